@@ -41,6 +41,17 @@ test('a list that offers ever more orders and filters ends, and all it leads to 
   expect([...warnings]).toEqual(['page_view_limit']);
 });
 
+test('records that carry the order of their list are opened once each, and a few times more in all', () => {
+  const { seen } = walked(({ pathname, search }) => {
+    if (pathname === '/') return ['Home', ['/users']];
+    if (pathname !== '/users') return [pathname, []];
+    const users = Array.from({ length: 12 }, (_, at) => `/users/${at}?back=${encodeURIComponent(search)}`);
+    return ['Users', [...'abcdef'].map((column) => `?o=${column}`).concat(users)];
+  });
+  expect(new Set(seen.map((address) => address.replace(/\?.*/, ''))).size).toBe(14);
+  expect(seen.length).toBeLessThan(14 + 6 + 10);
+});
+
 test('a long list is followed to its last page, also when it offers many orders first', () => {
   const { seen } = walked(({ pathname, searchParams }) => {
     if (pathname === '/') return ['Home', ['/users']];

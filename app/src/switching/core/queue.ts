@@ -4,7 +4,7 @@ import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
 import { isUnsafeUrl } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
-import { hashString, normalizeUrl, recordIds, sameOrigin } from './url-identity.ts';
+import { hashString, normalizeUrl, recordIds, sameOrigin, templatePath } from './url-identity.ts';
 import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
@@ -60,20 +60,23 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return hashString(text.replace(/\d+/g, (number) => (named.has(number) ? number : '')));
   }
 
-  /** A query of one name is a way of viewing of its own, such as the pages of a list; all others count together. */
-  const viewsOf = (address: string) => {
+  /**
+   * A query of one name is a way of viewing of its own, such as the pages of a list; all others count together. The same
+   * way through another record shows nothing else: each may carry the order of the list that it was opened from.
+   */
+  const wayOf = (address: string) => {
     const [name, ...others] = new Set(parseUrl(address)?.searchParams.keys());
-    const path = pathOf(address);
-    return { path, way: name && !others.length ? `${path} ?${name}` : path };
+    const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
+    const kind = `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
+    return name && !others.length ? `${kind} ?${name}` : kind;
   };
 
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
     const views = (crawl.now.views ??= { looks: {}, idle: {} });
-    const { path, way } = viewsOf(url);
     const look = lookOf(meta, url);
-    const looks = (views.looks[path] ??= []);
+    const looks = (views.looks[pathOf(url)] ??= []);
     if (!looks.includes(look)) looks.push(look);
-    else if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
+    else if (!leadsOn) views.idle[wayOf(url)] = (views.idle[wayOf(url)] ?? 0) + 1;
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
@@ -101,7 +104,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
     queueRoute,
     /** Whether other queries of this address led nowhere new so often that one more tells nothing. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const isEnough = (crawl.now.views?.idle[viewsOf(url).way] ?? 0) >= MOST_IDLE_VIEWS;
+      const { looks, idle } = crawl.now.views ?? { looks: {}, idle: {} };
+      const isEnough = pathOf(url) in looks && (idle[wayOf(url)] ?? 0) >= MOST_IDLE_VIEWS;
       if (isEnough) report.warn('page_view_limit');
       return isEnough;
     },
