@@ -24,7 +24,7 @@ export async function measure(): Promise<Figure[]> {
       .getByRole('combobox', { name: 'Voice agent', exact: true })
       .selectOption({ label: 'Catering desk' });
     await page.locator('.voice-toolbar h2', { hasText: 'Catering desk' }).waitFor();
-    const card = page.locator('.graph-card:not(.is-global)').nth(30);
+    const card = page.locator('.graph-card[data-name="Vegan dishes"]');
     await card.waitFor();
     await page.waitForTimeout(1000);
     const { x, y } = (await card.boundingBox())!;
