@@ -236,6 +236,13 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await title(app).toBe('Catering desk');
   await choose(app, 'Voice agent', 'Order line');
   await card(app, 'Welcome').waitFor();
+
+  // without edits, what was changed elsewhere shows when the owner comes back
+  await about(app).toContain('Draft 7');
+  await leaveScreen(app);
+  (await app.platform.area('voice-agents')).changeElsewhere();
+  await openScreen(app, 'phone');
+  await about(app).toBe('Draft 8 · Published revision available');
 });
 
 test('a follow-up outlasts the chat, and is asked about before another tab, another agent or another language', async () => {

@@ -7,8 +7,16 @@ import {
   useEffectEvent,
   useMemo,
   useRef,
+  type Ref,
 } from 'react';
-import { GraphCanvas, GraphCard, useGraphView, ZoomBar, type GraphSelection } from '../../kit/graph/index.ts';
+import {
+  GraphCanvas,
+  GraphCard,
+  useGraphView,
+  ZoomBar,
+  type GraphSelection,
+  type GraphView,
+} from '../../kit/graph/index.ts';
 import { Own } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument } from '../records.ts';
@@ -30,6 +38,7 @@ interface FlowCanvasProps {
   onSelect(stepId: string): void;
   onChange?(document: VoiceFlowDocument): void;
   onTopicSelect?(): void;
+  ref?: Ref<GraphView>;
 }
 
 const Opens = createContext<(id: string) => void>(() => {});
@@ -58,6 +67,7 @@ export function FlowCanvas(props: FlowCanvasProps) {
     <div className="voice-canvas" ref={box} dir="ltr">
       <Opens value={openLatest}>
         <GraphCanvas
+          ref={props.ref}
           label={say('Steps of the conversation')}
           nodes={nodes}
           edges={edges}
@@ -84,6 +94,9 @@ export function FlowCanvas(props: FlowCanvasProps) {
   );
 }
 
+/** About the middle of a step's card. */
+export const middleOf = ({ x, y }: { x: number; y: number }) => ({ x: x + 110, y: y + 65 });
+
 const ZOOM: [number, number] = [0.3, 1.5];
 
 interface FollowProps {
@@ -97,7 +110,7 @@ function FollowActive({ document, active, box }: FollowProps) {
   const view = useGraphView();
   const follow = useEffectEvent(() => {
     const step = document.nodes.find(({ id }) => id === active);
-    if (step) view.centerOn({ x: step.x + 110, y: step.y + 65 }, { zoom: 0.9, ms: 450 });
+    if (step) view.centerOn(middleOf(step), { zoom: 0.9, ms: 450 });
     return !!step;
   });
 

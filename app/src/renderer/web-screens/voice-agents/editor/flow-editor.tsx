@@ -21,6 +21,7 @@ import {
   useUnsavedWork,
   useWideScreen,
 } from '../../kit/index.ts';
+import type { GraphView } from '../../kit/graph/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import {
   ActivityView,
@@ -33,11 +34,16 @@ import {
   Simulator,
   TestCallDialog,
 } from '../panels.ts';
-import { isSameFlow, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
+import {
+  isSameFlow,
+  type VoiceAgentProfile,
+  type VoiceFlowDocument,
+  type VoiceFlowStep,
+} from '../records.ts';
 import type { SimulationRun } from '../simulation.ts';
 import { arrangeFlow } from './arrange-flow.ts';
 import { AuthorChat, useAuthorChat } from './author-chat.tsx';
-import { FlowCanvas } from './flow-canvas.tsx';
+import { FlowCanvas, middleOf } from './flow-canvas.tsx';
 import { FlowDiagnostics } from './flow-diagnostics.tsx';
 import { useFlowHistory } from './flow-history.ts';
 import { useFlowTask } from './flow-task.ts';
@@ -74,6 +80,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const isWide = useWideScreen(NARROW);
   const panelId = useId();
   const box = useRef<HTMLDivElement>(null);
+  const canvas = useRef<GraphView>(null);
 
   const [profile, setProfile] = useState(initial);
   const { doc, setDoc, undo, redo, canUndo, canRedo } = useFlowHistory(profile.draft);
@@ -157,6 +164,16 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     setSelected(id);
     openSide('step');
   }
+  /** For a step that isn't under the owner's hand, and may be far away. */
+  function leadTo(step: VoiceFlowStep | undefined) {
+    if (!step) return;
+    inspectStep(step.id);
+    requestAnimationFrame(() => canvas.current?.centerOn(middleOf(step)));
+  }
+  function arrange() {
+    setDoc(arrangeFlow);
+    requestAnimationFrame(() => canvas.current?.fit());
+  }
   async function askInChat(text: string) {
     if (!(await goTo('flow'))) return;
     chat.setInput(text);
@@ -225,7 +242,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   function addStep() {
     const step = newStep(doc, say('New step'));
     setDoc({ ...doc, nodes: [...doc.nodes, step] });
-    inspectStep(step.id);
+    leadTo(step);
   }
 
   /** Only here: the screen stays in the window, and would change a flow that nobody sees. */
@@ -314,7 +331,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
         report={checked?.doc === doc ? checked.report : undefined}
         doc={doc}
         onSelect={async (id) => {
-          if ((await goTo(id ? 'flow' : 'settings')) && id) inspectStep(id);
+          const step = doc.nodes.find((one) => one.id === id);
+          if (await goTo(id ? 'flow' : 'settings')) leadTo(step);
         }}
       />
       <fieldset className="voice-lock" disabled={busy}>
@@ -357,7 +375,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                 >
                   <Icon name="redo" />
                 </button>
-                <button type="button" className="ghost" onClick={() => setDoc(arrangeFlow)}>
+                <button type="button" className="ghost" onClick={arrange}>
                   {say('Arrange flow')}
                 </button>
                 <button type="button" className="ghost" onClick={() => task(isValid)}>
@@ -373,6 +391,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                 )}
               </div>
               <FlowCanvas
+                ref={canvas}
                 document={doc}
                 disabled={busy}
                 selected={selected}
