@@ -38,13 +38,41 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
   return families.filter(({ name }) => `/${name}/`.includes(`/${selector}/`));
 }
 
+/**
+ * What a language has to say. The team canvas counts as each language does: where English has "agents" and "agents_one",
+ * Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
+ */
+export function textsOf({ name, english }: Family, language: string): Words {
+  if (name !== 'team-canvas' || language === 'he') return english;
+  const entries = Object.entries(english).flatMap(([key, text]) => {
+    const counted = /^(.+)_one$/.exec(key)?.[1];
+    if (!counted) return [[key, text]];
+    return numberForms(language).map(([form, only]) => {
+      const many = english[counted] ?? '';
+      const said = only === undefined ? many : only === 1 ? text : many.replace('{n}', String(only));
+      return [`${counted}_${form}`, said];
+    });
+  });
+  return Object.fromEntries(entries) as Words;
+}
+
+/** A language's forms beside the general one, each with its number if it stands for no other: 2, in Arabic. */
+function numberForms(language: string): [form: string, only?: number][] {
+  const rules = new Intl.PluralRules(language);
+  const numbers = Array.from({ length: 200 }, (_, n) => n);
+  return ['zero', 'one', 'two', 'few', 'many'].flatMap((form) => {
+    const [first, second] = numbers.filter((n) => rules.select(n) === form);
+    return first === undefined ? [] : [second === undefined ? [form, first] : [form]];
+  });
+}
+
 export const fileOf = (family: Family, language: string) => join(family.folder, `${language}.json`);
 
 export const wordsOf = (family: Family, language: string) => readWords(fileOf(family, language));
 
 /** In the order of the English file. */
 export function writeWords(family: Family, language: string, words: Words) {
-  const entries = Object.keys(family.english).flatMap((key) =>
+  const entries = Object.keys(textsOf(family, language)).flatMap((key) =>
     words[key] === undefined ? [] : [[key, words[key]]],
   );
   writeJson(fileOf(family, language), Object.fromEntries(entries));
@@ -90,7 +118,7 @@ export function statesOf(root: string, family: Family, language: string): Map<st
   const words = wordsOf(family, language);
   const marks = originsOf(root, language).marks(family);
   return new Map(
-    Object.entries(family.english).map(([key, english]) => {
+    Object.entries(textsOf(family, language)).map(([key, english]) => {
       if (!words[key]) return [key, 'missing'];
       return [key, language === 'he' || marks.has(markOf(key, english)) ? 'fresh' : 'stale'];
     }),

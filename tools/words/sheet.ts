@@ -8,6 +8,7 @@ import {
   markOf,
   originsOf,
   statesOf,
+  textsOf,
   wordsOf,
   writeJson,
   writeWords,
@@ -34,7 +35,7 @@ export function sheetFor(root: string, selector: string, language: string, all: 
   const rows = largestFirst.flatMap((family) => {
     const states = statesOf(root, family, language);
     const [words, hebrew, notes] = [language, 'he', 'notes'].map((file) => wordsOf(family, file));
-    return Object.entries(family.english)
+    return Object.entries(textsOf(family, language))
       .filter(([key]) => all || states.get(key) !== 'fresh')
       .map(([key, english]) => {
         const translation = words?.[key];
@@ -86,9 +87,10 @@ export function takeBack(root: string, selector: string, language: string, given
   const origins = originsOf(root, language);
   let [added, changed] = [0, 0];
   for (const [name, family] of known) {
+    const texts = textsOf(family, language);
     const own = [...taken].flatMap(([number, text]) => {
       const row = sheet[number - 1];
-      return row?.family === name && Object.hasOwn(family.english, row.key) ? [{ ...row, text }] : [];
+      return row?.family === name && Object.hasOwn(texts, row.key) ? [{ ...row, text }] : [];
     });
     if (!own.length) continue;
     const words = wordsOf(family, language);
@@ -100,7 +102,7 @@ export function takeBack(root: string, selector: string, language: string, given
     }
     writeWords(family, language, words);
     const made = new Set(own.map(({ key, english }) => markOf(key, english)));
-    const current = Object.entries(family.english).map(([key, english]) => markOf(key, english));
+    const current = Object.entries(texts).map(([key, english]) => markOf(key, english));
     origins.keep(family, new Set(current.filter((mark) => before.has(mark) || made.has(mark))));
   }
   origins.write();

@@ -1,5 +1,5 @@
 /** What can be wrong with a word whatever it says. `npm test` holds every family and language against it. */
-import { familiesOf, languages, wordsOf, type Words } from './families.ts';
+import { familiesOf, languages, textsOf, wordsOf, type Words } from './families.ts';
 import sameAsEnglish from './same-as-english.json' with { type: 'json' };
 
 /** Texts that a language writes just like English. */
@@ -65,9 +65,9 @@ export function faultsOf(root: string): string[] {
   return familiesOf(root).flatMap((family) => {
     const hebrew = wordsOf(family, 'he');
     const place = (language: string, key: string) => `${family.name}, ${language}, ${key}`;
-    const unknown = (language: string, words: Words) =>
+    const unknown = (language: string, words: Words, texts = family.english) =>
       Object.keys(words)
-        .filter((key) => !Object.hasOwn(family.english, key))
+        .filter((key) => !Object.hasOwn(texts, key))
         .map((key) => `${place(language, key)}: there is no such key in English`);
     return [
       ...Object.keys(family.english)
@@ -76,12 +76,13 @@ export function faultsOf(root: string): string[] {
       ...unknown('notes', wordsOf(family, 'notes')),
       ...languages.flatMap((language) => {
         const words = wordsOf(family, language);
+        const texts = textsOf(family, language);
         const wrong = Object.entries(words).flatMap(([key, text]) => {
-          const english = family.english[key];
+          const english = texts[key];
           const fault = english === undefined ? '' : faultOf(language, english, hebrew[key] ?? '', text);
           return fault ? [`${place(language, key)}: ${fault} (${text})`] : [];
         });
-        return [...unknown(language, words), ...wrong];
+        return [...unknown(language, words, texts), ...wrong];
       }),
     ];
   });

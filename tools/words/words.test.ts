@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { root } from '../run.mjs';
-import { familiesOf, statesOf } from './families.ts';
+import { familiesOf, statesOf, textsOf } from './families.ts';
 import { sheetFor, takeBack } from './sheet.ts';
 import { faultOf, faultsOf } from './word-check.ts';
 
@@ -30,6 +30,19 @@ test.each([
 ])('in %s, "%s" (%s) as "%s": %s', (language, english, hebrew, text, fault) => {
   const found = faultOf(language, english, hebrew, text);
   expect(fault ? found.startsWith(fault) : !found, found).toBe(true);
+});
+
+test.each([
+  ['de', { found: '{n} matches', found_one: '1 match' }],
+  ['fr', { found: '{n} matches', found_one: '{n} matches' }],
+  ['ja', { found: '{n} matches' }],
+  ['ru', { found: '{n} matches', found_one: '{n} matches', found_few: '{n} matches', found_many: '{n} matches' }],
+  ['ar', { found_zero: '0 matches', found_one: '1 match', found_two: '2 matches', found_few: '{n} matches' }],
+])('the team canvas counts as people do in %s', (language, forms) => {
+  const english = { found: '{n} matches', found_one: '1 match' };
+  const texts = textsOf({ name: 'team-canvas', folder: '', english }, language);
+  expect(texts).toMatchObject(forms);
+  if (language !== 'ar') expect(texts).toEqual(forms);
 });
 
 function oneFamily(english: Record<string, string>) {

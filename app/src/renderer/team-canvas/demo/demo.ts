@@ -9,9 +9,9 @@ import { applyChildEvent } from '../missions/delegations.ts';
 import { dropMission, ingest, newMission, onMessages } from '../missions/missions.ts';
 import { setMissionTicker } from '../missions/mission-tools.ts';
 import { clip, shortName } from '../page/text.ts';
-import { inLang, t } from '../words/words.ts';
+import { t } from '../words/words.ts';
 import { closeCmd, emptyCmd, isCmdOpen, openCmd, pressSend, typeIntoCmd } from '../writing/command-box.ts';
-import { DEMO_EPH, DEMO_KINDS, DEMO_TOOLS, KIND_ORDER, kindOf, type DemoWork } from './kinds.ts';
+import { DEMO_EPH, DEMO_KINDS, KIND_ORDER, kindOf, type DemoWork } from './kinds.ts';
 import { Sched, stopAllScenes, type Step } from './step-clock.ts';
 
 export interface DemoPlan {
@@ -72,7 +72,7 @@ export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptio
     agent,
   }));
   if (withEph) pieces.push({ ...DEMO_EPH, id: `dlg_demo_${run}_e` });
-  const findingOf = ({ find, agent }: Piece) => inLang(find).replace('{name}', shortName(agent?.name));
+  const findingOf = ({ find, agent }: Piece) => t(find, { name: shortName(agent?.name) });
 
   const steps: Step[] = [];
   const at = (seconds: number, act: () => void) =>
@@ -88,7 +88,7 @@ export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptio
   });
   const tell = (seconds: number, type: string, more?: Partial<RunEvent>) =>
     at(seconds, () => !mission.finished && ingest(mission, [event(type, more)]));
-  const titled = (tool: string) => ({ title: inLang(DEMO_TOOLS[tool] ?? [tool, tool]), metadata: { tool } });
+  const titled = (tool: DemoWork['tool']) => ({ title: t(`demo_tool_${tool}`), metadata: { tool } });
 
   at(0.7, () => setMissionTicker(mission, ack));
   tell(1.4, 'run_started');
@@ -98,11 +98,11 @@ export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptio
   tell(4.3, 'delegation_planned');
   pieces.forEach((piece, i) => {
     const { id, agent, goal } = piece;
-    const name = agent?.name ?? inLang(DEMO_EPH.name);
+    const name = agent?.name ?? t(DEMO_EPH.name);
     at(4.8 + 0.4 * i, () => {
       DM.delIds.add(id);
       S.delById.set(id, {
-        ...{ id, parentId: plan.mgr.id, name, goal: inLang(goal), status: 'queued', error: '' },
+        ...{ id, parentId: plan.mgr.id, name, goal: t(goal), status: 'queued', error: '' },
         ...{ created: Date.now(), finished: 0, synthetic: true },
       });
       const metadata = {
@@ -110,7 +110,7 @@ export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptio
         execution_agent_id: agent?.id ?? plan.mgr.id,
         ...(!agent && { specialist_role: name }),
       };
-      ingest(mission, [event('delegation_queued', { message: inLang(goal), metadata })]);
+      ingest(mission, [event('delegation_queued', { message: t(goal), metadata })]);
     });
   });
   const queued = 4.8 + 0.4 * pieces.length;
@@ -127,7 +127,7 @@ export function demoSteps(plan: DemoPlan, mission: Mission, options: ScriptOptio
       if (delegation) applyChildEvent(delegation, event(type, more), animate);
     };
     at(started + 0.35 + 0.5 * i, child('tool_started', titled(tool), true));
-    at(started + 1.5 + 0.55 * i, child('demo_tick', { title: inLang(tick) }, false));
+    at(started + 1.5 + 0.55 * i, child('demo_tick', { title: t(tick) }, false));
   });
   const working = started + 3;
   const [first, second, ...others] = pieces;

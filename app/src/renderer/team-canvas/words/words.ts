@@ -1,5 +1,5 @@
 // Every word that the canvas shows or speaks. Its own table, because the window's would come with thousands of others.
-import { LANG, pluralOf, settleLanguage, wantedLanguage } from './language.ts';
+import { pluralOf, settleLanguage, wantedLanguage } from './language.ts';
 import english from './en.json';
 
 export type CanvasWord = Exclude<keyof typeof english, `${string}_one`>;
@@ -32,5 +32,5 @@ export function t(key: CanvasWord, values: Values = {}): string {
 /** For a key that is put together, such as "s_" and a status. */
 export const tKey = (key: string, values?: Values) => t(key as CanvasWord, values);
 
-/** The member of a pair that the page's language reads. Other languages read the English one. */
-export const inLang = ([en, he]: readonly [string, string]) => (LANG === 'he' ? he : en);
+/** For a key that came from outside. */
+export const hasWord = (key: string): key is CanvasWord => Object.hasOwn(english, key);
