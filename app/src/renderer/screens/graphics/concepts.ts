@@ -18,7 +18,7 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { form } = work;
   if (studio.isBusy()) return;
   if (hasNoMood(form)) return studio.say('', T('cr_gr_vibe_missing'));
-  if (!form.goal.trim()) return studio.say('', W('creativeGen.error.goalMissing'));
+  if (!form.goal.trim()) return studio.say('', W('creativeGen.error.describeGoal'));
 
   const count = clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
   const progress = (status.concepts = { thenImages, done: 0, count, elapsed: 0 });
@@ -52,7 +52,7 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
     set = show(received);
     if (set.length < count) {
       set = undefined;
-      throw new TooFew(W('creativeGen.error.tooFew', { count }));
+      throw new TooFew(W('creativeGen.error.notEnoughPrompts', { count }));
     }
     studio.takeUsage(answer);
     studio.say(
@@ -62,7 +62,7 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
     const words =
       failure instanceof TooFew
         ? failure.message
-        : studio.failureWords(failure, W('creativeGen.error.promptsFailed'));
+        : studio.failureWords(failure, W('creativeGen.error.promptFailed'));
     Object.assign(status, { notice: '', error: words });
   }
   if (work.blocks.length > earlier.length) studio.touch();
@@ -87,7 +87,7 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
         progress.done = 0;
         show(received);
       } else if (event.type === 'done' || (name === 'result' && Array.isArray(event.blocks))) final = event;
-      else if (event.type === 'error') broken = asText(event.message) || W('creativeGen.error.promptsFailed');
+      else if (event.type === 'error') broken = asText(event.message) || W('creativeGen.error.promptFailed');
       studio.paint();
     });
     try {

@@ -88,7 +88,7 @@ export function revise(studio: Studio, concept: Result) {
       from: concept.imageUrl,
       isCorrection: true,
     });
-  concept.error = W('creativeGen.error.notesMissing');
+  concept.error = W('creativeGen.error.addNotes');
   studio.paint();
 }
 
@@ -96,7 +96,7 @@ export function revise(studio: Studio, concept: Result) {
 export async function generateAll(studio: Studio, concepts: Result[]) {
   const { ctx, status } = studio;
   if (studio.isBusy()) return;
-  if (!concepts.length) return studio.say('', W('creativeGen.error.promptMissing'));
+  if (!concepts.length) return studio.say('', W('creativeGen.error.addImagePrompt'));
   const queue = (status.queue = { done: 0, total: concepts.length, isStopping: false });
   let made = 0;
   let isHalted = false;

@@ -53,7 +53,7 @@ export async function analyzeLanding(studio: Studio) {
   const { work, status, routes } = studio;
   const url = status.landing.url.trim();
   if (studio.isBusy()) return;
-  if (!url) return studio.say('', W('creativeGen.error.landingMissing'));
+  if (!url) return studio.say('', W('creativeGen.error.addLandingUrl'));
   status.isAnalyzing = true;
   status.landing.images = [];
   studio.say('');
@@ -75,7 +75,7 @@ export async function analyzeLanding(studio: Studio) {
     studio.touch();
     status.notice = [
       W('creativeGen.notice.landingAnalyzed', { source: asText(title) || address }),
-      images.length > 0 && W('creativeGen.notice.siteImagesLoaded', { count: images.length }),
+      images.length > 0 && W('creativeGen.notice.imagesLoaded', { count: images.length }),
       W('creativeGen.notice.creditUsed', { cost: COST }) + studio.creditSuffix(answer),
     ]
       .filter(Boolean)

@@ -102,8 +102,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       code !== 402 ? '' : reason === 'paid_subscription_required' ? 'subscription' : 'credits';
     if (detail.code === 'image_content_policy') return W('creativeGen.error.contentPolicy');
     if (status.creditIssue === 'subscription') return detailText(failure) || T('cr_gr_paid_only');
-    if (code === 402) return detailText(failure) || W('creativeGen.error.credits');
-    if (code === 401) return W('creativeGen.error.login');
+    if (code === 402) return detailText(failure) || W('creativeGen.error.needCredits');
+    if (code === 401) return W('creativeGen.notice.loginToSpend');
     // a paid call without an answer may have been carried out
     if (!code) {
       void readUsage();

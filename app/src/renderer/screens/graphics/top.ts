@@ -43,13 +43,13 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
     const target = targetOf(form.target);
     const told = [
       `${W(`creativeGen.target.${target.id}.label`)} / ${target.ratio}`,
-      W('creativeGen.creditStrip.landing', { cost: COST }),
-      W('creativeGen.creditStrip.prompts', { cost: COST }),
-      W('creativeGen.creditStrip.image', { cost: COST }),
+      W('creativeGen.creditStrip.landingAutofill', { cost: COST }),
+      W('creativeGen.creditStrip.promptSet', { cost: COST }),
+      W('creativeGen.creditStrip.eachImage', { cost: COST }),
       languageOf(form.language).shown,
-      W('creativeGen.creditStrip.images', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
+      W('creativeGen.creditStrip.imageCount', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
       status.credits !== undefined &&
-        W('creativeGen.notice.creditsRemaining', { count: formatNumber(status.credits) }),
+        W('creativeGen.creditStrip.creditsRemaining', { count: formatNumber(status.credits) }),
     ].filter((fact) => fact !== false);
     factsChanged(told, () =>
       fill(

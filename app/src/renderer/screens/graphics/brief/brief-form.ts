@@ -53,7 +53,7 @@ export function briefForm(studio: Studio): HTMLElement {
     },
   });
   const type = choiceGrid(
-    W('creativeGen.brief.referenceType'),
+    W('creativeGen.field.referenceType'),
     REFERENCE_TYPES.map(({ id }) => ({
       id,
       title: W(`creativeGen.referenceType.${id}.label`),
@@ -96,16 +96,16 @@ export function briefForm(studio: Studio): HTMLElement {
         review,
         isReviewing
           ? [
-              W('creativeGen.brief.generatingPrompts'),
+              W('creativeGen.action.generatingPrompts'),
               ` ${concepts.done}/${concepts.count}`,
               concepts.elapsed > 0 && ` · ${Math.floor(concepts.elapsed)}s`,
             ]
-          : W('creativeGen.brief.createPrompts'),
+          : W('creativeGen.action.createPrompts'),
       ),
     );
     const isMaking = !!concepts?.thenImages || !!queue;
     nowChanged(isMaking, () =>
-      fill(now, isMaking ? T('cr_gr_generating_images') : W('creativeGen.brief.generateNow')),
+      fill(now, isMaking ? T('cr_gr_generating_images') : W('creativeGen.action.generateImagesNow')),
     );
   }
 
@@ -115,7 +115,7 @@ export function briefForm(studio: Studio): HTMLElement {
     const isUpload = !!assetId;
     referenceChanged([url, assetId, dataUrl.length, type], () => {
       attachLabel.textContent = W(
-        isUpload || url ? 'creativeGen.reference.replace' : 'creativeGen.reference.upload',
+        isUpload || url ? 'creativeGen.action.replaceImage' : 'creativeGen.action.uploadImage',
       );
       fill(
         reference,
@@ -127,16 +127,16 @@ export function briefForm(studio: Studio): HTMLElement {
                 h(
                   'strong',
                   { dir: 'auto' },
-                  name || W(url ? 'creativeGen.reference.site' : 'creativeGen.reference.title'),
+                  name || W(url ? 'creativeGen.reference.websiteImage' : 'creativeGen.reference.referenceImage'),
                 ),
                 h(
                   'p.ns-faint',
-                  W(isUpload ? 'creativeGen.reference.attached' : 'creativeGen.reference.fromPage'),
+                  W(isUpload ? 'creativeGen.reference.attached' : 'creativeGen.reference.fromLanding'),
                 ),
               ),
               button('', () => studio.isBusy() || removeReference(studio), {
                 icon: 'close',
-                title: W('creativeGen.reference.remove'),
+                title: W('creativeGen.action.removeImage'),
                 small: true,
               }),
             ]
@@ -144,11 +144,11 @@ export function briefForm(studio: Studio): HTMLElement {
               'div',
               h(
                 'strong',
-                W('creativeGen.reference.invite', {
+                W('creativeGen.upload.title', {
                   type: W(`creativeGen.referenceType.${type}.labelLower`),
                 }),
               ),
-              h('p.ns-faint', W('creativeGen.reference.inviteHint')),
+              h('p.ns-faint', W('creativeGen.upload.subtitle')),
             ),
       );
     });
@@ -161,16 +161,16 @@ export function briefForm(studio: Studio): HTMLElement {
     { ariaLabel: W('creativeGen.brief.title') },
     h('div', h('h3', W('creativeGen.brief.title')), h('p.muted', W('creativeGen.brief.subtitle'))),
     landing.node,
-    field(W('creativeGen.brief.goal'), goal),
+    field(W('creativeGen.field.campaignGoal'), goal),
     h(
       '.gr-pair',
-      field(W('creativeGen.brief.language'), language, W('creativeGen.brief.languageHint')),
-      field(W('creativeGen.brief.count'), count, W('creativeGen.brief.countHint')),
+      field(W('creativeGen.field.imageLanguage'), language, W('creativeGen.note.imageLanguage')),
+      field(W('creativeGen.field.numberOfImages'), count, W('creativeGen.note.numberOfImages')),
     ),
-    h('.ns-stack', h('h4', W('creativeGen.brief.placement')), placement.node),
-    h('.ns-stack', h('h4', W('creativeGen.brief.referenceType')), type.node),
+    h('.ns-stack', h('h4', W('creativeGen.field.placement')), placement.node),
+    h('.ns-stack', h('h4', W('creativeGen.field.referenceType')), type.node),
     vibe.node,
-    h('.ns-stack', h('h4', W('creativeGen.reference.title')), reference, h('.ns-row', attach)),
+    h('.ns-stack', h('h4', W('creativeGen.field.referenceImage')), reference, h('.ns-row', attach)),
     h('.gr-acts', addOwn, review, now),
   );
 }

@@ -32,7 +32,7 @@ export function choiceGrid<Id extends string>(
 export function placementGrid(studio: Studio) {
   const hint = h('p.ns-faint');
   const grid = choiceGrid(
-    W('creativeGen.brief.placement'),
+    W('creativeGen.field.placement'),
     TARGETS.map(({ id, ratio }) => ({ id, title: W(`creativeGen.target.${id}.label`), hint: ratio })),
     () => studio.work.form.target,
     (id) => {

@@ -24,8 +24,8 @@ export function landingSection(studio: Studio) {
     h('summary', T('cr_gr_start_from_site')),
     h(
       '.ns-stack',
-      h('div', h('strong', W('creativeGen.autofill.title')), h('p.ns-faint', W('creativeGen.autofill.hint'))),
-      h('.ns-row.gr-beside', field(W('creativeGen.autofill.url'), address), analyze),
+      h('div', h('strong', W('creativeGen.autofill.title')), h('p.ns-faint', W('creativeGen.autofill.subtitle'))),
+      h('.ns-row.gr-beside', field(W('creativeGen.field.landingUrl'), address), analyze),
       source,
       pictures,
     ),
@@ -40,7 +40,7 @@ export function landingSection(studio: Studio) {
       {
         type: 'button',
         ariaPressed: String(isUsed),
-        onclick: () => useAsReference(studio, url, W('creativeGen.notice.siteImageSelected')),
+        onclick: () => useAsReference(studio, url, W('creativeGen.notice.websiteImageSelected')),
       },
       h('img', { src: ctx.shown(url), alt: '', loading: 'lazy', referrerPolicy: 'no-referrer' }),
       h(
@@ -48,9 +48,9 @@ export function landingSection(studio: Studio) {
         { dir: 'auto' },
         isUsed
           ? W('creativeGen.siteImages.selected')
-          : label || W('creativeGen.siteImages.image', { index: at + 1 }),
+          : label || W('creativeGen.siteImages.imageLabel', { index: at + 1 }),
       ),
-      h('span.ns-faint', W(isUsed ? 'creativeGen.siteImages.used' : 'creativeGen.siteImages.use')),
+      h('span.ns-faint', W(isUsed ? 'creativeGen.siteImages.usedAsReference' : 'creativeGen.siteImages.useImage')),
       recommended && h('span.ns-badge.accent', W('creativeGen.siteImages.recommended')),
     );
   }
@@ -63,7 +63,7 @@ export function landingSection(studio: Studio) {
     labelChanged(isAnalyzing, () =>
       fill(
         analyze,
-        isAnalyzing ? W('creativeGen.autofill.analyzing') : W('creativeGen.autofill.analyze', { cost: COST }),
+        isAnalyzing ? W('creativeGen.action.analyzing') : W('creativeGen.action.analyze', { cost: COST }),
       ),
     );
     // opened for what has just come; afterwards it stays as the owner left it
@@ -91,7 +91,7 @@ export function landingSection(studio: Studio) {
           h(
             'div',
             h('h4', W('creativeGen.siteImages.title')),
-            h('p.ns-faint', W('creativeGen.siteImages.hint', { count: landing.images.length })),
+            h('p.ns-faint', W('creativeGen.siteImages.subtitle', { count: landing.images.length })),
           ),
           h('.gr-site-pictures', landing.images.map(pictureButton)),
         ],

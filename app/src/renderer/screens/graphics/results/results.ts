@@ -104,7 +104,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
           : [
               languageOf(form.language).shown,
               shortName(targetOf(form.target)),
-              W('creativeGen.creditStrip.images', {
+              W('creativeGen.creditStrip.imageCount', {
                 count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS),
               }),
             ].join(' / ');
