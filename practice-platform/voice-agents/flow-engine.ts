@@ -148,7 +148,7 @@ function collect({ fields }: FlowDocument, { facts, evidence }: RunState, messag
     asked = fields.find(({ key, label }) => !facts[key] && /name|שם/i.test(`${key} ${label}`)) ?? asked;
   for (const field of fields) {
     if (facts[field.key]) continue;
-    const isWanted = field === asked || (!asked && field.key === 'request' && words(message).length > 3);
+    const isWanted = field === asked || (!asked && field.key === 'request' && words(message).length > 2);
     const value = valueIn(message, field, isWanted);
     if (!value) continue;
     facts[field.key] = value;

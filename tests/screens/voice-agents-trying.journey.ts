@@ -16,7 +16,8 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const activeStep = () => app.text('#embed-host .voice-step.is-active');
   const said = () => app.texts('#embed-host .voice-log .own');
   async function say(words: string) {
-    await box.getByLabel('Test caller message').fill(words);
+    await box.locator('.voice-write textarea:focus').waitFor();
+    await page.keyboard.type(words);
     await page.keyboard.press('Enter');
   }
 
@@ -30,6 +31,7 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
     .toEqual(['Order: I would like two rye loaves']);
 
   (await platform.area('voice-agents')).loseNextAnswer();
+  await box.getByLabel('Test caller message').focus();
   await say('next Tuesday');
   await box.getByRole('alert').waitFor();
   await said().toHaveLength(1);
@@ -38,13 +40,22 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   const [, lost, repeated] = platform.requests(TURN).map(({ body }) => body);
   expect(repeated).toEqual(lost);
 
+  // another message in place of the lost one finds that it had counted
+  (await platform.area('voice-agents')).loseNextAnswer();
   await say('My name is Ada Lovelace');
-  await said().toHaveLength(3);
+  await box.getByRole('alert').waitFor();
+  await page.keyboard.press('Control+a');
   await say('+12125550177');
+  await app.text('#embed-host [role=alert]').toMatch(/^Your previous message did go through/);
+  await said().toHaveLength(3);
+  await openTab(app, 'step');
+  await openTab(app, 'test');
+  await box.getByLabel('Test caller message').press('Enter');
   await activeStep().toContain('Confirm the details');
   await say('yes');
   await box.getByText('Simulation request saved').waitFor();
   await app.text('#embed-host .voice-simulator h3').toBe('Test conversation · Completed');
+  await app.text('#embed-host .voice-simulator :focus').toBe('New test conversation');
 
   await openTab(app, 'history');
   const request = box.getByRole('heading', { name: 'Ada Lovelace' });

@@ -34,6 +34,7 @@ const sentences = (say: Say): Record<string, string> => ({
   builtin_template: say('Ready-made templates can’t be changed. Save a copy instead.'),
   conversation_over: say('This conversation is over. Start a new one.'),
   not_a_simulation: say('Only a simulation can be continued here.'),
+  message_overtaken: say('Your previous message did go through. Read the reply, then send this one.'),
   nothing_to_change: say('The assistant found nothing to change. Describe what should be different.'),
 
   // leads and follow-up

@@ -26,6 +26,8 @@ export interface SimulationRun {
   document: VoiceFlowDocument;
   state: RunState;
   transcript: RunMessage[];
+  /** What the owner is writing in it. */
+  typed?: string;
 }
 
 export function readRunState(value: unknown): RunState {

@@ -99,7 +99,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
     </option>
   ));
   return (
-    <section>
+    <section className="ns-stack">
       <header className="voice-heading">
         <h3>{say('Request inbox')}</h3>
         <div className="web-toolbar">
@@ -195,7 +195,7 @@ function Conversations({
     ended_without_request: say('Ended without request'),
   };
   return (
-    <section>
+    <section className="ns-stack">
       <h3>{say('Conversation log')}</h3>
       {runs.length ? (
         <ul className="web-rows" aria-label={say('Conversation log')}>
@@ -204,7 +204,9 @@ function Conversations({
               <button type="button" className="web-row" onClick={() => onInspect?.(run.id)}>
                 <span className="set-text">
                   <span className="web-row-title">{formatPlatformTime(run.created_at, lang)}</span>
-                  <span className="panel-row-line">{say('{0} turns', [formatCount(run.turns, lang)])}</span>
+                  <span className="panel-row-line">
+                    {run.turns === 1 ? say('1 turn') : say('{0} turns', [formatCount(run.turns, lang)])}
+                  </span>
                 </span>
                 <span className="muted">{outcomes[run.outcome] ?? say('Flow unfinished')}</span>
               </button>

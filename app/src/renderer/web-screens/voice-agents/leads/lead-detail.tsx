@@ -66,9 +66,15 @@ export function LeadDetail(props: Props) {
   const assess = () =>
     action(async () => {
       await leadsApi.assess(lead, profile);
-      take(await leadsApi.lead(lead.id), followUpForm(lead));
+      const fresh = await leadsApi.lead(lead.id);
+      // what is being edited stays based on the follow-up that it began with, so that a newer one isn't overwritten
+      const { status, next_step, due_at, notes, work_version } = lead;
+      const base = isChanged && { status, next_step, due_at, notes, work_version };
+      take({ ...fresh, ...base }, followUpForm(lead));
     });
   function recommend(next_step: string) {
+    // a second press would leave nothing to go back to
+    if (next_step === form.next_step) return;
     change({ next_step });
     setReplaced(form.next_step);
   }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { formatCount, Own, StatTile } from '../../kit/index.ts';
-import { useI18n } from '../../runtime/index.ts';
+import { useI18n, type Speech } from '../../runtime/index.ts';
 import type { VoiceAgentProfile } from '../records.ts';
 import { DailyTrendChart } from './daily-trend-chart.tsx';
 import type { ImprovementAdvice, LastPosition, LeadMetrics } from './insight-records.ts';
@@ -197,8 +197,20 @@ function Funnel({ funnel }: { funnel: LeadMetrics['diagnostics']['funnel'] }) {
   );
 }
 
+const runCount = ({ say, lang }: Speech, runs: number) =>
+  runs === 1 ? say('1 run') : say('{0} runs', [formatCount(runs, lang)]);
+
+function turnCount({ say, lang }: Speech, turns: number, runs: number) {
+  if (turns === 1) return say('1 turn in 1 run');
+  const [allTurns, allRuns] = [formatCount(turns, lang), formatCount(runs, lang)];
+  return runs === 1
+    ? say('{0} turns in 1 run', [allTurns])
+    : say('{turns} turns across {runs} runs', { turns: allTurns, runs: allRuns });
+}
+
 function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, inspectRun }: Props) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const groups = metrics.diagnostics.last_positions;
   const askFor = ({ node_title, revision_id, conversations }: LastPosition) =>
     say(
@@ -229,7 +241,7 @@ function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, ins
                     <Own text={group.profile_name} /> · <bdi>{group.revision_id}</bdi>
                   </p>
                 </div>
-                <span className="ns-badge">{say('{0} runs', [formatCount(group.conversations, lang)])}</span>
+                <span className="ns-badge">{runCount(speech, group.conversations)}</span>
               </div>
               <div className="ns-row">
                 <button type="button" disabled={busy} onClick={() => inspectRun(group.example_run_id)}>
@@ -252,7 +264,8 @@ function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, ins
 }
 
 function Rejections({ metrics, busy, inspectRun }: Props) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const groups = metrics.diagnostics.rejections;
   const reasons: Record<string, string> = {
     model_timeout: say('Model timeout'),
@@ -270,10 +283,7 @@ function Rejections({ metrics, busy, inspectRun }: Props) {
               <div className="set-text">
                 <h4>{reasons[reason] ?? say('Validation event')}</h4>
                 <p className="panel-row-line">
-                  {say('{turns} turns across {runs} runs', {
-                    turns: formatCount(turns, lang),
-                    runs: formatCount(conversations, lang),
-                  })}
+                  {turnCount(speech, turns, conversations)}
                   {' · '}
                   <bdi>{reason}</bdi>
                 </p>
@@ -290,7 +300,8 @@ function Rejections({ metrics, busy, inspectRun }: Props) {
 }
 
 function Cohorts({ revisions }: Pick<LeadMetrics, 'revisions'>) {
-  const { say, lang } = useI18n();
+  const speech = useI18n();
+  const { say, lang } = speech;
   return (
     <details>
       <summary>{say('Revision cohorts')}</summary>
@@ -299,7 +310,7 @@ function Cohorts({ revisions }: Pick<LeadMetrics, 'revisions'>) {
           <li key={`${profile_id}:${revision_id}`}>
             <bdi>{revision_id}</bdi>
             {' · '}
-            {say('{0} runs', [formatCount(conversations, lang)])}
+            {runCount(speech, conversations)}
             {' · '}
             {say('{0} with a lead', [formatCount(with_lead, lang)])}
           </li>

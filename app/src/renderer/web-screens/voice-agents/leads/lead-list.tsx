@@ -113,7 +113,11 @@ export function LeadList(props: Props) {
       <section className="voice-leads" aria-busy={isLoading}>
         <div className="ns-row muted">
           <span role="status">
-            {isLoading ? say('Loading…') : say('{0} matching leads', [formatCount(list.total, lang)])}
+            {isLoading
+              ? say('Loading…')
+              : list.total === 1
+                ? say('1 matching lead')
+                : say('{0} matching leads', [formatCount(list.total, lang)])}
             {filters.status && ` · ${statusWord(speech, filters.status)}`}
           </span>
           {filters.status && (

@@ -106,7 +106,9 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
     action(async () => {
       const { filename, csv, rows } = await leadsApi.exported(whose, filters, tz);
       const { saved } = await saveFile(filename, csv);
-      if (saved) setTold({ error: '', notice: say('Exported {0} matching leads.', [rows]) });
+      const notice =
+        rows === 1 ? say('Exported 1 matching lead.') : say('Exported {0} matching leads.', [rows]);
+      if (saved) setTold({ error: '', notice });
     });
   const analyze = () =>
     action(async () => setAdvised({ key, advice: await leadsApi.advice(profile, filters.mode, period) }));

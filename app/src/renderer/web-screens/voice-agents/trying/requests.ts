@@ -4,6 +4,7 @@ import { asRecord, asText, listIn } from '../../../screens/host/index.ts';
 import { readTurn } from '../activity/records.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument } from '../records.ts';
 import { voiceFlowsRequest } from '../request.ts';
+import { readSimulation } from '../simulation.ts';
 import { readPhoneOptions } from './phone-options.ts';
 
 export interface PhoneLine {
@@ -62,6 +63,7 @@ export const tryingApi = {
         body: { version, request_id, message },
       }),
     ),
+  simulation: async (runId: string) => readSimulation(await voiceFlowsRequest(route`/runs/${runId}`)),
   /** The owner's own. */
   savedTemplates: async (language: string) =>
     listIn(await voiceFlowsRequest(route`/templates?language=${language}`), 'templates')

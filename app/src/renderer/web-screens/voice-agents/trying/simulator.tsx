@@ -1,40 +1,54 @@
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { isComposing } from '../../../shared/keys.ts';
 import { Own } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { readFacts } from '../activity/records.ts';
+import { errorCode } from '../errors.ts';
 import type { SimulatorProps } from '../panel-props.ts';
+import { PhoneError } from '../request.ts';
 import type { RunMessage } from '../simulation.ts';
 import { pendingTurn } from './pending-turn.ts';
 import { tryingApi } from './requests.ts';
+
+/** The conversation, and whether it goes on, whose next control has had the focus. Looking elsewhere doesn't repeat it. */
+let led = '';
 
 /** The flow in writing. What it saves is only a test. */
 export default function Simulator(props: SimulatorProps) {
   const { doc, dirty, busy, task, run, setRun, onStart } = props;
   const { say } = useI18n();
-  const [typed, setTyped] = useState('');
+  const next = useRef<HTMLTextAreaElement & HTMLButtonElement>(null);
   const end = useRef<HTMLDivElement>(null);
   const transcript = run?.transcript ?? [];
+  const typed = run?.typed ?? '';
   useEffect(() => void end.current?.scrollIntoView({ block: 'nearest' }), [transcript.length]);
+
+  const place = run ? `${run.id} ${run.state.status}` : '';
+  useEffect(() => {
+    if (busy || !place || place === led) return;
+    led = place;
+    next.current?.focus();
+  }, [busy, place]);
 
   function send() {
     const message = typed.trim();
     if (!message || !run) return;
     void task(async () => {
       const pending = pendingTurn(run.id, message);
-      const { version, state, speech, receipt } = await tryingApi.turn(
-        run.id,
-        run.version,
-        pending.requestId,
-        message,
-      );
+      const { version, state, speech, receipt } = await tryingApi
+        .turn(run.id, run.version, pending.requestId, message)
+        .catch(async (failure: unknown) => {
+          if (errorCode(failure) !== 'version_conflict') throw failure;
+          // the message before counted, only its answer was lost
+          setRun({ ...run, ...(await tryingApi.simulation(run.id)), typed });
+          throw new PhoneError('message_overtaken');
+        });
       pending.answered();
       const said: RunMessage[] = [
         { role: 'user', content: message },
         { role: 'assistant', content: speech, receipt },
       ];
-      setRun({ ...run, version, state, transcript: [...transcript, ...said] });
-      setTyped('');
+      setRun({ ...run, version, state, transcript: [...transcript, ...said], typed: '' });
     });
   }
 
@@ -84,12 +98,13 @@ export default function Simulator(props: SimulatorProps) {
           }}
         >
           <textarea
+            ref={next}
             dir="auto"
             rows={2}
             aria-label={say('Test caller message')}
             placeholder={say('Write as a customer calling the business…')}
             value={typed}
-            onChange={({ target }) => setTyped(target.value)}
+            onChange={({ target }) => run && setRun({ ...run, typed: target.value })}
             onKeyDown={(event: KeyboardEvent<HTMLTextAreaElement>) => {
               if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
               event.preventDefault();
@@ -101,7 +116,13 @@ export default function Simulator(props: SimulatorProps) {
           </button>
         </form>
       ) : (
-        <button type="button" className="primary" disabled={busy || dirty} onClick={() => onStart()}>
+        <button
+          ref={next}
+          type="button"
+          className="primary"
+          disabled={busy || dirty}
+          onClick={() => onStart()}
+        >
           {run ? say('New test conversation') : say('Start test')}
         </button>
       )}
