@@ -98,6 +98,15 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await name.fill('Where is my bread?');
   await review.getByText('Draft changed. Request an updated proposal.').waitFor();
   expect(await review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
+
+  // what was saved is there at once when the owner comes back, however slow the platform is
+  await press(app, 'Save & enable');
+  await told(app).toContain('Capabilities saved and enabled.');
+  await leaveScreen(app);
+  const letRead = holdNext(app, `GET ${SERVICE}`);
+  await openScreen(app, 'phone');
+  expect(await name.inputValue()).toBe('Where is my bread?');
+  letRead();
 });
 
 test('what was changed elsewhere meanwhile is never overwritten unseen', async () => {

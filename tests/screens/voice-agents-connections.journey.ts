@@ -97,9 +97,13 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await box.getByLabel('HTTPS destination').fill(receiver.address);
   await box.getByLabel('Enable delivery to this destination').check();
   await box.getByLabel('Phone number').check();
+  platform.answer('GET /api/voice-flows/profiles/{profile}/webhook', { status: 503, times: 1 });
   await press(app, 'Save connection');
   const field = box.getByLabel('Signing secret', { exact: true });
   const secret = await field.inputValue(LONG);
+  // it was saved, though nobody could read it again: the next save isn't taken for a stale one
+  await press(app, 'Save connection');
+  await field.waitFor({ state: 'detached' });
 
   await customerCalls(app, { name: 'Vera Stone', phone: '+972525550133' });
   await expect.poll(() => receiver.arrived.length, LONG).toBe(1);

@@ -12,11 +12,11 @@ interface TickListProps {
   children?: ReactNode;
 }
 
-/** Any of several things. */
+/** Any of several things. What is chosen and isn't offered anymore stays, by its id, so that it can be unticked. */
 export const TickList = ({ legend, options, chosen, onChange, most = Infinity, children }: TickListProps) => (
   <fieldset className="web-checks voice-ticks">
     <legend>{legend}</legend>
-    {options.map(({ id, name }) => (
+    {[...options, ...goneFrom(options, chosen)].map(({ id, name }) => (
       <label key={id}>
         <input
           type="checkbox"
@@ -32,3 +32,6 @@ export const TickList = ({ legend, options, chosen, onChange, most = Infinity, c
     {children && <p className="ns-faint">{children}</p>}
   </fieldset>
 );
+
+const goneFrom = (options: TickListProps['options'], chosen: readonly string[]) =>
+  chosen.filter((id) => !options.some((one) => one.id === id)).map((id) => ({ id, name: id }));

@@ -49,6 +49,7 @@ export function CapabilityAssistant({
   const [error, setError] = useState('');
   const [isWorking, setWorking] = useState(false);
   const isRunning = useRef(false);
+  const checkButton = useRef<HTMLButtonElement>(null);
   useFocusBack(isWorking);
 
   const now = JSON.stringify(configuration);
@@ -113,6 +114,7 @@ export function CapabilityAssistant({
     onApply(proposed);
     setProposal(undefined);
     setCheck(undefined);
+    checkButton.current?.focus(); // the pressed one goes
   }
   const asked = conversation.flatMap(({ role, content }) => (role === 'user' ? [content] : []));
   const design = () => onDesign([...asked, goal].filter(Boolean).join('\n').slice(-MOST_GOAL));
@@ -180,7 +182,7 @@ export function CapabilityAssistant({
           </p>
         )}
         <div className="ns-row">
-          <button type="button" disabled={isWorking} onClick={checkSetup}>
+          <button ref={checkButton} type="button" disabled={isWorking} onClick={checkSetup}>
             {say('Check setup')}
           </button>
           <button type="button" disabled={!canTest || isWorking} onClick={onTest}>

@@ -1,6 +1,6 @@
 import '../panels.css';
 import './capabilities.css';
-import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { Loaded, Switch, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { CapabilitiesProps } from '../panel-props.ts';
@@ -67,8 +67,13 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
     if (!isDirty) show(next);
     else setState({ ...next, version: state.version, configuration: state.configuration });
   }
-  const hear = useEffectEvent(refresh);
-  useEffect(() => hear(fresh), [fresh]);
+  // the screen also wakes up with the one that it already had, which a save may have made old
+  const heard = useRef(fresh);
+  const hear = useEffectEvent(() => {
+    if (heard.current !== fresh) refresh(fresh);
+    heard.current = fresh;
+  });
+  useEffect(() => hear(), [fresh]);
 
   const tell = useEffectEvent(onDirty);
   useEffect(() => tell(isDirty || isPreparing), [isDirty, isPreparing]);
@@ -116,7 +121,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
           onDesign={onDesign}
           onWorking={setPreparing}
         />
-        <section>
+        <section className="voice-part">
           <Switch
             label={say('Enable capabilities in live calls')}
             checked={working.enabled}

@@ -36,7 +36,7 @@ export function DryRun({ fields, catalog, facts, onFacts, steps, onPreview }: Dr
             ? keyboards[kind as keyof typeof keyboards]
             : undefined;
           return (
-            <Field key={key} label={label}>
+            <Field key={key} label={label || key}>
               <TextInput
                 {...(keyboard && { dir: 'ltr', className: 'web-ltr' })}
                 inputMode={keyboard ?? 'text'}

@@ -1,6 +1,6 @@
 import { useEffect, useState, type FormEvent } from 'react';
 import { Field, Ltr, Switch, TextInput } from '../../kit/index.ts';
-import { useI18n } from '../../runtime/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import { TickList } from '../tick-list.tsx';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { PanelSection } from '../panel-section.tsx';
@@ -17,6 +17,7 @@ interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'task'
 export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;
+  const { toast } = useScreen();
   const [state, setState] = useState<LeadWebhookState>();
   const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
   /** Told once, and held nowhere else. */
@@ -38,7 +39,11 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
   const set = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
   const save = () =>
     task(async () => {
-      setSecret(await api.saveWebhook(form, form.rotates));
+      // what was saved has another version, and reading it may fail
+      const version = form.version ?? (await api.webhook()).configuration.version;
+      setSecret(await api.saveWebhook({ ...form, version }, form.rotates));
+      set({ version: undefined, rotates: false });
+      toast(say('Saved'), 'ok');
       const now = await api.webhook();
       setState(now);
       edit(now);
@@ -127,6 +132,9 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
         </details>
       </PanelSection>
       <PanelSection title={say('Recent deliveries')}>
+        {!state.deliveries.length && (
+          <p className="muted">{say('No deliveries yet. They appear here after real calls.')}</p>
+        )}
         <ul className="voice-events">
           {state.deliveries.map(({ id, status, attempts }) => (
             <li key={id} className="ns-row">
