@@ -25,6 +25,9 @@ const latin = /\p{Script=Latin}/gu;
 /** Without the full stop of a sentence that ends in a name. */
 const latinWord = /[A-Za-z](?:[\w.-]*\w)?/g;
 
+/** Written so everywhere but in Hebrew. */
+const latinName = /^(webhooks?|Claude)$/i;
+
 const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ar: [/[یک]/, 'Persian'],
   fa: [/[يك]/, 'Arabic'],
@@ -43,7 +46,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
 
   const names = new Set(hebrew.match(latinWord));
   const isName = (word: string) =>
-    names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || /^webhooks?$/i.test(word);
+    names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || latinName.test(word);
   const plain = text.replace(placeholder, ' ');
   const rest = plain.replace(latinWord, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
