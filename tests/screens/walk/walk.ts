@@ -52,8 +52,9 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   await first.failed();
   await first.answered('full');
   await app.page.evaluate(`desktopTheme.set('dark')`);
-  await speak(app, 'he');
-  await first.answered('full, Hebrew and dark');
+  const language = process.env.QV_LANGUAGE ?? 'he';
+  await speak(app, language);
+  await first.answered(`full, ${language} and dark`);
   await speak(app, 'en');
 
   (await app.platform.area('libraries')).empty();
