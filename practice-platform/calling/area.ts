@@ -262,16 +262,25 @@ const recordOf = (campaign: Campaign) => ({
   ...stateOf(campaign),
 });
 
-/** Those who are new to it. Once somebody is, the list is another one. */
+/** Answers how many are new to it. Those who are still to be called have the consent source of their latest list. */
 function addPeople(campaign: Campaign, people: ListedPerson[]): number {
-  const known = new Set(campaign.contacts.map(({ phone }) => phone));
+  const known = new Map(campaign.contacts.map((one) => [one.phone, one]));
   const before = known.size;
+  let hasChanged = false;
   for (const person of people) {
-    if (known.has(person.phone)) continue;
-    known.add(person.phone);
-    campaign.contacts.push(newContact(person));
+    const { phone, consent, consent_source } = person;
+    const contact = known.get(phone) ?? newContact(person);
+    if (!known.has(phone)) campaign.contacts.push(contact);
+    const isLeft = contact.status === 'pending';
+    const isNews = isLeft && !!consent_source && contact.consent_source !== consent_source;
+    hasChanged ||= isNews || !known.has(phone);
+    known.set(phone, contact);
+    if (isNews) Object.assign(contact, { consent, consent_source });
+    // whoever said no holds up nobody else
+    if (isLeft && isMarketing(campaign.config) && !consent)
+      Object.assign(contact, { status: 'skipped', outcome: 'no_consent' });
   }
-  if (known.size > before) campaign.listVersion++;
+  if (hasChanged) campaign.listVersion++;
   return known.size - before;
 }
 

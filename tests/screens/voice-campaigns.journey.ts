@@ -202,6 +202,10 @@ test(
     await app.mainView();
     const marketing = { purpose: 'marketing' };
     await addCampaign(app, 'Winter sale', [], marketing);
+    const autumn = await addCampaign(app, 'Autumn sale', []);
+    await ask(app, 'POST', `/${autumn}/contacts`, { csv: 'Nora,+16465550169', preview: false });
+    const { version, config } = await ask(app, 'GET', `/${autumn}`);
+    await ask(app, 'PUT', `/${autumn}`, { version, config: { ...config, ...marketing } });
     const dialog = await openCampaigns(app);
     await choose(app, 'Winter sale');
     await pressIn(app, 'Start');
@@ -212,8 +216,8 @@ test(
     await isShown(app, 'This campaign was set up for the other type of calls.');
     await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
 
-    const paste = async (rows: string) => {
-      await pressIn(app, 'Add a list');
+    const paste = async (rows: string, way = 'Add a list') => {
+      await pressIn(app, way);
       await dialog.getByLabel('Or paste rows here (name, phone)').fill(rows);
       await pressIn(app, 'Preview');
       await isShown(app, '1 valid numbers');
@@ -228,6 +232,15 @@ test(
     await paste('Dana,+97225550155');
     await pressIn(app, 'Start');
     await isShown(app, 'The list has Israeli numbers, which can be called for service only.');
+    await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
+
+    await choose(app, 'Autumn sale');
+    await pressIn(app, 'Start');
+    await isShown(app, 'Some people on the list have no consent source');
+    await paste('Nora,+16465550169', 'Add the list with its consent source');
+    await pressIn(app, 'Start');
+    await dialog.getByLabel('I confirm this statement').check();
+    await expect.poll(() => start.isEnabled(), LONG).toBe(true);
     await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
 
     const id = await addCampaign(app, 'Summer sale', phones(150, 1), { ...marketing, max_attempts: 1 });

@@ -1,7 +1,9 @@
 // What a call may end with, how it opens, and when and from which number it goes out.
+import type { Ref } from 'react';
 import { Icon, Ltr, ParsedInput, TextInput } from '../../kit/index.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
+import { useItemFocus } from '../item-focus.ts';
 import {
   MOST_OUTCOMES,
   MOST_VARIANTS,
@@ -43,14 +45,22 @@ const RemoveButton = ({
   </button>
 );
 
-const AddButton = ({ label, disabled, onClick }: { label: string; disabled: boolean; onClick(): void }) => (
-  <button type="button" className="vc-add" disabled={disabled} onClick={onClick}>
+interface AddProps {
+  ref: Ref<HTMLButtonElement>;
+  label: string;
+  disabled: boolean;
+  onClick(): void;
+}
+
+const AddButton = ({ ref, label, disabled, onClick }: AddProps) => (
+  <button ref={ref} type="button" className="vc-add" disabled={disabled} onClick={onClick}>
     <Icon name="plus" size={14} />
     {label}
   </button>
 );
 
 export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps) {
+  const { list, add, adding, removing } = useItemFocus<HTMLUListElement>(outcomes.length);
   return (
     <FormSection
       title={say('Outcomes the agent records')}
@@ -58,7 +68,7 @@ export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps
         'At the end of each call the agent picks one outcome. Outcomes marked as success are counted on the dashboard.',
       )}
     >
-      <ul className="vc-rows">
+      <ul ref={list} className="vc-rows">
         {outcomes.map((outcome, at) => (
           <li key={outcome.id} data-setting={`outcomes.${at}`}>
             <div className="vc-row">
@@ -77,7 +87,7 @@ export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps
               <RemoveButton
                 label={say('Remove')}
                 disabled={outcomes.length === 1}
-                onClick={() => set({ outcomes: outcomes.toSpliced(at, 1) })}
+                onClick={removing(() => set({ outcomes: outcomes.toSpliced(at, 1) }))}
               />
             </div>
             <Fault path={`outcomes.${at}`} />
@@ -85,15 +95,17 @@ export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps
         ))}
       </ul>
       <AddButton
+        ref={add}
         label={say('Outcome')}
         disabled={outcomes.length >= MOST_OUTCOMES}
-        onClick={() => set({ outcomes: withNewOutcome(outcomes) })}
+        onClick={adding(() => set({ outcomes: withNewOutcome(outcomes) }))}
       />
     </FormSection>
   );
 }
 
 export function OpeningSection({ config: { variants, agent }, set, options, say }: SectionProps) {
+  const { list, add, adding, removing } = useItemFocus<HTMLDivElement>(variants.length, 'textarea');
   return (
     <FormSection
       title={say('A/B split of the opening')}
@@ -101,21 +113,26 @@ export function OpeningSection({ config: { variants, agent }, set, options, say 
         'Each contact gets a version by weight. Use {first_name} or any list column name. The advertising notice, the AI disclosure and the opt-out offer are added automatically when missing.',
       )}
     >
-      {variants.map((variant, at) => (
-        <OpeningVariantRow
-          key={variant.id}
-          variant={variant}
-          path={`variants.${at}`}
-          voices={agent.speech ? [] : options.voices}
-          say={say}
-          onChange={(change) => set({ variants: variants.with(at, { ...variant, ...change }) })}
-          onRemove={variants.length > 1 ? () => set({ variants: variants.toSpliced(at, 1) }) : undefined}
-        />
-      ))}
+      <div ref={list} className="vc-variants">
+        {variants.map((variant, at) => (
+          <OpeningVariantRow
+            key={variant.id}
+            variant={variant}
+            path={`variants.${at}`}
+            voices={agent.speech ? [] : options.voices}
+            say={say}
+            onChange={(change) => set({ variants: variants.with(at, { ...variant, ...change }) })}
+            onRemove={
+              variants.length > 1 ? removing(() => set({ variants: variants.toSpliced(at, 1) })) : undefined
+            }
+          />
+        ))}
+      </div>
       <AddButton
+        ref={add}
         label={say('Version to test')}
         disabled={variants.length >= MOST_VARIANTS}
-        onClick={() => set({ variants: withNewVariant(variants) })}
+        onClick={adding(() => set({ variants: withNewVariant(variants) }))}
       />
     </FormSection>
   );
@@ -273,9 +290,10 @@ function Windows({
 }: Pick<TimingProps, 'config' | 'set' | 'say' | 'lang'>) {
   const dayName = (day: number, weekday: 'short' | 'long' | 'narrow') =>
     dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
+  const { list, add, adding, removing } = useItemFocus<HTMLUListElement>(windows.length);
   return (
     <>
-      <ul className="vc-rows">
+      <ul ref={list} className="vc-rows">
         {windows.map((window, at) => {
           const change = (next: typeof window) => set({ windows: windows.with(at, next) });
           return (
@@ -309,7 +327,7 @@ function Windows({
                 <RemoveButton
                   label={say('Remove')}
                   disabled={windows.length === 1}
-                  onClick={() => set({ windows: windows.toSpliced(at, 1) })}
+                  onClick={removing(() => set({ windows: windows.toSpliced(at, 1) }))}
                 />
               </div>
               <Fault path={`windows.${at}`} />
@@ -318,9 +336,10 @@ function Windows({
         })}
       </ul>
       <AddButton
+        ref={add}
         label={say('Time window')}
         disabled={windows.length >= MOST_WINDOWS}
-        onClick={() => set({ windows: [...windows, { days: [0], start: '10:00', end: '18:00' }] })}
+        onClick={adding(() => set({ windows: [...windows, { days: [0], start: '10:00', end: '18:00' }] }))}
       />
     </>
   );

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ErrorLine, Field, formatCount, Icon, Ltr, Own, Table, useFocusBack } from '../../kit/index.ts';
+import { Field, formatCount, Icon, Ltr, Own, Table, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { acceptedConsentSources, consentCodeText, consentSourceLabel } from './consent.ts';
@@ -149,7 +149,11 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
           </Field>
         )}
       </fieldset>
-      {error && <ErrorLine text={error} />}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
       {preview && <Preview preview={preview} />}
       <div className="ns-row ns-end">
         <button type="button" disabled={!!busy || !(file || pasted.trim())} onClick={() => run('preview')}>

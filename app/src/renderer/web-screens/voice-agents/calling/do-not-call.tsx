@@ -1,6 +1,15 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
-import { formatDateOrDash, Icon, Loaded, Ltr, Table, TextInput, useConfirmDialog } from '../../kit/index.ts';
+import {
+  formatDateOrDash,
+  Icon,
+  Loaded,
+  Ltr,
+  Table,
+  TextInput,
+  useConfirmDialog,
+  useFocusBack,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
@@ -15,6 +24,9 @@ export function DoNotCallPanel() {
   const [phone, setPhone] = useState('');
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  // the button of a number that was taken off is gone
+  const box = useRef<HTMLElement>(null);
+  useFocusBack(isBusy, box);
 
   async function change(work: () => Promise<unknown>) {
     setBusy(true);
@@ -22,16 +34,15 @@ export function DoNotCallPanel() {
       await work();
     } catch (failure) {
       setError(workspaceErrorText(failure, speech));
-    } finally {
-      setBusy(false);
     }
+    await list.reload({ quiet: true });
+    setBusy(false);
   }
   const add = () =>
     change(async () => {
       setError('');
       await campaignsApi.forbid(phone.trim());
       setPhone('');
-      await list.reload({ quiet: true });
     });
 
   async function remove({ phone: number }: DoNotCallEntry) {
@@ -39,13 +50,11 @@ export function DoNotCallPanel() {
       title: say('Allow calls to {0} again?', [isolate(number)]),
       confirmLabel: say('Allow calls'),
     });
-    if (!isSure) return;
-    await change(() => campaignsApi.allow(number));
-    await list.reload({ quiet: true });
+    if (isSure) await change(() => campaignsApi.allow(number));
   }
 
   return (
-    <section className="vc-panel">
+    <section ref={box} className="vc-panel">
       <h2>{say('Do-not-call list')}</h2>
       <p className="muted">
         {say(

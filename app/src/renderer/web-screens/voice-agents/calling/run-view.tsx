@@ -46,14 +46,17 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
-  useFocusBack(isBusy || isSaving);
 
-  // what opens within the campaign takes the focus along when it closes
+  // No second Enter may call people by accident: a status that is changed leads to none of the new buttons, and a list
+  // that was added not to "Start".
   const actions = useRef<HTMLDivElement>(null);
-  const wasOpen = useRef(false);
+  useFocusBack(isBusy || isSaving, actions);
+  // what opens within the campaign takes the focus along when it closes
+  const wasOpen = useRef(open);
   useEffect(() => {
-    if (wasOpen.current && !open) actions.current?.querySelector('button')?.focus();
-    wasOpen.current = !!open;
+    const opener = wasOpen.current === 'list' ? '.vc-add-list' : 'button';
+    if (wasOpen.current && !open) actions.current?.querySelector<HTMLElement>(opener)?.focus();
+    wasOpen.current = open;
   }, [open]);
 
   // a poll that was on its way when the owner changed the status doesn't know of it
@@ -147,7 +150,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           {reason && ` · ${reason}`}
         </ToneBadge>
       </header>
-      <div ref={actions} className="ns-row vc-actions">
+      <div ref={actions} className="ns-row vc-actions" tabIndex={-1}>
         {is('draft', 'paused', 'completed') && (
           <button
             type="button"
@@ -179,7 +182,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           </button>
         )}
         {!is('stopped') && (
-          <button type="button" disabled={!safety} onClick={() => setOpen('list')}>
+          <button type="button" className="vc-add-list" disabled={!safety} onClick={() => setOpen('list')}>
             {say('Add a list')}
           </button>
         )}

@@ -1,5 +1,6 @@
-import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useI18n } from '../../runtime/index.ts';
+import { useItemFocus } from '../item-focus.ts';
 
 interface Props<Item> {
   items: Item[];
@@ -21,16 +22,7 @@ interface Props<Item> {
 export function ItemCards<Item>(props: Props<Item>) {
   const { items, idOf, nameOf, addLabel, removeLabel, isFull, onAdd, onRemove, children } = props;
   const { say } = useI18n();
-  const list = useRef<HTMLUListElement>(null);
-  const add = useRef<HTMLButtonElement>(null);
-  const pressed = useRef<'add' | 'remove'>(undefined);
-  useLayoutEffect(() => {
-    const last = list.current?.querySelector<HTMLElement>('li:last-child :is(input, select, textarea)');
-    if (pressed.current === 'add') last?.focus();
-    if (pressed.current === 'add' && last instanceof HTMLInputElement) last.select();
-    if (pressed.current === 'remove') add.current?.focus();
-    pressed.current = undefined;
-  }, [items.length]);
+  const { list, add, adding, removing } = useItemFocus<HTMLUListElement>(items.length);
 
   return (
     <>
@@ -38,28 +30,13 @@ export function ItemCards<Item>(props: Props<Item>) {
         {items.map((item, at) => (
           <li key={idOf(item, at)} className="ns-card" aria-label={nameOf(item, at)}>
             {children(item, at)}
-            <button
-              type="button"
-              className="ghost tiny-btn"
-              onClick={() => {
-                pressed.current = 'remove';
-                onRemove(item, at);
-              }}
-            >
+            <button type="button" className="ghost tiny-btn" onClick={removing(() => onRemove(item, at))}>
               {removeLabel ?? say('Remove')}
             </button>
           </li>
         ))}
       </ul>
-      <button
-        ref={add}
-        type="button"
-        disabled={isFull}
-        onClick={() => {
-          pressed.current = 'add';
-          onAdd();
-        }}
-      >
+      <button ref={add} type="button" disabled={isFull} onClick={adding(onAdd)}>
         {addLabel}
       </button>
     </>
