@@ -16,14 +16,19 @@ export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
   const [view, setView] = useState<View>('conversation');
   const box = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
+  const readTo = useRef(0);
 
+  // the other views begin at their top, and the conversation where the owner left it
+  useLayoutEffect(() => box.current?.scrollTo(0, view === 'conversation' ? readTo.current : 0), [view]);
   useLayoutEffect(() => {
     const scroller = box.current;
     if (view === 'conversation' && isAtEnd.current) scroller?.scrollTo(0, scroller.scrollHeight);
   }, [detail.version, view]);
   function notice() {
+    if (view !== 'conversation') return;
     const { scrollHeight, scrollTop, clientHeight } = box.current!;
-    if (view === 'conversation') isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
+    readTo.current = scrollTop;
+    isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
   }
 
   const views: Record<View, string> = {

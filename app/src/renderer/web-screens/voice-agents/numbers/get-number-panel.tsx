@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
 import { ErrorLine, Field, Icon, Ltr, Placeholder, TextInput, useConfirmDialog } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
@@ -31,6 +31,9 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
   const [found, setFound] = useState<AvailableNumber[]>();
   const [picked, setPicked] = useState('');
   const { running, alert, setAlert, run } = useActs((failure) => numberActionErrorText(failure, say));
+  // the button that led here is disabled meanwhile
+  const box = useRef<HTMLElement>(null);
+  useEffect(() => box.current?.focus(), []);
   /** One for each number, for as long as it is unknown what became of the purchase. */
   const request = useRef({ key: '', id: '' });
 
@@ -88,7 +91,7 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
   }
 
   return (
-    <section className="ns-card vn-get" aria-label={say('Get a phone number')}>
+    <section ref={box} className="ns-card vn-get" tabIndex={-1} aria-label={say('Get a phone number')}>
       <header className="ns-row">
         <h3 className="ns-grow">{say('Get a phone number for your business')}</h3>
         <button

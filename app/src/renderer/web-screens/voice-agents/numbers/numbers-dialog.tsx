@@ -21,8 +21,11 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
   const panel = useRef<HTMLDivElement>(null);
-  // the other tab may have been read to its end
-  useLayoutEffect(() => void panel.current?.parentElement?.scrollTo(0, 0), [tab]);
+  useLayoutEffect(() => {
+    // the other tab may have been read to its end, and a button in it may have led here
+    panel.current?.parentElement?.scrollTo(0, 0);
+    if (document.activeElement === document.body) panel.current?.focus({ preventScroll: true });
+  }, [tab]);
   const [notice, setNotice] = useState('');
   /** Grows with each read, for what the tabs have read themselves. */
   const [round, setRound] = useState(0);
@@ -83,7 +86,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
           onRetry={readAgain}
         />
       )}
-      <div ref={panel} role="tabpanel" id={`vn-numbers-${tab}`}>
+      <div ref={panel} role="tabpanel" tabIndex={-1} id={`vn-numbers-${tab}`}>
         {tab === 'wallet' ? (
           <WalletPanel
             wallet={wallet.data}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
 import {
   ErrorLine,
@@ -40,9 +40,16 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
   const { say } = speech;
   const confirm = useConfirmDialog();
   const read = useRead('numbers', phoneNumbers.list);
-  const acts = useActs((failure) => numberActionErrorText(failure, say));
+  const box = useRef<HTMLDivElement>(null);
+  const acts = useActs((failure) => numberActionErrorText(failure, say), box);
   const { running, notice, alert, setNotice, setAlert, run } = acts;
   const [isGetting, setGetting] = useState(false);
+  const getButton = useRef<HTMLButtonElement>(null);
+  const wasGetting = useRef(false);
+  useEffect(() => {
+    if (wasGetting.current && !isGetting) getButton.current?.focus();
+    wasGetting.current = isGetting;
+  }, [isGetting]);
   const numbers = read.data?.numbers;
   const balance = read.data?.balance_cents ?? wallet?.balance_cents;
 
@@ -147,11 +154,11 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
   const failure = alert || (read.error !== undefined && numbers && unread);
 
   return (
-    <div className="vn-panel">
+    <div ref={box} className="vn-panel" tabIndex={-1}>
       <div className="ns-row">
         <h3 className="ns-grow">{say('Your phone numbers')}</h3>
         <RefreshButton onClick={() => read.reload({ quiet: true })} />
-        <button type="button" className="primary" disabled={isGetting} onClick={startGetting}>
+        <button ref={getButton} type="button" className="primary" disabled={isGetting} onClick={startGetting}>
           {say('Get a number')}
         </button>
       </div>
