@@ -1,5 +1,6 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
 import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
+import { formatNumber } from '../../words/figures.ts';
 import type { Studio, Voice } from './studio.ts';
 import { failureWords, problem, W } from './words.ts';
 
@@ -46,7 +47,7 @@ export function composer(studio: Studio) {
   });
 
   function scriptChanged() {
-    counter.textContent = `${script.value.length.toLocaleString()} / ${MAX_TEXT.toLocaleString()}`;
+    counter.textContent = `${formatNumber(script.value.length)} / ${formatNumber(MAX_TEXT)}`;
     restore.hidden = original === undefined || original === script.value;
     askQuote();
   }
