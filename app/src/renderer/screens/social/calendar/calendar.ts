@@ -13,7 +13,7 @@ import { noonOf } from '../rules/calendar-days.ts';
 import { t } from '../words.ts';
 import { calendarBar } from './bar.ts';
 import { postChip, type Chip } from './chip.ts';
-import { calendarGrid } from './grid.ts';
+import { calendarGrid, type Drawn } from './grid.ts';
 import { calendarKeys } from './keys.ts';
 import { hintOf, isAsWanted, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
 import { makePannable } from './panning.ts';
@@ -65,6 +65,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
   let scrolledFor = '';
+  let preparing = 0;
   /** Gets the focus once it is on the calendar. */
   let wantedFocus = '';
 
@@ -73,6 +74,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     changed();
   });
   const box = h('.gantt-box');
+  let isScrolled = false;
+  box.addEventListener('scroll', () => void (isScrolled = box.scrollLeft !== 0), { passive: true });
   const line = h('.gantt-trouble');
   const whenTroubled = whenDifferent();
 
@@ -264,7 +267,9 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     else box.dataset.tip = t('gantt.dragHint');
     const { activeElement } = document;
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
-    grid.draw({ view: window.view, days, rows, slots: shown, suggestions, network: platform, state });
+    const drawn = { view: window.view, days, rows, slots: shown, suggestions, network: platform, state };
+    grid.draw(drawn);
+    prepareNeighbours(drawn);
     if (trayState !== state) cards.show(hub.activeItems());
     trayState = state;
     keys.settle();
@@ -279,6 +284,22 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     );
     scrollToMorning();
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
+  }
+
+  /** The weeks before and after are drawn while the owner looks at this one. */
+  function prepareNeighbours(drawn: Drawn) {
+    cancelIdleCallback(preparing);
+    if (drawn.view !== 'week' && drawn.view !== 'twoweeks') return;
+    const left = ([1, -1] as const).map((by) =>
+      daysOf(stepped(window, by, hub.zone()), hub.zone(), weekStart),
+    );
+    const work = (idle: IdleDeadline) => {
+      if (ctx.signal.aborted || carried) return;
+      const hasTime = () => idle.timeRemaining() > 3;
+      while (left.length && hasTime()) if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
+      if (left.length) preparing = requestIdleCallback(work);
+    };
+    preparing = requestIdleCallback(work);
   }
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
@@ -296,7 +317,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     if (key === scrolledFor) return;
     const isOtherView = !scrolledFor.startsWith(`${window.view} `);
     scrolledFor = key;
-    if (window.view !== 'day') return void (isOtherView && box.scrollTo({ left: 0 }));
+    // asked only when it was scrolled: the question lays out the whole calendar before its time
+    if (window.view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
     const column = grid.node.querySelectorAll<HTMLElement>('.gantt-column')[FIRST_HOUR];
     const first = grid.node.querySelector<HTMLElement>('.gantt-column');
     if (!column || !first || keys.isLifting() || carried) return;

@@ -82,7 +82,10 @@ function grouped<One extends { at: number; platform: string }>(
 export function calendarGrid(hub: Hub, ways: GridWays) {
   const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
   const head = h('.gantt-row.gantt-head', { role: 'row' });
+  const cellsOf: Partial<Record<CalendarViewName, Map<string, Cell>>> = {};
   let cells = new Map<string, Cell>();
+  /** All views share the chips, so each takes them back when it is shown again. */
+  let turn = 0;
   let today = '';
   const networkRows = new Map<string, ReturnType<typeof networkRow>>();
   const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
@@ -129,7 +132,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         return offer !== undefined;
       },
     );
-    let drawnFor = -1;
+    let drawnFor = '';
 
     const suggested = (suggestion: Suggestion) => {
       const clock = hhmm(partsInZone(suggestion.at, hub.zone()));
@@ -153,8 +156,8 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
       target,
       show(now, slots, suggestions) {
         cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
-        if (drawnFor === now.state) return;
-        drawnFor = now.state;
+        if (drawnFor === `${now.state} ${turn}`) return;
+        drawnFor = `${now.state} ${turn}`;
         cell.classList.toggle('today', day.key === today);
         const children: Child[] = [];
         if (isMonth)
@@ -282,33 +285,39 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     }
   }
 
+  function show(drawn: Drawn, platform: string, day: ShownDay, hour?: number): [name: string, cell: Cell] {
+    const { view, network, state } = drawn;
+    if (groups?.state !== state || groups.view !== view)
+      groups = {
+        ...{ state, view },
+        slots: grouped(drawn.slots, drawn, hub.zone()),
+        suggestions: grouped(drawn.suggestions, drawn, hub.zone()),
+      };
+    const key = cellKey(platform, day.key, hour);
+    // a month's cells know whether they lie in the month on show, and where a new post goes
+    const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
+    const cell = cells.get(name) ?? cellAt({ platform: platform || network, day, hour }, drawn);
+    cell.show(drawn, groups.slots.get(key) ?? [], groups.suggestions.get(key) ?? []);
+    return [name, cell];
+  }
+
   return {
     node,
     draw(drawn: Drawn) {
-      const { view, days, rows, state, network } = drawn;
-      const zone = hub.zone();
-      today = dayKey(partsInZone(Date.now(), zone));
+      const { view, days, rows } = drawn;
+      today = dayKey(partsInZone(Date.now(), hub.zone()));
       if (node.dataset.view !== view) {
+        cellsOf[(node.dataset.view as CalendarViewName | undefined) ?? view] = cells;
         node.dataset.view = view;
-        cells = new Map();
+        cells = cellsOf[view] ?? new Map();
+        turn++;
       }
       node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
-      if (groups?.state !== state || groups.view !== view)
-        groups = {
-          ...{ state, view },
-          slots: grouped(drawn.slots, drawn, zone),
-          suggestions: grouped(drawn.suggestions, drawn, zone),
-        };
-      const { slots, suggestions } = groups;
       const next = new Map<string, Cell>();
       const cellFor = (platform: string, day: ShownDay, hour?: number) => {
-        const key = cellKey(platform, day.key, hour);
-        // a month's cells know whether they lie in the month on show, and where a new post goes
-        const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
-        const cell = cells.get(name) ?? cellAt({ platform: platform || network, day, hour }, drawn);
+        const [name, cell] = show(drawn, platform, day, hour);
         next.set(name, cell);
         if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
-        cell.show(drawn, slots.get(key) ?? [], suggestions.get(key) ?? []);
         return cell.node;
       };
 
@@ -337,6 +346,16 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
       arrange(node, lines);
       // those that were just left come back soon, when the owner looks back and forth
       cells = cells.size > MOST_KEPT ? next : new Map([...cells, ...next]);
+    },
+    /** Makes the cells of days that may come next. False when there was no time for all. */
+    prepare(drawn: Drawn, hasTime: () => boolean): boolean {
+      if (node.dataset.view !== drawn.view || cells.size > MOST_KEPT) return true;
+      for (const platform of drawn.rows)
+        for (const day of drawn.days) {
+          if (!hasTime()) return false;
+          cells.set(...show(drawn, platform, day));
+        }
+      return true;
     },
     cellOf: ({ platform, day, hour }: Target) =>
       [...cells.values()].find(({ node: cell, target }) => {
