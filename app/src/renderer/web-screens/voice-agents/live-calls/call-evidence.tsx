@@ -19,7 +19,9 @@ export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
   const readTo = useRef(0);
 
   // the other views begin at their top, and the conversation where the owner left it
-  useLayoutEffect(() => box.current?.scrollTo(0, view === 'conversation' ? readTo.current : 0), [view]);
+  useLayoutEffect(() => {
+    box.current?.scrollTo(0, view === 'conversation' ? readTo.current : 0);
+  }, [view]);
   useLayoutEffect(() => {
     const scroller = box.current;
     if (view === 'conversation' && isAtEnd.current) scroller?.scrollTo(0, scroller.scrollHeight);

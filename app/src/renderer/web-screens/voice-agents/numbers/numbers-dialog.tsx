@@ -31,7 +31,15 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [round, setRound] = useState(0);
   /** How often the owner came back from a payment page. */
   const [returns, setReturns] = useState(0);
-  const wasSent = useRef(false);
+  /** What was paid and saved until the owner went to a payment page. Nothing once more of it is here. */
+  const sentWith = useRef<string>(undefined);
+  const { lifetime_purchased_cents: paid, auto_recharge: topUp } = wallet.data ?? {};
+  const arrived = JSON.stringify([paid, topUp?.card]);
+  useEffect(() => {
+    if (sentWith.current === undefined || sentWith.current === arrived) return;
+    sentWith.current = undefined;
+    setNotice('');
+  }, [arrived]);
 
   function readAgain() {
     setRound((before) => before + 1);
@@ -42,12 +50,12 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     return readAgain();
   }
   function leave() {
-    wasSent.current = true;
+    sentWith.current = arrived;
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
   /** Each time: the owner may have gone back to the payment. */
   function noticeReturn() {
-    if (!wasSent.current || document.hidden) return;
+    if (sentWith.current === undefined || document.hidden) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));
     void comeBack();
   }
