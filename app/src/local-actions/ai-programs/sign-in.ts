@@ -100,7 +100,9 @@ export async function openSignIn(id: string): Promise<true> {
 function terminalCommand(words: string[]): string[] {
   if (process.platform === 'win32') {
     const interpreter = windowsProgram('System32/cmd.exe');
-    return [interpreter, '/c', 'start', '""', '/wait', interpreter, '/k', interpreterLine(words)];
+    // a line that began with a quoted path would lose its quotes when the path holds parentheses
+    const line = `call ${interpreterLine(words)}`;
+    return [interpreter, '/c', 'start', '""', '/wait', interpreter, '/k', line];
   }
   if (process.platform !== 'darwin') return [onPath('x-terminal-emulator'), '-e', ...words];
   const line = words.map((word) => `'${word.replaceAll("'", `'\\''`)}'`).join(' ');
