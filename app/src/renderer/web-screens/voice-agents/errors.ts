@@ -40,7 +40,7 @@ const sentences = (say: Say): Record<string, string> => ({
   // leads and follow-up
   criteria_required: say('Add a criterion under “Settings & knowledge” before assessing leads.'),
   contact_identity_conflict: say('The phone number and the email belong to two different contacts.'),
-  invalid_period: say('The start date must come before the end date.'),
+  invalid_period: say('Choose a period of up to a year, with the start before the end.'),
   invalid_time: say('That time can’t be used. Choose another one.'),
 
   // phone calls
