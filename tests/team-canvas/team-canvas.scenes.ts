@@ -27,7 +27,7 @@ const view = (name: string, press: string[]): Scene => ({
   async switchTheme(canvas, theme) {
     await canvas.locator('.wc, .node').first().waitFor(); // another language begins the page anew
     if (!(await canvas.locator(`html[data-theme=${theme}]`).count()))
-      await canvas.locator('#hdr > button').click();
+      await canvas.locator('#hdr > button:not(.wa-phone)').click();
   },
 });
 
