@@ -1,5 +1,6 @@
 // A business's figures of the week: which are worth showing, and how each reads.
 import type { BusinessGoal, BusinessNumber, BusinessStanding } from '../../../../shared/records/business.ts';
+import { formatMoney } from '../../../words/figures.ts';
 
 const ORDER = [
   'paid',
@@ -39,7 +40,7 @@ export function amount(value: number | null | undefined, language: string, unit?
   const plain = number.toLocaleString(language, { maximumFractionDigits: 1 });
   if (!unit) return plain;
   if (!/^[a-z]{3}$/i.test(unit)) return `${plain} ${unit}`;
-  return number.toLocaleString(language, { style: 'currency', currency: unit, maximumFractionDigits: 0 });
+  return formatMoney(number, language, { currency: unit, maximumFractionDigits: 0 });
 }
 
 /** `percent` is missing for a goal that has no bar. */

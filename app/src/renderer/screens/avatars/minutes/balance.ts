@@ -1,4 +1,5 @@
 // Call minutes and what they cost.
+import { formatMoney } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { A } from '../words.ts';
@@ -60,13 +61,12 @@ export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds 
 export function money(cents: number, currency: string): string {
   const digits = cents % 100 ? 2 : 0;
   const format = {
-    style: 'currency',
     currency: currency.toUpperCase(),
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
-  } as const;
+  };
   try {
-    return (cents / 100).toLocaleString(lookupLanguage(), format);
+    return formatMoney(cents / 100, lookupLanguage(), format);
   } catch {
     return `$${(cents / 100).toFixed(digits)}`; // no such currency
   }

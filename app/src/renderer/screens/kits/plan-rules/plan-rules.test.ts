@@ -117,6 +117,7 @@ test('figures read as on the website', () => {
     '$9.50',
     '$9.50',
   ]);
+  expect(money(29, 'USD', 'ar')).toMatch(/29\sUS\$\u200e$/);
   const limits = { crawl_import_sites: 1, wordpress_import_sites: 3, wordpress_import_pages_per_site: 50 };
   expect(importLimit('crawl', plan('pro', { limits }))).toBe('Website import: 1 site');
   expect(importLimit('wordpress', plan('pro', { limits }))).toContain('3 sites, 50 pages each');

@@ -1,4 +1,5 @@
 // What a plan costs, by the month and by the year, with and without its offer. The website reckons the same way.
+import { formatMoney } from '../../../words/figures.ts';
 import { count, type PlanCatalogue, type PlanRecord } from './catalogue.ts';
 import { t } from './words.ts';
 
@@ -119,8 +120,7 @@ export function money(value: unknown, currency: string | undefined, lang: string
   const decimals = Number.isInteger(amount) ? 0 : 2;
   const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
   try {
-    const style = { style: 'currency', currency: currency || 'USD', ...digits } as const;
-    return new Intl.NumberFormat(lang === 'he' ? 'he-IL' : lang, style).format(amount);
+    return formatMoney(amount, lang === 'he' ? 'he-IL' : lang, { currency: currency || 'USD', ...digits });
   } catch {
     return `$${amount.toFixed(decimals)}`; // a currency that the system doesn't know
   }
