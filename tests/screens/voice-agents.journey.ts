@@ -132,6 +132,16 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await page.locator('.graph').focus();
   await page.keyboard.press('Control+z');
   await card(app, 'Gift wrap').waitFor();
+
+  // what is typed for one step isn't one undo with what was typed for another
+  await card(app, 'Gift wrap').click();
+  await name.fill('Gift box');
+  await card(app, 'Pickup').click();
+  await name.fill('Collect');
+  await undo.click();
+  await card(app, 'Pickup').waitFor();
+  await card(app, 'Gift box').waitFor();
+  await undo.click();
   await press(app, 'Arrange flow');
   await expect
     .poll(async () => (await card(app, 'Gift wrap').boundingBox())!.y)

@@ -2,7 +2,14 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord } from '../../screens/host/index.ts';
-import { deferredFeature, ErrorLine, Icon, Placeholder, useConfirmDialog } from '../kit/index.ts';
+import {
+  deferredFeature,
+  ErrorLine,
+  Icon,
+  Placeholder,
+  useConfirmDialog,
+  useFocusBack,
+} from '../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../runtime/index.ts';
 import { AgentSwitcher } from './agent-switcher.tsx';
 import { readCheckoutReturn, RETURN_KEYS } from './checkout-return.ts';
@@ -28,6 +35,7 @@ export function VoiceFlowsPage() {
   const [business, setBusiness] = useState(here);
   const [open, setOpen] = useState<{ business: string; profile?: VoiceAgentProfile }>();
   const [isLibraryOpen, setLibraryOpen] = useState(false);
+  useFocusBack(isLibraryOpen);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const isWorking = useRef(false);

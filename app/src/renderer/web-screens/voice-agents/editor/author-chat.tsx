@@ -19,7 +19,13 @@ export function useAuthorChat() {
   const [messages, setMessages] = useState<ChatMessage[]>([]);
   const [input, setInput] = useState('');
   const [proposal, setProposal] = useState<Proposal>();
-  return { messages, setMessages, input, setInput, proposal, setProposal };
+  const isHandedOver = useRef(false);
+  /** Another tab's text, for the owner to send. */
+  function handOver(text: string) {
+    setInput(text);
+    isHandedOver.current = true;
+  }
+  return { messages, setMessages, input, setInput, proposal, setProposal, handOver, isHandedOver };
 }
 
 interface Props {
@@ -35,8 +41,9 @@ interface Props {
 
 export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }: Props) {
   const { say, lang } = useI18n();
-  const { messages, setMessages, input, setInput, proposal, setProposal } = chat;
+  const { messages, setMessages, input, setInput, proposal, setProposal, isHandedOver } = chat;
   const end = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
   const message = input.trim();
   const isStale =
     !!proposal && (proposal.base_version !== profile.version || flowText(doc) !== flowText(proposal.base));
@@ -44,6 +51,11 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
   useEffect(() => {
     if (messages.length) end.current?.scrollIntoView({ block: 'nearest' });
   }, [messages.length]);
+
+  useEffect(() => {
+    if (isHandedOver.current) field.current?.focus();
+    isHandedOver.current = false;
+  });
 
   function send() {
     if (!message || dirty) return;
@@ -107,6 +119,7 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
       <div ref={end} />
       {dirty && <p className="ns-faint">{say('Save graph edits before continuing in chat.')}</p>}
       <textarea
+        ref={field}
         dir="auto"
         rows={4}
         aria-label={say('Agent instructions')}

@@ -83,7 +83,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const canvas = useRef<GraphView>(null);
 
   const [profile, setProfile] = useState(initial);
-  const { doc, setDoc, undo, redo, canUndo, canRedo } = useFlowHistory(profile.draft);
+  const { doc, setDoc, undo, redo, canUndo, canRedo, endTyping } = useFlowHistory(profile.draft);
   const [enabled, setEnabled] = useState(profile.enabled);
   const { task, busy, error, notice, setNotice } = useFlowTask();
   useFocusBack(busy, box);
@@ -119,9 +119,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     setEnabled(answer.enabled);
     onSaved(answer);
   }
-  // somebody has changed it elsewhere, and nothing here would be lost
+  // somebody has changed it elsewhere, or a save's answer was lost, and nothing here would be lost
   const followList = useEffectEvent(() => {
-    if (initial.version <= profile.version || dirty || busy) return;
+    const isHeld = enabled === initial.enabled && isSameFlow(doc, initial.draft);
+    if (initial.version <= profile.version || (dirty && !isHeld) || busy) return;
     setProfile(initial);
     setDoc(initial.draft);
     setEnabled(initial.enabled);
@@ -176,7 +177,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   }
   async function askInChat(text: string) {
     if (!(await goTo('flow'))) return;
-    chat.setInput(text);
+    chat.handOver(text);
     openSide('author');
   }
 
@@ -271,7 +272,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   ];
 
   return (
-    <div ref={box} className="voice-editor" aria-busy={busy} onKeyDown={onKeyDown}>
+    <div ref={box} className="voice-editor" aria-busy={busy} onKeyDown={onKeyDown} onBlur={endTyping}>
       <header className="voice-toolbar">
         <div>
           <h2>
@@ -354,7 +355,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           {tab === 'flow' && (
             <div className={`voice-bench ${isSideOpen ? 'has-side' : ''} ${isWide ? '' : 'is-narrow'}`}>
               <div className="voice-bench-tools">
-                <span className="muted">{say('{0} steps · {1} global topics', [steps, topics])}</span>
+                <span className="muted">
+                  {doc.topics.length === 1
+                    ? say('{0} steps · 1 global topic', [steps])
+                    : say('{0} steps · {1} global topics', [steps, topics])}
+                </span>
                 <button
                   type="button"
                   className="ghost"

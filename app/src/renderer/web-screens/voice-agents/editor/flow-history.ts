@@ -37,7 +37,7 @@ export function stepFlowHistory(
 /** The flow that is edited. Everything that changes it goes through `setDoc`. */
 export function useFlowHistory(first: VoiceFlowDocument) {
   const [history, setHistory] = useState<FlowHistory>(() => ({ past: [], present: first, future: [] }));
-  // the letters typed in one field are one step: else a sentence would push out all that came before it
+  // the letters typed in one field, until it is left, are one step: else a sentence would push out all that came before
   const typedIn = useRef<Element>(undefined);
   const setDoc = useCallback<SetFlow>((next) => {
     const field = document.activeElement?.matches(TYPED) ? document.activeElement : undefined;
@@ -46,11 +46,12 @@ export function useFlowHistory(first: VoiceFlowDocument) {
     setHistory((now) => stepFlowHistory(now, next, continues));
   }, []);
   const steps = useMemo(() => {
+    const endTyping = () => void (typedIn.current = undefined);
     const step = (way: 'undo' | 'redo') => () => {
-      typedIn.current = undefined;
+      endTyping();
       setHistory((now) => stepFlowHistory(now, way));
     };
-    return { undo: step('undo'), redo: step('redo') };
+    return { undo: step('undo'), redo: step('redo'), endTyping };
   }, []);
   return {
     doc: history.present,

@@ -1,5 +1,5 @@
 import './templates.css';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { route } from '../../../../shared/platform-path.ts';
 import {
   ErrorLine,
@@ -57,6 +57,14 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
   const isLoading = read.data === undefined && read.error === undefined;
   const busy = isPageBusy || isWorking;
   useFocusBack(busy, box);
+  // a card goes when it is pressed, and so does the way back to it
+  const openId = open?.id;
+  useEffect(() => {
+    if (!openId) return undefined;
+    const focus = (what: string) => box.current?.querySelector<HTMLElement>(what)?.focus();
+    focus('.voice-template-detail > button');
+    return () => focus(`[data-id="${CSS.escape(openId)}"]`);
+  }, [openId]);
 
   async function work(action: () => Promise<void>) {
     if (isRunning.current) return;
@@ -183,6 +191,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
               {shown.map((template) => (
                 <button
                   key={template.id}
+                  data-id={template.id}
                   type="button"
                   className="ns-card voice-template"
                   disabled={busy}
