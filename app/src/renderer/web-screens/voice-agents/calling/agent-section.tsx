@@ -61,6 +61,10 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
               value={agent.profile_id}
               onChange={({ target }) => setAgent({ profile_id: target.value })}
             >
+              {/* one that is no longer published */}
+              {flows.every(({ id }) => id !== agent.profile_id) && (
+                <option value={agent.profile_id}>{say('Choose…')}</option>
+              )}
               {flows.map(({ id, name }) => (
                 <option key={id} value={id}>
                   {name}

@@ -151,7 +151,7 @@ function BasicsSection({ config, set, options: { safety }, say }: SectionProps) 
         />
       </fieldset>
       {safety.applies && isMarketing && !safety.marketing_to_israeli_numbers && (
-        <p className="vc-warning" role="status">
+        <p className="voice-warning" role="status">
           {say(
             'Marketing calls to Israeli numbers must offer removal by pressing a key, and these calls cannot yet. Israeli numbers can be called for service only.',
           )}

@@ -166,7 +166,7 @@ function Confirmation(props: FormProps) {
         onChange={setConfirmed}
       />
       {warning && (
-        <p className="vc-warning" role="status">
+        <p className="voice-warning" role="status">
           {warning}{' '}
           {blocker === 'marketing_consent_source_missing' && (
             <button type="button" className="web-link" onClick={onAddList}>

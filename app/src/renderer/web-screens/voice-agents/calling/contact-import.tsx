@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Field, formatCount, Icon, Ltr, Own, Table, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
+import { regionName } from '../numbers/offers.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { acceptedConsentSources, consentCodeText, consentSourceLabel } from './consent.ts';
 import { isTooLarge, readContactFile, type ChosenList } from './contact-file.ts';
@@ -102,7 +103,6 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
       </section>
     );
 
-  const regions = new Intl.DisplayNames([lang], { type: 'region' });
   return (
     <section className="vc-inset" aria-label={say('Add a contact list')}>
       <header className="vc-head">
@@ -129,7 +129,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
             <select value={country} onChange={({ target }) => anew(setCountry)(target.value)}>
               {COUNTRIES.map((code) => (
                 <option key={code} value={code}>
-                  {regions.of(code)}
+                  {regionName(code, lang)}
                 </option>
               ))}
             </select>

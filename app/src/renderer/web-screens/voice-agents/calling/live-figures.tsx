@@ -118,7 +118,7 @@ function OutcomeBars({ stats, config: { outcomes } }: Pick<Props, 'stats' | 'con
                   )}
                 </span>
                 <Own text={label} />
-                <span className="vc-length">
+                <span className="voice-bar">
                   <span style={{ inlineSize: `${length}%` }} />
                 </span>
                 <strong>{formatCount(count, lang)}</strong>

@@ -52,7 +52,7 @@ export function RehearsalCallsPanel({ calls }: { calls: RehearsalCall[] }) {
             {formatPlatformTime(created_at, lang)} · {statusText(status, say)}
             {duration_seconds > 0 && ` · ${say('{0} seconds', [duration_seconds])}`}
           </summary>
-          {voice_moved && <p className="vc-warning">{voiceMovedExplanation(voice_moved, say)}</p>}
+          {voice_moved && <p className="voice-warning">{voiceMovedExplanation(voice_moved, say)}</p>}
           {transcript.length ? (
             <ol>
               {transcript.map(({ role, text }, turn) => (

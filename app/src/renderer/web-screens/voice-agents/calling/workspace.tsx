@@ -1,3 +1,4 @@
+import '../panels.css';
 import './calling.css';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Dialog, ErrorLine, formatCount, Icon, Own, Placeholder, ToneBadge } from '../../kit/index.ts';
