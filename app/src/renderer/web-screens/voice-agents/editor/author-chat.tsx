@@ -110,7 +110,14 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
             >
               {say('Preview proposal in graph')}
             </button>
-            <button type="button" className="ghost" onClick={() => setProposal(undefined)}>
+            <button
+              type="button"
+              className="ghost"
+              onClick={() => {
+                setProposal(undefined);
+                field.current?.focus();
+              }}
+            >
               {say('Discard proposal')}
             </button>
           </div>

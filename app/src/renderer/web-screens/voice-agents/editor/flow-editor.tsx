@@ -87,10 +87,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [enabled, setEnabled] = useState(profile.enabled);
   const { task, busy, error, notice, setNotice } = useFlowTask();
   useFocusBack(busy, box);
-  // after the last undo its button can't hold the focus, and the keys would be heard nowhere
+  /** Where the keys for undo are heard. */
+  const focusCanvas = () => box.current?.querySelector<HTMLElement>('.graph')?.focus();
+  // after the last undo its button can't hold the focus
   useEffect(() => {
-    if (document.activeElement?.matches('.voice-bench-tools > :disabled'))
-      box.current?.querySelector<HTMLElement>('.graph')?.focus();
+    if (document.activeElement?.matches('.voice-bench-tools > :disabled')) focusCanvas();
   }, [canUndo, canRedo]);
 
   const [tab, setTab] = useState<Tab>('flow');
@@ -440,6 +441,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                         onPreview={(proposed) => {
                           setDoc(proposed);
                           setSelected(proposed.start);
+                          focusCanvas();
                         }}
                       />
                     )}
