@@ -249,7 +249,8 @@ function screenSection(
     const { trigger, blocked_reason } = one['request'] as { trigger?: Fields; blocked_reason?: string };
     return `${asText(trigger?.['label']) || 'The page itself'}: ${lineOf(one)} ${blocked_reason ?? ''}`;
   });
-  const documents = [meta, ...listOf(meta['frames_meta'])];
+  const frames = listOf(meta['frames_meta']);
+  const documents = [meta, ...frames];
   const grids = documents.flatMap((one) => listOf(one['tables'])).filter(({ deep }) => deep);
   const fills = documents.flatMap((one) => listOf(one['form_fills']));
   const effects = effectsOf(meta);
@@ -267,6 +268,7 @@ function screenSection(
       ${Object.entries(files).map(([part, { bytes }]) => html`<a href="${file(part)}">${part}</a> (${String(bytes)}) `)}
     </p>
     ${folded('Record', html`<pre>${JSON.stringify(meta, null, 1).slice(0, 60_000)}</pre>`)}
+    ${frames.length ? folded(`Frames (${frames.length})`, words(frames.map((one) => `${asText(one['url'])} ${asText(one['text'])}`))) : ''}
     ${effects.length ? folded(`Controls (${effects.length})`, words(effects), true) : ''}
     ${grids.length ? folded(`Grids (${grids.length})`, words(grids.map(({ deep }) => deep)), true) : ''}
     ${fills.length ? folded(`Filled forms (${fills.length})`, words(fills), true) : ''}

@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { WebSocketServer } from 'ws';
 import { badPages } from './bad-pages.ts';
+import { dayBookPages } from './day-book-pages.ts';
 import { formPages } from './form-pages.ts';
 import { gridPages } from './grid-pages.ts';
 import { hashPages } from './hash-pages.ts';
@@ -55,6 +56,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...hashPages,
     ...hebrewPages,
     ...badPages,
+    ...dayBookPages,
     ...roads,
   };
   const received: Received[] = [];

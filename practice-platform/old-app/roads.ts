@@ -111,6 +111,21 @@ export const roads: Pages = {
     officePage('Rules', [['/roads', 'Handover']], html`<p>Lock the gate at nine.</p>`),
   'open GET /roads/pressed': () =>
     officePage('Hand-over desk', [['/roads/pressed', 'Desk']], html`${pressed}`),
+  // without a pause, so that a moment in which nobody judges shows
+  'open GET /roads/scales': () =>
+    officePage(
+      'Scales',
+      [['/roads/scales', 'Scales']],
+      html`<p>Every weight is noted at once.</p>
+        <script src="/static/scales.js"></script>
+        <script>
+          new Worker('/static/scales.js');
+        </script>`,
+    ),
+  'open GET /static/scales.js': () =>
+    script(
+      `setInterval(() => fetch('/api/notes/scales-of-' + (globalThis.document ? 'page' : 'worker'), { method: 'POST' }).catch(() => {}), 20);`,
+    ),
   'open GET /static/roads.js': () =>
     script(`${tryEveryRoad}
       addEventListener('load', () => {

@@ -158,3 +158,19 @@ test('killed in the middle of a page that writes by every road, it has written n
   expect(await titles(next)).toEqual(['Rules', 'Shift handover']);
   expect(changes(old).slice(before)).toEqual([]);
 }, 240_000);
+
+test('a killed app takes the captured page with it, before that can write once more', async () => {
+  const old = await startOld();
+  const app = await openApp();
+  await app.mainView();
+  await openPanel(app);
+  const { bar } = await enter(app, `${old.address}/roads/scales`);
+  await until('its writes while signing in', () => changes(old).length > 1);
+  await start(bar);
+  await expect.poll(() => bar.locator('#bar-primary').innerText(), LONG).toBe('Pause');
+  await pause(2000); // what had left before
+  const before = changes(old).length;
+  await app.kill();
+  await pause(2000);
+  expect(changes(old).slice(before)).toEqual([]);
+}, 180_000);

@@ -1,5 +1,7 @@
 // What a capture gathers besides its screens: the rest of the grids, the application's own files, and what forms would send.
+import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
+import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';
 import { startCrawl, type Crawl } from './crawl.ts';
 
@@ -91,6 +93,26 @@ test(
     expect(crawl.writes()).toEqual([]);
   },
 );
+
+test('a tall page is shown to its end, and nothing that goes up holds a secret of it', SLOW, async () => {
+  const crawl = await startCrawl('/day-book');
+  await crawl.ended();
+  const { screens, ...capture } = await crawl.capture();
+  const [{ meta, files }] = [...screens.values()] as [KeptScreen];
+  for (const part of ['html', 'text', 'dom', 'a11y', 'styles', 'state', 'viewport', 'fullpage'])
+    expect(files[part]?.bytes, part).toBeGreaterThan(0);
+  expect(files['text']!.data.toString()).toMatch(/Till 2 is open/);
+  const picture = await loadImage(files['fullpage']!.data);
+  expect(picture.height).toBe((meta['doc'] as { scrollHeight: number }).scrollHeight);
+  const received = [
+    JSON.stringify([meta, capture]),
+    ...Object.values(files).map(({ data }) => data.toString('latin1')),
+    ...capture.assets.map(({ data }) => data.toString('latin1')),
+  ];
+  expect(received.flatMap((text) => text.match(/planted-[\w-]+|clerk-\d+-\d+/g) ?? [])).toEqual([]);
+  expect(await crawl.refused()).toContain(': POST /api/delivery-notes');
+  expect(crawl.writes()).toEqual([]);
+});
 
 test('a slow advisor holds up nothing, and a stopped capture has no audit', SLOW, async () => {
   const crawl = await startCrawl('/', { advisor: true, adviseEveryScreens: 1, probe: false });

@@ -10,6 +10,7 @@ export function makeLastGate(connection: Promise<Connection>) {
   const framesOf = new Map<string, Set<string>>();
   const seals = new Map<string, Seal>();
   let isListening = false;
+  let letGo: Promise<() => void> | undefined;
 
   /** One listener for all: with several, the first to say yes would let a request go. */
   async function listen() {
@@ -37,6 +38,20 @@ export function makeLastGate(connection: Promise<Connection>) {
     }
   }
 
+  /** A killed app judges nothing any more, so no page may outlive it by a moment. */
+  async function tie() {
+    if (!seals.size) {
+      const stop = letGo;
+      letGo = undefined;
+      return (await stop)?.();
+    }
+    letGo ??= connection.then(({ endTogether }) => endTogether());
+    await letGo.catch((failure: unknown) => {
+      letGo = undefined;
+      throw failure;
+    });
+  }
+
   async function watch() {
     const { browser } = await connection;
     const patterns = [...seals.values()].map(({ origin }) => ({ urlPattern: `${origin}/*` }));
@@ -49,13 +64,13 @@ export function makeLastGate(connection: Promise<Connection>) {
       framesOf.set(page, frames);
       return () => {
         framesOf.delete(page);
-        if (seals.delete(page)) unheard(watch());
+        if (seals.delete(page)) unheard(Promise.all([watch(), tie()]));
       };
     },
     async seal(page: string, seal: Seal) {
       seals.set(page, seal);
       await listen();
-      await watch();
+      await Promise.all([watch(), tie()]);
     },
   };
 }

@@ -3,6 +3,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { endTogether } from './end-together.ts';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -112,6 +113,8 @@ export interface Connection {
   ended: Promise<number | null>;
   /** Resolves once it has ended, by force if it takes too long. */
   close(): Promise<void>;
+  /** If this process is killed, the browser is gone in the same moment. */
+  endTogether(): Promise<() => void>;
   /** For a second client on the same pipe. */
   write(message: Message): void;
   onMessage(listener: (message: Message) => void): void;
@@ -194,6 +197,11 @@ function connect(child: ChildProcess): Connection {
       const tooLong = setTimeout(() => child.kill('SIGKILL'), 3000);
       await ended;
       clearTimeout(tooLong);
+    },
+    async endTogether() {
+      const stop = await endTogether(child.pid!);
+      void ended.then(stop);
+      return stop;
     },
     session: (id) => sessions.get(id),
     onMessage: (listener) => void listeners.add(listener),

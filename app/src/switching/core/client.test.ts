@@ -57,5 +57,12 @@ test('no secret goes up, in whatever form it stands', () => {
   expect(evidence('html', markup)).toBe(
     `<input name=a value="${hidden}"><meta name="csrf-token" content="${hidden}">`,
   );
+  const map = JSON.stringify({
+    sourcesContent: [`get("/x?token=abc"); draw('<input value="' + name + '">')`],
+  });
+  expect(JSON.parse(String(evidence('scripts', map)))).toEqual({
+    sourcesContent: [`get("/x?token=${hidden}"); draw('<input value="' + name + '">')`],
+  });
   expect(scrub({ sample_html: '<input value=b>' })).toEqual({ sample_html: `<input value="${hidden}">` });
+  expect(scrub('<p>Hi<input name="a" value="half a sec')).toBe(`<p>Hi<input name="a" value="${hidden}"`);
 });

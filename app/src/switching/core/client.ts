@@ -122,7 +122,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     advise: (id: string, question: 'plan' | 'audit') => call('POST', of(id, '/advise'), { question }),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
-      form.append('url', url);
+      form.append('url', String(scrub(url))); // as it stands in the record of its screen
       form.append('kind', kind);
       form.append(
         'file',

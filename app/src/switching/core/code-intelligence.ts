@@ -7,6 +7,7 @@ import type { InventoryEntry } from './page/record/collect-page.ts';
 import type { Asset } from './page/record/assets.ts';
 import type { Queue } from './queue.ts';
 import type { ScreenMeta } from './screen-meta.ts';
+import { evidence } from './secrets.ts';
 import { STAMP, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { parseUrl } from './parse-url.ts';
@@ -81,8 +82,9 @@ export function makeCodeIntelligence(
     return true;
   }
 
+  /** Scripts are loaded with whatever their makers wrote into them. */
   const sendText = (url: string, kind: string, text: string, type: string) =>
-    send(url, kind, base64Of(new TextEncoder().encode(text)), type, text.length);
+    send(url, kind, base64Of(new TextEncoder().encode(String(evidence('scripts', text)))), type, text.length);
 
   const scriptRoom = () => (crawl.now.scriptBytes ?? 0) < crawl.now.settings.scriptBudgetBytes;
   const spend = (text: string) => void (crawl.now.scriptBytes = (crawl.now.scriptBytes ?? 0) + text.length);

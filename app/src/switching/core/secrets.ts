@@ -14,27 +14,25 @@ export const isSecretKey = (key: string) => {
 };
 
 const IN_QUERY =
-  /([?&](?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>]*/gi;
+  /([?&](?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
 const BEARER = /(bearer\s+)[\w.~+/-]+/gi;
 /** "name=value" of a sent form, or "name": "value" of a JSON text. */
 const IN_FIELD =
   /((?:token|secret|password|passwd|api[_-]?key)(?:\\?["'])?\s*[:=]\s*(?:\\?["'])?)(?!\[redacted\])[^\s"'\\&,;<>}]+/gi;
 
+/** Also of a tag that was cut in the middle, as the beginnings of long answers are. */
+const VALUE = /(\s(?:value|content)\s*=\s*)(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s>]+)/gi;
+const IN_TAG = /<(?:input\b|meta\b(?=[^>]*(?:token|secret)))[^>]*/gi;
+
+const withoutFieldValues = (markup: string) =>
+  markup.replace(IN_TAG, (tag) => tag.replace(VALUE, `$1"${REDACTED}"`));
+
 const scrubText = (text: string) =>
   text.replace(IN_QUERY, `$1${REDACTED}`).replace(BEARER, `$1${REDACTED}`).replace(IN_FIELD, `$1${REDACTED}`);
 
-const withoutInputValues = (markup: string) =>
-  markup
-    .replace(/<input\b[^>]*>/gi, (input) =>
-      input.replace(/(\svalue\s*=\s*)(?:"[^"]*"|'[^']*'|[^\s>]+)/gi, `$1"${REDACTED}"`),
-    )
-    .replace(/<meta\b[^>]*(?:token|secret)[^>]*>/gi, (meta) =>
-      meta.replace(/(\scontent\s*=\s*)(?:"[^"]*"|'[^']*')/gi, `$1"${REDACTED}"`),
-    );
-
 export function scrub(value: unknown, key = ''): unknown {
   if (isSecretKey(key)) return REDACTED;
-  if (typeof value === 'string') return scrubText(key === 'sample_html' ? withoutInputValues(value) : value);
+  if (typeof value === 'string') return scrubText(withoutFieldValues(value));
   if (Array.isArray(value)) return value.map((item) => scrub(item));
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, own]) => [name, scrub(own, name)]));
@@ -42,6 +40,7 @@ export function scrub(value: unknown, key = ''): unknown {
 
 /** A value made safe to go up as this file of a screen. */
 export function evidence(field: string, value: unknown): unknown {
-  if (typeof value !== 'string' || field !== 'html') return scrub(value);
-  return scrubText(withoutInputValues(value.replace(/<script\b[^]*?<\/script\s*>/gi, '')));
+  if (typeof value !== 'string') return scrub(value);
+  if (field === 'scripts') return scrubText(value); // code that writes markup stays whole
+  return scrub(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }
