@@ -36,7 +36,7 @@ function fact(message: ChatMessage, ways: MessageWays): Child {
     ' ',
     systemText(message),
     ' · ',
-    h('span', ownTime(message.created)),
+    h('bdi', ownTime(message.created)),
     ' ',
     toItem(message.item, ways),
   ];
