@@ -33,6 +33,7 @@ import {
 
 const VIEW_KEY = 'qve2_content_gantt_view';
 const FIRST_HOUR = 7;
+const REST_MS = 100;
 
 export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
   const node = h('.gantt');
@@ -65,7 +66,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
   let scrolledFor = '';
-  let preparing = 0;
+  let stopPreparing = () => {};
   /** Gets the focus once it is on the calendar. */
   let wantedFocus = '';
 
@@ -286,20 +287,26 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
   }
 
-  /** The weeks before and after are drawn while the owner looks at this one. */
+  /** The weeks before and after are drawn once the owner has stopped at this one. */
   function prepareNeighbours(drawn: Drawn) {
-    cancelIdleCallback(preparing);
+    stopPreparing();
     if (drawn.view !== 'week' && drawn.view !== 'twoweeks') return;
-    const left = ([1, -1] as const).map((by) =>
-      daysOf(stepped(window, by, hub.zone()), hub.zone(), weekStart),
-    );
-    const work = (idle: IdleDeadline) => {
-      if (ctx.signal.aborted || carried) return;
-      const hasTime = () => idle.timeRemaining() > 3;
-      while (left.length && hasTime()) if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
-      if (left.length) preparing = requestIdleCallback(work);
-    };
-    preparing = requestIdleCallback(work);
+    stopPreparing = ctx.later(REST_MS, () => {
+      const zone = hub.zone();
+      const left = ([1, -1] as const).map((by) => daysOf(stepped(window, by, zone), zone, weekStart));
+      const work = (idle: IdleDeadline) => {
+        if (ctx.signal.aborted || carried) return;
+        const hasTime = () => idle.timeRemaining() > 3;
+        while (left.length && hasTime())
+          if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
+        if (left.length) wait();
+      };
+      const wait = () => {
+        const asked = requestIdleCallback(work);
+        stopPreparing = () => cancelIdleCallback(asked);
+      };
+      wait();
+    });
   }
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
