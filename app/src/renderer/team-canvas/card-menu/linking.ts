@@ -226,7 +226,6 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   }
   const name = sayName(agent);
   const boss = S.byId.get(parentId);
-  toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
   await agsReload();
   const isBusyElsewhere = isLayerOpen('menu') || LK.on;
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
@@ -234,5 +233,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
     flashWall(agentId);
     if (document.activeElement === document.body) currentView()?.focusCard(agentId); // the card was put elsewhere
   }
+  // said once the cards stand still, so that what the owner does next isn't disturbed
+  toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
   return true;
 }
