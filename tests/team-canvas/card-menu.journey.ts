@@ -21,7 +21,13 @@ test('by right click or by keys an agent gets another parent or none; one from b
 
   await card(canvas, 'agent-school-2').focus();
   await canvas.keyboard.press('Shift+F10');
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await canvas.keyboard.press(key);
+  const focused = () => canvas.evaluate<string>('document.activeElement.innerText');
+  await expect.poll(focused).toContain('New task');
+  await canvas.waitForTimeout(500); // a click that ends a link rings on for a moment
+  await canvas.keyboard.press('ArrowDown');
+  await canvas.keyboard.press('ArrowDown');
+  await expect.poll(focused).toContain('Link to a parent');
+  await canvas.keyboard.press('Enter');
   await canvas.getByText('Choose the parent agent of Head of marketing').waitFor();
   await card(canvas, 'agent-school-3').focus();
   await canvas.keyboard.press('Enter');
