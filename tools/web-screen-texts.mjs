@@ -10,7 +10,9 @@ const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'we
 /**
  * By folder: its texts, its Hebrew, and the places where something that isn't written out is said. A folder that has an
  * `en.json` beside its Hebrew speaks with keys.
- * @returns {{ folder: string, texts: string[], unclear: string[], hebrew: Record<string, string> }[]}
+ * `places` has each text's first file, in the order of the code.
+ * @returns {{ folder: string, texts: string[], places: Map<string, string>, unclear: string[],
+ *   hebrew: Record<string, string> }[]}
  */
 export function textsOfFolders(root = webScreens) {
   return readdirSync(root, { withFileTypes: true })
@@ -20,11 +22,19 @@ export function textsOfFolders(root = webScreens) {
       const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
       const found = files
         .filter((file) => /(?<!\.test)\.tsx?$/.test(file))
-        .map((file) => textsIn(readFileSync(join(folder, file), 'utf8'), `${name}/${file}`));
+        .sort()
+        .map((file) => {
+          const place = `${name}/${file}`;
+          return { place, ...textsIn(readFileSync(join(folder, file), 'utf8'), place) };
+        });
+      const places = new Map();
+      for (const { place, texts } of found)
+        for (const text of texts) if (!places.has(text)) places.set(text, place);
       const [hebrewFile, englishFile] = ['he.json', 'en.json'].map((file) => join(folder, 'words', file));
       return {
         folder: name,
-        texts: [...new Set(found.flatMap(({ texts }) => texts))].sort(),
+        texts: [...places.keys()].sort(),
+        places,
         unclear: found.flatMap(({ unclear }) => unclear),
         hebrew:
           existsSync(hebrewFile) && !existsSync(englishFile)

@@ -1,8 +1,12 @@
-/** Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. */
+/**
+ * Where the app's words lie: a family is a folder with an `en.json` and a file for each other language. Web screens say
+ * most of their texts in English in their code: these are one family, whose keys are the texts themselves.
+ */
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { LANGUAGES } from '../../app/src/shared/languages.ts';
+import { textsOfFolders } from '../web-screen-texts.mjs';
 
 export type Words = Record<string, string>;
 
@@ -10,6 +14,8 @@ export interface Family {
   name: string;
   folder: string;
   english: Words;
+  /** Only of texts that stand in the code: their Hebrew, and the file that says each, in the order of the code. */
+  said?: { hebrew: Words; places: Map<string, string> };
 }
 
 export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
@@ -20,15 +26,28 @@ export const isOfWindow = (family: string) => !businessScreens.test(family);
 
 export function familiesOf(root: string): Family[] {
   const app = join(root, 'app');
-  return readdirSync(app, { recursive: true, encoding: 'utf8' })
+  const withKeys = readdirSync(app, { recursive: true, encoding: 'utf8' })
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => file.endsWith('/en.json'))
     .map((file) => {
       const folder = join(app, dirname(file));
       const name = dirname(file).replace(/^src\/(renderer\/)?|\/words$/g, '');
       return { name, folder, english: readWords(join(folder, 'en.json')) };
-    })
-    .sort((one, other) => (one.name < other.name ? -1 : 1));
+    });
+  return [...withKeys, ...textsInCode(app)].sort((one, other) => (one.name < other.name ? -1 : 1));
+}
+
+function textsInCode(app: string): Family[] {
+  const screens = join(app, 'src/renderer/web-screens');
+  if (!existsSync(screens)) return [];
+  const folders = textsOfFolders(screens);
+  const places = new Map<string, string>();
+  for (const [text, place] of folders.flatMap((folder) => [...folder.places]))
+    if (!places.has(text)) places.set(text, place);
+  const english = Object.fromEntries([...places.keys()].sort().map((text) => [text, text]));
+  const hebrew: Words = Object.assign({}, ...folders.map((folder) => folder.hebrew));
+  const folder = join(screens, 'copy');
+  return [{ name: 'web-screens/copy', folder, english, said: { hebrew, places } }];
 }
 
 /** "window" and "all" are groups; anything else is a family's name or some of its folders. */
@@ -68,7 +87,8 @@ function numberForms(language: string): [form: string, only?: number][] {
 
 export const fileOf = (family: Family, language: string) => join(family.folder, `${language}.json`);
 
-export const wordsOf = (family: Family, language: string) => readWords(fileOf(family, language));
+export const wordsOf = (family: Family, language: string) =>
+  (language === 'he' && family.said?.hebrew) || readWords(fileOf(family, language));
 
 /** In the order of the English file. */
 export function writeWords(family: Family, language: string, words: Words) {
@@ -102,7 +122,7 @@ export function originsOf(root: string, language: string) {
   return {
     marks: (family: Family) => new Set(stored[family.name]?.match(/.{4}/g)),
     keep(family: Family, marks: Set<string>) {
-      stored[family.name] = [...marks].join('');
+      if (!family.said) stored[family.name] = [...marks].join('');
     },
     write() {
       const sorted = Object.entries(stored).sort(([one], [other]) => (one < other ? -1 : 1));
@@ -113,14 +133,18 @@ export function originsOf(root: string, language: string) {
 
 export type State = 'missing' | 'stale' | 'fresh';
 
-/** Hebrew is written by hand together with the English, so only the other languages grow stale. */
+/**
+ * Hebrew is written by hand together with the English, so only the other languages grow stale; and a text that is its own
+ * key is a new one when it changes.
+ */
 export function statesOf(root: string, family: Family, language: string): Map<string, State> {
   const words = wordsOf(family, language);
   const marks = originsOf(root, language).marks(family);
+  const staysFresh = language === 'he' || family.said;
   return new Map(
     Object.entries(textsOf(family, language)).map(([key, english]) => {
       if (!words[key]) return [key, 'missing'];
-      return [key, language === 'he' || marks.has(markOf(key, english)) ? 'fresh' : 'stale'];
+      return [key, staysFresh || marks.has(markOf(key, english)) ? 'fresh' : 'stale'];
     }),
   );
 }

@@ -35,28 +35,32 @@ export function sheetFor(root: string, selector: string, language: string, all: 
   const rows = largestFirst.flatMap((family) => {
     const states = statesOf(root, family, language);
     const [words, hebrew, notes] = [language, 'he', 'notes'].map((file) => wordsOf(family, file));
-    return Object.entries(textsOf(family, language))
-      .filter(([key]) => all || states.get(key) !== 'fresh')
-      .map(([key, english]) => {
-        const translation = words?.[key];
+    const texts = textsOf(family, language);
+    return [...(family.said?.places.keys() ?? Object.keys(texts))]
+      .filter((key) => all || states.get(key) !== 'fresh')
+      .map((key) => {
+        const [english = '', translation] = [texts[key], words?.[key]];
         const facts = [
-          key,
+          !family.said && key,
           english,
           all ? (translation ?? '(missing)') : hebrew?.[key],
           notes?.[key] && `note: ${notes[key]}`,
           !all && translation && `until now: ${translation}`,
         ];
         const line = onOneLine(facts.filter(Boolean).join(' | '));
-        return { family: family.name, key, english, line, first: all && ofConsequence.test(english) };
+        const place = family.said?.places.get(key) ?? '';
+        const first = all && ofConsequence.test(english);
+        return { family: family.name, key, english, line, place, first };
       });
   });
   if (all) rows.sort((one, other) => Number(other.first) - Number(one.first));
   const sheet: Sheet = rows.map(({ family, key, english }) => ({ family, key, english }));
   writeJson(sheetFile(root, selector, language), sheet);
-  return rows.flatMap(({ family, line }, index) => [
-    ...(rows[index - 1]?.family === family ? [] : [`# ${family}`]),
-    `${index + 1} | ${line}`,
-  ]);
+  return rows.flatMap(({ family, place, line }, index) => {
+    const before = rows[index - 1];
+    const goesOn = before?.family === family && before.place === place;
+    return [...(goesOn ? [] : [`# ${family} ${place}`.trim()]), `${index + 1} | ${line}`];
+  });
 }
 
 /** Takes "12 | the text" for each line; with any bad line it changes nothing and says which and why. */

@@ -82,3 +82,23 @@ test('a bad line is named and leaves everything as it was', () => {
   expect(bad.map((line) => line.split('\n')[0])).toEqual(['2 | fichiers', '3 | Quoi', '1 | Encore']);
   expect(states()).toEqual({ save: 'missing', count: 'missing' });
 });
+
+test('what web screens say in their code is one family, in the order of the code, and a pack in the order of its texts', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'words-'));
+  const screens = join(folder, 'app/src/renderer/web-screens');
+  mkdirSync(join(screens, 'people/words'), { recursive: true });
+  writeFileSync(join(screens, 'people/list.tsx'), `say('Save');\nsay('Delete {0}?', [n]);`);
+  writeFileSync(join(screens, 'people/words/he.json'), '{"Delete {0}?": "למחוק את {0}?", "Save": "שמירה"}');
+  expect(sheetFor(folder, 'web-screens', 'fr', false)).toEqual([
+    '# web-screens/copy people/list.tsx',
+    '1 | Save | שמירה',
+    '2 | Delete {0}? | למחוק את {0}?',
+  ]);
+  expect(takeBack(folder, 'web-screens', 'fr', '1 | Enregistrer\n2 | Supprimer {0} ?')).toMatchObject({ added: 2 });
+  const pack = readFileSync(join(screens, 'copy/fr.json'), 'utf8');
+  expect(Object.entries(JSON.parse(pack) as object)).toEqual([
+    ['Delete {0}?', 'Supprimer {0} ?'],
+    ['Save', 'Enregistrer'],
+  ]);
+  expect(sheetFor(folder, 'web-screens', 'fr', false)).toEqual([]);
+});
