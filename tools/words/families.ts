@@ -16,6 +16,8 @@ export interface Family {
   english: Words;
   /** Only of texts that stand in the code: their Hebrew, and the file that says each, in the order of the code. */
   said?: { hebrew: Words; places: Map<string, string> };
+  /** Those of `languages.json`, where only they have a file. The others show such a family in English. */
+  only?: string[];
 }
 
 export const languages = LANGUAGES.map(([code]) => code as string).filter((code) => code !== 'en');
@@ -32,7 +34,8 @@ export function familiesOf(root: string): Family[] {
     .map((file) => {
       const folder = join(app, dirname(file));
       const name = dirname(file).replace(/^src\/(renderer\/)?|\/words$/g, '');
-      return { name, folder, english: readWords(join(folder, 'en.json')) };
+      const only = readJson<string[] | undefined>(join(folder, 'languages.json'), undefined);
+      return { name, folder, english: readWords(join(folder, 'en.json')), only };
     });
   return [...withKeys, ...textsInCode(app)].sort((one, other) => (one.name < other.name ? -1 : 1));
 }
@@ -61,7 +64,8 @@ export function chosenFamilies(families: Family[], selector: string): Family[] {
  * What a language has to say. The team canvas counts as each language does: where English has "agents" and "agents_one",
  * Russian has "agents_few" and "agents_many" too, and Japanese has one form for all.
  */
-export function textsOf({ name, english }: Family, language: string): Words {
+export function textsOf({ name, english, only }: Family, language: string): Words {
+  if (only && !only.includes(language)) return {};
   if (name !== 'team-canvas' || language === 'he') return english;
   const entries = Object.entries(english).flatMap(([key, text]) => {
     const counted = /^(.+)_one$/.exec(key)?.[1];
@@ -98,8 +102,10 @@ export function writeWords(family: Family, language: string, words: Words) {
   writeJson(fileOf(family, language), Object.fromEntries(entries));
 }
 
-const readWords = (path: string) =>
-  existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as Words) : {};
+const readJson = <Value>(path: string, otherwise: Value) =>
+  existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as Value) : otherwise;
+
+const readWords = (path: string) => readJson<Words>(path, {});
 
 export function writeJson(path: string, value: unknown) {
   mkdirSync(dirname(path), { recursive: true });
