@@ -16,7 +16,7 @@ export function ThemeToggleButton() {
 }
 
 export function LanguagePicker() {
-  const { say, lang, setLang, LANGUAGES } = useI18n();
+  const { t, lang, setLang, LANGUAGES } = useI18n();
   const [search, setSearch] = useState('');
   const wanted = searchable(search.trim());
   const found = LANGUAGES.filter((one) =>
@@ -25,8 +25,8 @@ export function LanguagePicker() {
   return (
     <Popover
       className="ghost"
-      aria-label={say('Language')}
-      data-tip={say('Language')}
+      aria-label={t('settings.language')}
+      data-tip={t('settings.language')}
       onClick={() => setSearch('')}
       face={<Icon name="globe" />}
     >
@@ -35,8 +35,8 @@ export function LanguagePicker() {
           <input
             autoFocus
             type="search"
-            aria-label={say('Search language...')}
-            placeholder={say('Search language...')}
+            aria-label={t('settings.searchLanguage')}
+            placeholder={t('settings.searchLanguage')}
             value={search}
             onChange={({ target }) => setSearch(target.value)}
           />
@@ -59,7 +59,7 @@ export function LanguagePicker() {
               </li>
             ))}
           </ul>
-          {!found.length && <p className="muted">{say('No languages found')}</p>}
+          {!found.length && <p className="muted">{t('settings.noLanguagesFound')}</p>}
         </>
       )}
     </Popover>

@@ -77,7 +77,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
       </button>
       <p className="ns-faint">
         {say(
-          'Each send appears in Scheduled sends and can be edited, paused or cancelled independently. Moving one saved send does not move the others.',
+          'Each send appears in Scheduled sends and can be edited, paused or canceled independently. Moving one saved send does not move the others.',
         )}
       </p>
     </>

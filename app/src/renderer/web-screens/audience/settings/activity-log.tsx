@@ -22,7 +22,7 @@ export default function AudienceActivityLog() {
     succeeded: say('Request succeeded'),
     failed: say('Failed'),
     rejected: say('Rejected'),
-    cancelled: say('Cancelled'),
+    cancelled: say('Canceled'),
     accepted: say('Accepted for processing'),
     client_reported: say('Browser report'),
   };
