@@ -11,7 +11,7 @@ export function readWhatsAppNumber(value: unknown) {
   const id = asText(one.phone_number_id);
   return {
     id,
-    phone: asText(one.display_phone) || id,
+    phone: asText(one.display_phone) || asText(one.display_phone_number) || id,
     account: asText(one.waba_id) || asText(one.business_id),
     verified_name: asText(one.verified_name),
     account_alias: asText(one.account_alias),

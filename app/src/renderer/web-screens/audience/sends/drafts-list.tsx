@@ -1,5 +1,6 @@
+import { useState } from 'react';
+import { asRecord, asText } from '../../../screens/host/index.ts';
 import { formatCount, Own, Table, type Column, type View } from '../../kit/index.ts';
-
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -10,10 +11,25 @@ import { usePages } from './use-pages.ts';
 export function CampaignDraftsList({ view }: { view: View }) {
   const { say, lang } = useI18n();
   const tx = useCopy();
-  const { api, goToSection } = useAudience();
+  const { api, compose, goToSection } = useAudience();
   const { read, rows, hasMore, loadMore, isLoadingMore, error } = usePages('drafts', api.sends.drafts);
+  const [opening, setOpening] = useState('');
+  const [isGone, setGone] = useState(false);
   const isLoading = isLoadingMore || (!read.data && read.error === undefined);
   if (!rows.length && error === undefined) return null;
+
+  async function open(id: string) {
+    setOpening(id);
+    setGone(false);
+    try {
+      const draft = await api.sends.draft(id);
+      if (await compose({ channel: asText(asRecord(draft.form).channel), draft }))
+        goToSection('campaigns', { draft: id });
+    } catch {
+      setGone(true);
+    }
+    setOpening('');
+  }
 
   const failure = error !== undefined && say('Could not load drafts.');
   const columns: Column<CampaignDraft>[] = [
@@ -41,7 +57,8 @@ export function CampaignDraftsList({ view }: { view: View }) {
           type="button"
           className="ghost"
           aria-label={`${say('Continue editing')}: ${name || say('Untitled campaign')}`}
-          onClick={() => goToSection('campaigns', { draft: id })}
+          disabled={!!opening}
+          onClick={() => open(id)}
         >
           {say('Continue editing')}
         </button>
@@ -55,10 +72,19 @@ export function CampaignDraftsList({ view }: { view: View }) {
         {hasMore && ' +'}
         {failure && ` · ${failure}`}
       </summary>
-      {failure && (
+      {(failure || isGone) && (
         <p className="ns-row" role="alert">
-          <span className="failure">{failure}</span>
-          <button type="button" disabled={isLoading} onClick={() => read.reload({ quiet: true })}>
+          <span className="failure">
+            {failure || say('This draft is unavailable. Refresh the list and try again.')}
+          </span>
+          <button
+            type="button"
+            disabled={isLoading}
+            onClick={() => {
+              setGone(false);
+              void read.reload({ quiet: true });
+            }}
+          >
             {say('Refresh drafts')}
           </button>
         </p>

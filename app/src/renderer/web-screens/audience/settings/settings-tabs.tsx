@@ -9,14 +9,14 @@ const PANELS = {
     () => import('./whatsapp-connections.tsx'),
     () => import('../../messages/words/he.json'),
   ),
+  events: deferredFeature(() => import('./events/event-connections.tsx')),
+  replies: deferredFeature(() => import('./reply-rules.tsx')),
+  reports: deferredFeature(() => import('./report-recipients.tsx')),
   email: deferredFeature(
     () => import('./email-policy.tsx'),
     () => import('../../messages/words/he.json'),
   ),
-  replies: deferredFeature(() => import('./reply-rules.tsx')),
-  reports: deferredFeature(() => import('./report-recipients.tsx')),
   data: deferredFeature(() => import('./data/marketing-data.tsx')),
-  events: deferredFeature(() => import('./events/event-connections.tsx')),
   activity: deferredFeature(() => import('./activity-log.tsx')),
   general: deferredFeature(() => import('./general.tsx')),
 } satisfies Record<string, ComponentType>;
@@ -31,11 +31,11 @@ export default function AudienceSettingsTabs({ query }: SectionProps) {
   const [seen, setSeen] = useState<Tab[]>([current]);
   const labels: Record<Tab, string> = {
     connections: say('Connections & numbers'),
-    email: say('Email'),
+    events: say('External events'),
     replies: say('Reply rules'),
     reports: say('Reports'),
-    data: say('Merge fields'),
-    events: say('Outside events'),
+    email: say('Email marketing'),
+    data: say('Fields & variables'),
     activity: say('Activity & issues'),
     general: say('General'),
   };
