@@ -45,8 +45,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   if (language === 'he' || alike[language]?.includes(text)) return '';
 
   const names = new Set(hebrew.match(latinWord));
-  const isName = (word: string) =>
-    names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || latinName.test(word);
+  const isName = (word: string) => names.has(word) || /[A-Z\d].*[A-Z\d]/.test(word) || latinName.test(word);
   const plain = text.replace(placeholder, ' ');
   const rest = plain.replace(latinWord, (word) => (isName(word) ? ' ' : word));
   const severalWords = /\p{L}[^\p{L}]* [^\p{L}]*\p{L}/u.test(plain);
@@ -62,6 +61,18 @@ const sameInBoth: [what: string, of: (text: string) => string[]][] = [
   ['the emoji at its start', (text) => [/^\p{Extended_Pictographic}?/u.exec(text)?.[0] ?? '']],
   ['the blanks at its ends', (text) => [/^\s*/.exec(text)?.[0] ?? '', /\s*$/.exec(text)?.[0] ?? '']],
 ];
+
+/** Lists that a language has as a whole or not at all, by the beginning of their keys. */
+const wholeLists: Record<string, string> = { 'phone.': 'Incomplete phone sign-in copy' };
+
+function incompleteLists(english: Words, words: Words, language: string): string[] {
+  const sizeOf = (texts: Words, list: string) =>
+    Object.keys(texts).filter((key) => key.startsWith(list)).length;
+  return Object.entries(wholeLists).flatMap(([list, fault]) => {
+    const [has, needs] = [sizeOf(words, list), sizeOf(english, list)];
+    return has && has < needs ? [`${fault}: ${language}`] : [];
+  });
+}
 
 /** A missing translation is no fault: a new English word never waits for the others. Hebrew comes with it. */
 export function faultsOf(root: string): string[] {
@@ -85,7 +96,7 @@ export function faultsOf(root: string): string[] {
           const fault = english === undefined ? '' : faultOf(language, english, hebrew[key] ?? '', text);
           return fault ? [`${place(language, key)}: ${fault} (${text})`] : [];
         });
-        return [...unknown(language, words, texts), ...wrong];
+        return [...unknown(language, words, texts), ...incompleteLists(texts, words, language), ...wrong];
       }),
     ];
   });

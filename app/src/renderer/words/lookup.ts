@@ -72,3 +72,16 @@ export async function loadWords(lang: string): Promise<void> {
     console.error(`The words of "${code}" were not loaded`, failure);
   }
 }
+
+/** How the bundler and the unit tests say that a file isn't there. */
+const NOT_WRITTEN = /not found in bundle|Unknown variable dynamic import/;
+
+/** What a language's file says; nothing if it has none. */
+export async function wordsIfWritten(read: () => Promise<{ default: Words }>): Promise<Words> {
+  try {
+    return (await read()).default;
+  } catch (failure) {
+    if (NOT_WRITTEN.test(String(failure))) return {};
+    throw failure;
+  }
+}

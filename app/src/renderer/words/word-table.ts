@@ -1,5 +1,12 @@
 // The words of a screen, a kit or a panel: flat JSON files beside it, one for each language, with keys typed from the English one.
-import { isWordKey, lookupLanguage, t as windowWord, type WordKey, type Words } from './lookup.ts';
+import {
+  isWordKey,
+  lookupLanguage,
+  t as windowWord,
+  wordsIfWritten,
+  type WordKey,
+  type Words,
+} from './lookup.ts';
 
 type Values = Record<string, string | number | undefined>;
 
@@ -43,11 +50,9 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
   async function loadOwn(language: string) {
     if (tables.has(language)) return;
     try {
-      tables.set(language, (await read(language)).default);
+      tables.set(language, await wordsIfWritten(() => read(language)));
     } catch (failure) {
-      // the bundler's answer for a language that has no file yet
-      if (String(failure).includes('not found in bundle')) tables.set(language, {});
-      else console.error(`The words of "${language}" were not loaded`, failure);
+      console.error(`The words of "${language}" were not loaded`, failure);
     }
   }
 

@@ -1,38 +1,39 @@
-// Words with a key, `t('common.loading')`: a table for each language, to which families of keys are added in a fixed order.
-import type { Words } from '../../words/lookup.ts';
+// Words with a key, `t('common.loading')`: a table for each language that is spoken, and the English one.
+import { wordsIfWritten, type Words } from '../../words/lookup.ts';
+import { withFamilies } from './families.ts';
+import everywhere from './families/everywhere/en.json';
+import hebrewOnly from './families/hebrew-only/en.json';
+import studioTabs from './families/studio-tabs/en.json';
 import english from './locales/en.json';
 
-/** By language. Only English and the screen's own are there. */
+/** By language. */
 export type LocaleTables = Record<string, Words>;
 
-/** Adds or overwrites the keys of one family in the tables that are there. */
-export type TranslationPatcher = (tables: LocaleTables) => void;
+const englishFamilies: Words = { ...everywhere, ...studioTabs, ...hebrewOnly };
+const tables: LocaleTables = {};
+const snapshots: LocaleTables = {};
 
-/** A later one wins. Those before the snapshot also teach the app how English sentences read in other languages. */
-const beforeSnapshot: TranslationPatcher[] = [];
-const afterSnapshot: TranslationPatcher[] = [];
-
-const tables: LocaleTables = { en: { ...english } };
-let snapshot: LocaleTables = structuredClone(tables);
-
-const readers: Record<string, () => Promise<{ default: Words }>> = {
-  he: () => import('./locales/he.json'),
-};
+function speak(language: string, base: Words, families: Words) {
+  const { table, snapshot } = withFamilies(base, families, englishFamilies);
+  tables[language] = table;
+  snapshots[language] = snapshot;
+}
+speak('en', english, englishFamilies);
 
 /** A language without a table speaks English. */
 export async function loadLocale(language: string): Promise<void> {
-  const read = readers[language];
-  if (!read || tables[language]) return;
-  const [own, base] = [(await read()).default, { ...english }];
-  const changed: LocaleTables = { en: base, [language]: { ...own } };
-  for (const patch of beforeSnapshot) patch(changed);
-  snapshot = { ...snapshot, ...structuredClone(changed) };
-  for (const patch of afterSnapshot) patch(changed);
-  Object.assign(tables, changed);
+  if (tables[language]) return;
+  const [base = {}, ...families] = await Promise.all([
+    wordsIfWritten(() => import(`./locales/${language}.json`)),
+    wordsIfWritten(() => import(`./families/everywhere/${language}.json`)),
+    wordsIfWritten(() => import(`./families/studio-tabs/${language}.json`)),
+    wordsIfWritten(() => import(`./families/hebrew-only/${language}.json`)),
+  ]);
+  speak(language, base, Object.assign({}, ...families));
 }
 
 /** The tables as they are before the later families come. */
-export const localeSnapshot = () => snapshot;
+export const localeSnapshot = () => snapshots;
 
 /** A word that is there but empty is answered empty; a key that no table has, as it is. */
 export const lookupCopy = (language: string, key: string): string =>

@@ -1,6 +1,7 @@
 // What the web screens say, in one language at a time: texts that stand in English in the code, words with a key, and
 // the platform's English sentences. A language is loaded before anything is drawn in it.
 import { webScreenLanguage } from '../../../shared/languages.ts';
+import { wordsIfWritten } from '../../words/lookup.ts';
 import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
 import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
 import { fillPlaceholders } from './fill-placeholders.ts';
@@ -62,14 +63,7 @@ async function loadHebrew() {
 }
 
 async function loadPack(lang: string) {
-  if (packs.has(lang)) return;
-  try {
-    packs.set(lang, (await import(`../copy/${lang}.json`)).default);
-  } catch (failure) {
-    // the bundler's answer for a language that has no pack yet
-    if (!String(failure).includes('not found in bundle')) throw failure;
-    packs.set(lang, {});
-  }
+  if (!packs.has(lang)) packs.set(lang, await wordsIfWritten(() => import(`../copy/${lang}.json`)));
 }
 
 function makeSpeech(lang: string): Speech {

@@ -10,14 +10,12 @@ interface Props {
   onChannel(channel: AgentSetupState['primary_channel']): void;
 }
 
-export const checkNames = (say: Speech['say']): Record<string, string> => ({
-  audience: say('Whom it serves'),
-  use_case: say('What it’s for'),
-  calls: say('How it handles calls'),
-  channel: say('Where it works'),
-  human_transfer: say('Handing over to a person'),
-  business_knowledge: say('What it knows of your business'),
-});
+/** The manager may send points that have no name here. */
+export function checkName(t: Speech['t'], id: string): string {
+  const key = `workspace.setup.check.${id}`;
+  const name = t(key);
+  return name === key ? id : name;
+}
 
 const toolNames = (say: Speech['say']): Record<string, string> => ({
   google_calendar: 'Google Calendar',
@@ -32,20 +30,16 @@ const toolNames = (say: Speech['say']): Record<string, string> => ({
 
 /** What the agent will be, as far as it was said. */
 export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
-  const { say } = useI18n();
+  const { say, t } = useI18n();
   const { summary, use_case, call_handling, audience, primary_channel, transfer_phone } = state;
   const text = summary || [use_case, call_handling].filter(Boolean).join(' - ');
-  const [names, tools] = [checkNames(say), toolNames(say)];
+  const tools = toolNames(say);
   const connections = requestedConnections(state);
-  const channels = [
-    ['workspace', say('Workspace')],
-    ['whatsapp', say('WhatsApp')],
-  ] as const;
   return (
     <aside className="agent-brief" aria-label={say('Brief')}>
       <section>
         <h3>{say('Brief')}</h3>
-        <p className="cmp-lines">{text ? <Own text={text} /> : say('The brief fills in as you talk.')}</p>
+        <p className="cmp-lines">{text ? <Own text={text} /> : t('workspace.setup.summaryEmpty')}</p>
       </section>
       <section>
         <h3>{say('Checklist')}</h3>
@@ -53,7 +47,7 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
           {(checklist.length ? checklist : checklistOf(state)).map(({ id, status }) => (
             <li key={id} className="ns-row">
               <Icon name={status === 'done' ? 'check' : status === 'pending' ? 'clock' : 'minus'} size={14} />
-              {names[id] ?? id}
+              {checkName(t, id)}
               <span className="web-unseen">
                 {status === 'done'
                   ? say('Done')
@@ -73,13 +67,13 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
           <p className="muted">{say('No tools yet')}</p>
         )}
         {!!connections && (
-          <p className="ns-faint">{say('Connections to set up afterwards: {0}', [connections])}</p>
+          <p className="ns-faint">{t('workspace.setup.requestedConnections', { count: connections })}</p>
         )}
       </section>
       <section>
-        <h3>{say('Where it works')}</h3>
-        <div className="web-choice" role="group" aria-label={say('Where it works')}>
-          {channels.map(([id, name]) => (
+        <h3>{t('workspace.setup.channelTitle')}</h3>
+        <div className="web-choice" role="group" aria-label={t('workspace.setup.channelTitle')}>
+          {(['workspace', 'whatsapp'] as const).map((id) => (
             <button
               key={id}
               type="button"
@@ -87,24 +81,22 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
               disabled={disabled}
               onClick={() => onChannel(id)}
             >
-              {name}
+              {t(`workspace.setup.${id}Channel`)}
             </button>
           ))}
         </div>
         <p className="ns-faint">
           {primary_channel === 'workspace'
-            ? say('You talk to it here, in the app.')
+            ? t('workspace.setup.workspaceHint')
             : audience === 'public'
-              ? say('Customers reach it at your business’s number.')
-              : say('Your team reaches it on WhatsApp.')}
+              ? t('workspace.setup.publicChannelHint')
+              : t('workspace.setup.privateChannelHint')}
         </p>
       </section>
       <section>
         <h3>{say('Human transfer')}</h3>
         <p>{transfer_phone.trim() ? <Ltr text={transfer_phone} /> : say('Not set up')}</p>
-        {transfer_phone.trim() && (
-          <p className="ns-faint">{say('Check the number before the agent goes live.')}</p>
-        )}
+        {transfer_phone.trim() && <p className="ns-faint">{t('workspace.setup.reviewHumanTransfer')}</p>}
       </section>
     </aside>
   );

@@ -43,7 +43,7 @@ interface ChatMessage {
 
 /** The owner tells the agent manager what a new agent is for, and sees its brief grow. */
 export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, onCompleted }: Props) {
-  const { say, lang } = useI18n();
+  const { say, t, lang } = useI18n();
   const [state, setState] = useState(() => agentSetupFromAgent(agent, initialSetup, lang));
   const [messages, setMessages] = useState<ChatMessage[]>([]);
   const [chips, setChips] = useState<SetupQuickReply[]>([]);
@@ -149,9 +149,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     };
     setState(next);
     void turn(
-      audience === 'public'
-        ? say('This agent serves our customers.')
-        : say('This agent works for our own team.'),
+      audience === 'public' ? t('workspace.setup.publicPrompt') : t('workspace.setup.internalPrompt'),
       next,
     );
   }
@@ -176,7 +174,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     );
   return (
     <Dialog
-      title={say('Set up an agent')}
+      title={t('workspace.setup.title')}
       className="wide agent-setup"
       busy={running === 'completion'}
       onClose={onClose}
@@ -195,7 +193,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
             {running === 'completion'
               ? say('Creating agent…')
               : state.audience === 'public' && state.primary_channel === 'whatsapp'
-                ? say('Create and connect')
+                ? t('workspace.setup.createConnect')
                 : say('Create agent')}
           </button>
         </>
@@ -268,43 +266,37 @@ interface AudienceProps {
 }
 
 function AudienceChooser({ value, disabled, onChoose }: AudienceProps) {
-  const { say } = useI18n();
-  const options = [
-    ['internal', say('My team'), say('Helps the people in your business.')],
-    ['public', say('My customers'), say('Answers people who write to your business.')],
-  ] as const;
+  const { t } = useI18n();
   return (
     <fieldset className="agent-audience" disabled={disabled}>
-      <legend>{say('Whom does this agent serve?')}</legend>
+      <legend>{t('workspace.setup.audienceQuestion')}</legend>
       <div className="msg-ways">
-        {options.map(([audience, title, body]) => (
+        {(['internal', 'public'] as const).map((audience) => (
           <button
             key={audience}
             type="button"
             aria-pressed={audience === value}
             onClick={() => onChoose(audience)}
           >
-            <strong>{title}</strong>
-            <span>{body}</span>
+            <strong>{t(`workspace.setup.${audience}Title`)}</strong>
+            <span>{t(`workspace.setup.${audience}Body`)}</span>
           </button>
         ))}
       </div>
-      {value === 'public' && (
-        <p className="ns-faint">{say('It speaks for your business, and asks you when it isn’t sure.')}</p>
-      )}
+      {value === 'public' && <p className="ns-faint">{t('workspace.setup.ownerRelationship')}</p>}
     </fieldset>
   );
 }
 
 function Log({ messages, isThinking }: { messages: ChatMessage[]; isThinking: boolean }) {
-  const { say } = useI18n();
+  const { say, t } = useI18n();
   const end = useRef<HTMLDivElement>(null);
   useEffect(() => void end.current?.scrollIntoView({ block: 'nearest' }), [messages, isThinking]);
   return (
     <div className="agent-log" role="log" aria-label={say('Conversation')} tabIndex={0}>
       {messages.map(({ id, role, content }) => (
         <div key={id} className={role === 'user' ? 'own' : undefined}>
-          <small className="muted">{role === 'user' ? say('You') : say('Agent manager')}</small>
+          <small className="muted">{role === 'user' ? say('You') : t('workspace.manager')}</small>
           <p dir="auto">{content}</p>
         </div>
       ))}
