@@ -21,7 +21,8 @@ const same = (one, other) => one.file === other.file && one.title === other.titl
 export async function withSecondRun(first, runAlone) {
   const late = first.failures.filter((failure) => failure.file && ranOutOfTime(failure));
   if (late.length > mostLate) return first;
-  let { tests, failures, told } = first;
+  let { tests, failures } = first;
+  let told = [];
   for (const file of new Set(late.map((failure) => failure.file))) {
     const lateHere = late.filter((failure) => failure.file === file);
     const wrong = failures.filter((failure) => !late.includes(failure));

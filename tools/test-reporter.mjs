@@ -1,10 +1,9 @@
-// Tells tools/test.mjs what came of a test run: each test's state, for each failure its place and what was expected, and what a
-// test has put into `task.meta.told` for the summary.
+// Tells tools/test.mjs what came of a test run: each test's state, and for each failure its place and what was expected.
 import { stripVTControlCharacters } from 'node:util';
 
 export default class {
   onTestRunEnd(modules, unhandledErrors) {
-    const result = { tests: [], failures: [], told: [] };
+    const result = { tests: [], failures: [] };
     for (const module of modules) {
       const file = module.relativeModuleId;
       const fail = (errors, name, title) =>
@@ -13,7 +12,6 @@ export default class {
       for (const suite of module.children.allSuites()) fail(suite.errors(), suite.fullName);
       for (const test of module.children.allTests()) {
         const { state, errors = [] } = test.result();
-        if (test.meta().told) result.told.push(test.meta().told);
         if (state === 'failed') fail(errors, test.fullName, test.fullName);
         result.tests.push({ file, title: test.fullName, state });
       }

@@ -156,7 +156,7 @@ function sources() {
 async function runTests(project) {
   const own = ((await touched) || []).filter((file) => isJourney(file) === (project === 'journeys'));
   const files = [...words, ...own];
-  if (onlyChanged && !files.length) return { tests: [], failures: [], told: [] };
+  if (onlyChanged && !files.length) return { tests: [], failures: [] };
   return runVitest(project, files.length ? [...files, '--passWithNoTests'] : []);
 }
 
@@ -170,7 +170,7 @@ async function runAlone(file, titles) {
 
 async function runVitest(project, more) {
   const args = ['run', '--project', project, '--reporter', './tools/test-reporter.mjs', ...more];
-  let result = { tests: [], failures: [], told: [] };
+  let result = { tests: [], failures: [] };
   const { code, output } = await runPackage('vitest/vitest.mjs', args, {
     onMessage: (told) => (result = told),
   });

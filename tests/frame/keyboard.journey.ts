@@ -6,7 +6,7 @@ import { unofferedScreens } from '../support/test-screens.ts';
 import { openAgent } from '../support/chat.ts';
 import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
-import { standInForUnoffered, unoffered } from './destinations.ts';
+import { breakWayTo, unoffered } from './destinations.ts';
 
 const focus = ({ page }: Journey) =>
   expect.poll(() =>
@@ -95,7 +95,6 @@ test('the palette finds every panel and screen once, by its name', async () => {
   await choose(app, 'goals');
   await app.text('#workspace-title').toContain('oals');
 
-  await standInForUnoffered(app);
   await page.keyboard.press('Control+k');
   await app.text('.palette-rows').not.toContain('API keys');
   const keys = [
@@ -180,19 +179,22 @@ test('nothing of the window lies over Settings or the palette, however high it i
   }
 });
 
-test('on the sign-in view only the sheet opens', async ({ task }) => {
+test('every destination and every screen leads somewhere', async () => {
+  const app = await sharedApp();
+  await app.page.locator('#btn-team-live').waitFor();
+  expect(await unoffered(app), 'No feature offers these destinations, so nothing can open them').toEqual([]);
+  expect(await unofferedScreens(app), 'These screens have a row in the registry and nothing to show').toEqual(
+    [],
+  );
+});
+
+test('on the sign-in view only the sheet opens', async () => {
   const app = await openApp({ signedOut: true });
   const { page } = app;
   await page.locator('#auth-card').waitFor();
   for (const keys of ['Control+k', 'Control+,', 'Control+2', 'Control+/']) await page.keyboard.press(keys);
   await app.texts('dialog h2').toEqual(['Keyboard shortcuts']);
   expect(await page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
-
-  const told = [
-    `Nothing offers yet: ${(await unoffered(app)).join(' ')}`,
-    `Screens that nothing offers yet: ${(await unofferedScreens(app)).join(' ')}`,
-  ];
-  Object.assign(task.meta, { told: told.join('\n') });
 });
 
 test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {
@@ -206,19 +208,14 @@ test('the menu names what works and is not in the sidebar, finds by description 
 
   await open();
   await row('btn-time-clock').waitFor({ state: 'detached' });
-  const missing: string[] = await unoffered(app);
-  const shown = await menu
-    .locator('.nav-row')
-    .evaluateAll((rows) => rows.map(({ dataset }) => dataset.row ?? ''));
-  expect(shown).toContain('btn-settings');
-  expect(shown.filter((id) => missing.includes(id))).toEqual([]);
+  expect(await row('btn-settings').count()).toBe(1);
   await page.keyboard.press('Escape');
   await focus(app).toBe('btn-nav');
 
   clock.switchTo(true);
   const clockAccess = gate();
   platform.answer('GET /api/time-clock/access', { until: clockAccess.opened });
-  await standInForUnoffered(app, 'btn-goals');
+  await breakWayTo(app, 'btn-goals');
   await open();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowRight');

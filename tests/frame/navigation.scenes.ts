@@ -2,7 +2,6 @@ import { openAgent } from '../support/chat.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { switchTo } from '../support/sidebar.ts';
-import { standInForUnoffered } from './destinations.ts';
 
 /** The change of size arrives with the next frame, and closes the menu. */
 async function openMenu({ page }: PracticeApp) {
@@ -19,11 +18,10 @@ async function openApps({ page }: PracticeApp, shown: string) {
 }
 
 export const scenes: Scene[] = [
-  { name: 'places-menu', prepare: standInForUnoffered, atEachSize: openMenu },
+  { name: 'places-menu', prepare: openMenu, atEachSize: openMenu },
   {
     name: 'places-menu-from-folded-sidebar',
     async prepare(app) {
-      await standInForUnoffered(app);
       await app.page.locator('#btn-side-fold').click();
       await openMenu(app);
       await app.page.locator('.nav-advanced').click();

@@ -5,7 +5,6 @@ import { speak } from '../support/frame.ts';
 import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openSection } from '../support/settings.ts';
-import { standInForUnoffered } from './destinations.ts';
 
 const notifyRoute = '/api/agents/approval-notify-prefs';
 const rowOf = (control: string) => `.set-row:has(${control})`;
@@ -101,11 +100,6 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
   await page.keyboard.press('Escape');
   await focus(app).toBe('btn-settings');
 
-  const vaultIsOffered = await page.evaluate(`destinations.has('btn-vault')`);
-  expect(await page.locator(`${rowOf('#settings-vault')}:not([hidden])`).count()).toBe(
-    Number(vaultIsOffered),
-  );
-  await standInForUnoffered(app);
   await openSection(app, 'connections');
   await page.locator('#settings-vault').waitFor();
   await openSection(app, 'desktop');

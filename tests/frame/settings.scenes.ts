@@ -2,7 +2,6 @@ import type { PracticeApp } from '../support/practice-app.ts';
 import { installStandIns, practiceServers } from '../support/practice-programs.ts';
 import type { Scene } from '../support/scene.ts';
 import { openSection } from '../support/settings.ts';
-import { standInForUnoffered } from './destinations.ts';
 
 const sections = [
   'account',
@@ -41,7 +40,6 @@ export const scenes: Scene[] = [
       fixDates(app);
       app.platform.setTelegramChat(true);
       if (section === 'connections') await addPrograms(app);
-      await standInForUnoffered(app);
       await openSection(app, section);
     },
   })),
@@ -71,7 +69,6 @@ export const scenes: Scene[] = [
   {
     name: 'plan-card',
     async prepare(app) {
-      await standInForUnoffered(app);
       await app.page.locator('#plan-card').waitFor();
     },
   },
