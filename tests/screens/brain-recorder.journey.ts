@@ -29,8 +29,10 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
   await app.text('.brain-clock').toMatch(/00:0[2-9]/);
   await press(app, 'Pause');
   const paused = await page.locator('.brain-clock').innerText();
-  await openTab(app, 'meetings');
-  await press(app, 'Keep recording', DIALOG);
+  for (const leave of [() => openTab(app, 'meetings'), () => press(app, 'Contracts')]) {
+    await leave();
+    await press(app, 'Keep recording', DIALOG);
+  }
   await page.locator('#btn-embed-reload').click();
   expect(await page.locator('.brain-clock').innerText()).toBe(paused);
   await press(app, 'Resume');
@@ -66,4 +68,6 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
   await press(app, 'Save');
   await expect.poll(() => ownBrain().notebooks[0]!.sources.length, { timeout: 20_000 }).toBe(5);
   await app.texts('.brain-offer > *').toEqual([]);
+  await press(app, 'Contracts');
+  await page.locator('#embed-host[data-screen=contracts]').waitFor();
 });

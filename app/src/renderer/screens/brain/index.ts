@@ -81,13 +81,21 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
 
   /** The recorder keeps its place while it runs, unless the owner gives the recording up. */
+  async function mayLeaveRecorder() {
+    if (notebook || tab !== 'record' || !recorder.isBusy()) return true;
+    markTab('record');
+    if (!(await mayDiscard(brain))) return false;
+    recorder.discard();
+    return true;
+  }
+
   async function choose(wanted: ScreenTab) {
-    if (!notebook && tab === 'record' && wanted !== 'record' && recorder.isBusy()) {
-      markTab('record');
-      if (!(await mayDiscard(brain))) return;
-      recorder.discard();
-    }
-    go(wanted);
+    if (wanted === 'record' || (await mayLeaveRecorder())) go(wanted);
+  }
+
+  /** A screen of its own. No tab: the arrow keys would leave this one. */
+  async function openContracts() {
+    if (await mayLeaveRecorder()) void ctx.window.openScreen('contracts');
   }
 
   const viewOf = (tab: ScreenTab): View => {
@@ -167,7 +175,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
 
   document.addEventListener('paste', onPaste, { capture: true, signal: ctx.signal });
-  root.append(h('.brain-top', bar.node, offer), body);
+  const contracts = button('ghost', t('contracts_title'), openContracts);
+  root.append(h('.brain-top', h('.brain-tabs', bar.node, contracts), offer), body);
   markTab('notebooks');
   fill(body, home.node);
   offerRecording();
