@@ -9,7 +9,9 @@ import { mailAddressOf } from '../mailbox/envelopes.ts';
 export const capabilities: AgentCapabilities['capabilities'] = [
   {
     key: 'mail',
+    label_en: 'Email',
     label_he: 'אימייל',
+    desc_en: 'Read and send email for the business',
     desc_he: 'קריאה ושליחה של אימייל בשם העסק',
     risk: 'medium',
     tools: ['mail.read', 'mail.send'],
@@ -17,7 +19,9 @@ export const capabilities: AgentCapabilities['capabilities'] = [
   },
   {
     key: 'web',
+    label_en: 'Web',
     label_he: 'אינטרנט',
+    desc_en: 'Search and read pages',
     desc_he: 'חיפוש וקריאה של דפים',
     risk: 'low',
     tools: ['web.search'],
@@ -25,7 +29,9 @@ export const capabilities: AgentCapabilities['capabilities'] = [
   },
   {
     key: 'payments',
+    label_en: 'Payments',
     label_he: 'תשלומים',
+    desc_en: 'Charge customers',
     desc_he: 'חיוב לקוחות',
     risk: 'high',
     tools: ['payments.charge'],

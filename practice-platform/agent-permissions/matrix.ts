@@ -20,9 +20,24 @@ const more = [
   ['apps', 'אפליקציות', 'עדכון האפליקציות של העסק', 'medium'],
 ];
 
+const inEnglish: Record<string, [label: string, about: string]> = {
+  services: ['External services', 'Read and update the connected services'],
+  social: ['Social', 'Write and publish posts'],
+  facebook: ['Facebook', 'Manage campaigns and ads'],
+  drive: ['Google Drive', 'Search and read the shared folders'],
+  documents: ['Documents', 'Read the business’s documents'],
+  contracts: ['Contracts', 'Prepare contracts and send them for signature'],
+  calendar: ['Calendar', 'Book and move meetings'],
+  calls: ['Phone calls', 'Call customers'],
+  apps: ['Apps', 'Update the business’s apps'],
+};
+
 const capabilities = [
-  ...ofCard!.map(({ key, label_he, desc_he, risk }) => ({ key, label_he, desc_he, risk })),
-  ...more.map(([key = '', label_he, desc_he, risk]) => ({ key, label_he, desc_he, risk })),
+  ...ofCard!.map(({ tools: _tools, tool_labels: _labels, ...capability }) => capability),
+  ...more.map(([key = '', label_he, desc_he, risk]) => {
+    const [label_en, desc_en] = inEnglish[key] ?? [];
+    return { key, label_en, label_he, desc_en, desc_he, risk };
+  }),
 ];
 
 const isOnAtStart = (key: string) => ['mail', 'web', 'services', 'documents', 'drive'].includes(key);

@@ -111,7 +111,7 @@ test('a folder of the drive is imported up to the limit, and a webhook’s addre
   await app.text('[data-tab=sources]').toBe('Sources 104');
   (await platform.area('connections')).setDrive('expired');
   await press(app, 'Google Drive');
-  await press(app, 'Open connections', SHEET);
+  await press(app, 'Open “Accounts and channels”', SHEET);
   await page.locator('#embed-host[data-screen=channels]').waitFor();
 
   await openScreen(app, 'brain');

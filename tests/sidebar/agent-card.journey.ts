@@ -45,7 +45,7 @@ test('the card sends only what changed, and a refused change goes back to what w
     capabilities: { mail: true },
     tool_overrides: { 'mail.send': false },
   });
-  const payments = card.getByRole('switch', { name: 'תשלומים' });
+  const payments = card.getByRole('switch', { name: 'Payments' });
   platform.answer(update, { status: 403, times: 1 });
   await payments.click();
   await page.getByRole('alertdialog').waitFor();

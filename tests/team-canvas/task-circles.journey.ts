@@ -43,7 +43,7 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
 
   await circle('Wait for me').hover();
   await circle('Wait for me').getByRole('button', { name: 'Stop the task' }).click();
-  await expect.poll(() => circle('Wait for me').innerText()).toContain('Cancelled');
+  await expect.poll(() => circle('Wait for me').innerText()).toContain('Canceled');
   const offset = async () => {
     const [one, other] = [
       (await own.boundingBox())!,

@@ -37,7 +37,9 @@ export interface AgentTeam {
 export interface AgentCapabilities {
   capabilities?: {
     key: string;
+    label_en?: string;
     label_he?: string;
+    desc_en?: string;
     desc_he?: string;
     risk?: string;
     tools?: string[];

@@ -42,15 +42,23 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
     conns: {
       label: h('span', t('acc_perms_tab_conns')),
-      paint: topic('conns', 'acc_perms_col_conn', ({ connections }) => connections, t('acc_perms_no_conns'), {
-        below: () =>
-          h(
-            '.ns-row',
-            h('p.ns-faint.ns-grow', t('acc_perms_conns_note')),
-            ctx.window.hasScreen('channels') &&
-              button('', t('acc_perms_open_conns'), () => ctx.window.openScreen('channels')),
-          ),
-      }),
+      paint: topic(
+        'conns',
+        'acc_perms_col_conn',
+        ({ connections }) => connections,
+        t('acc_perms_no_conns', { screen: t('page_channels') }),
+        {
+          below: () =>
+            h(
+              '.ns-row',
+              h('p.ns-faint.ns-grow', t('acc_perms_conns_note', { screen: t('page_channels') })),
+              ctx.window.hasScreen('channels') &&
+                button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>
+                  ctx.window.openScreen('channels'),
+                ),
+            ),
+        },
+      ),
     },
   };
 

@@ -1,4 +1,5 @@
 // What every agent may do, as the platform tells it in one answer.
+import { inOwnersLanguage } from '../../shared/in-owners-language.ts';
 import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
 import { scopeSummary } from '../kits/connections/scope-summary.ts';
 
@@ -19,11 +20,11 @@ export function readMatrix(answer: unknown) {
       status: asText(agent.status),
       mayHandleGroups: agent.can_route_groups !== false,
     })),
-    capabilities: records(one.capabilities).map(({ key, label_he, desc_he, risk }) => ({
-      key: asText(key),
-      name: asText(label_he) || asText(key),
-      about: asText(desc_he),
-      risk: (risk === 'high' || risk === 'low' ? risk : 'medium') as Risk,
+    capabilities: records(one.capabilities).map((one) => ({
+      key: asText(one.key),
+      name: inOwnersLanguage(one, 'label') || asText(one.key),
+      about: inOwnersLanguage(one, 'desc'),
+      risk: (one.risk === 'high' || one.risk === 'low' ? one.risk : 'medium') as Risk,
     })),
     capState: asRecord(one.cap_state) as Record<string, Record<string, unknown>>,
     groups: records(one.groups).map((group) => ({

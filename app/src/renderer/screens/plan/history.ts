@@ -5,10 +5,13 @@ import { money } from '../kits/plan-rules/index.ts';
 import { readHistory, type BillingHistoryEntry } from './routes.ts';
 import { t } from './words.ts';
 
+const FAILED = 'Payment failed';
+
 const HISTORY_STATUS = new Map<string, Parameters<typeof t>[0]>([
   ['Free', 'billingPage.free'],
   ['Paid', 'billingPage.paid'],
   ['Plan changed', 'billingPage.planChanged'],
+  [FAILED, 'billingPage.paymentFailed'],
 ]);
 
 const PLAN_DESCRIPTION = /^(.+) Plan - (Monthly|Yearly|Annual)$/;
@@ -41,7 +44,7 @@ export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) 
       h(
         '.plan-charge',
         h('strong', amount > 0 ? money(amount, currency, ctx.lang) : t('billingPage.free')),
-        known ? badge(t(known), 'ok') : badge(status),
+        known ? badge(t(known), status === FAILED ? 'bad' : 'ok') : badge(status),
       ),
       invoice,
     );
@@ -51,8 +54,8 @@ export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) 
 export function describe(entry: BillingHistoryEntry, lang: string): string {
   const { description, offer_source, renewal_amount, currency } = entry;
   if (offer_source === 'post_value_offer') {
-    const price = money(renewal_amount, currency, lang);
-    return `${t('acc_plan_offer_after')}: ${price} ${t('acc_plan_offer_month')}. ${t('acc_plan_offer_cancel')}`;
+    const price = t('acc_plan_offer_month', { price: money(renewal_amount, currency, lang) });
+    return `${t('acc_plan_offer_after', { price })} ${t('acc_plan_offer_cancel')}`;
   }
   const [, plan, interval] = PLAN_DESCRIPTION.exec(description) ?? [];
   if (!plan) return description;

@@ -58,13 +58,10 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
     const date = ctx.fmtDate(end, { dateStyle: 'medium' });
     const renews = t('plan_renews', { date });
     if (!billing || billing.renewal_amount <= 0) return h('p.muted', renews);
-    const every = t(
-      billing.billing_interval === 'annual' ? 'upgrade.clarity.perYear' : 'upgrade.clarity.perMonth',
-    );
-    return h(
-      'p.muted',
-      joined(renews, `${money(billing.renewal_amount, billing.currency, ctx.lang)} ${every}`),
-    );
+    const interval =
+      billing.billing_interval === 'annual' ? 'upgrade.clarity.perYear' : 'upgrade.clarity.perMonth';
+    const price = money(billing.renewal_amount, billing.currency, ctx.lang);
+    return h('p.muted', joined(renews, t(interval, { price })));
   }
 
   return { paint };

@@ -11,7 +11,7 @@ test.each([
   [{ description: 'Business Plan - Monthly' }, 'Business plan, monthly'],
   [{ description: 'Pro Plan - Annual' }, 'Pro plan, yearly'],
   [{ description: 'Pro Plan - Weekly' }, 'Pro Plan - Weekly'],
-  [{ offer_source: 'post_value_offer' }, 'After the offer: $79 per month. You can cancel any time'],
+  [{ offer_source: 'post_value_offer' }, 'After the offer: $79 per month. You can cancel any time.'],
 ])('the charge %j reads "%s"', (change, words) => {
   expect(describe({ ...entry, ...change }, 'en')).toBe(words);
 });

@@ -40,16 +40,17 @@ export function creditPacks(up: Upgrade) {
     const buy = button('primary', t(isOpening ? 'billingAttention.opening' : 'upgrade.clarity.buy'), () =>
       buyCredits(id),
     );
-    buy.ariaDescription = `${formatNumber(credits)} ${t('dom.upgrade.050')}`;
+    const amount = t('dom.upgrade.050', { n: formatNumber(credits) });
+    buy.ariaDescription = amount;
     buy.ariaBusy = isOpening ? 'true' : null;
     return h(
       'article.ns-card.ns-stack',
       h('.ns-row', h('span.ns-faint', t('upgrade.clarity.build')), known && badge(t(known), 'accent')),
-      h('h3', `${formatNumber(credits)} ${t('dom.upgrade.050')}`),
+      h('h3', amount),
       h(
         'p.upgrade-price',
         h('strong', `$${price.toFixed(Number.isInteger(price) ? 0 : 2)}`),
-        h('span.ns-faint', ` $${each.toFixed(2)} ${t('upgrade.clarity.perCredit')}`),
+        h('span.ns-faint', ' ', t('upgrade.clarity.perCredit', { price: `$${each.toFixed(2)}` })),
       ),
       buy,
     );

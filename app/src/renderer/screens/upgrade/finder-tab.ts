@@ -21,7 +21,7 @@ import { SUPPORT_MAILBOX } from './addresses.ts';
 import { choiceWords, isFreePlan } from './choosing.ts';
 import { offerLines, priceLine } from './price-lines.ts';
 import { currentPlan, type Upgrade } from './state.ts';
-import { t } from './words.ts';
+import { t, tNodes } from './words.ts';
 
 interface Around {
   onFit(plan: PlanRecord | undefined): void;
@@ -66,7 +66,7 @@ export function planFinder(up: Upgrade, { onFit, showCard }: Around) {
     choose.disabled = isCurrent;
     fill(
       result,
-      h('h2', h('bdi', planName(plan)), ` ${t('upgrade.calc.fits')}`),
+      h('h2', tNodes('upgrade.calc.fits', { plan: h('bdi', planName(plan)) })),
       priceLine(up, plan, isFree),
       offerLines(up, plan, false),
       h('p', t(short.length ? 'upgrade.calc.short' : 'upgrade.calc.why')),

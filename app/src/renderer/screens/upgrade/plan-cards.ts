@@ -8,7 +8,7 @@ import { field } from '../kits/account/index.ts';
 import { planName, type PlanRecord } from '../kits/plan-rules/index.ts';
 import { choiceWords, isFreePlan } from './choosing.ts';
 import { matrix } from './comparison.ts';
-import { offerLines, priceLine, summaryBox, yearLines } from './price-lines.ts';
+import { offerLines, perMonth, priceLine, summaryBox, yearLines } from './price-lines.ts';
 import { currentPlan, isUpgrade, pricesOf, type Upgrade } from './state.ts';
 import { t } from './words.ts';
 
@@ -151,8 +151,8 @@ export function planCards(up: Upgrade) {
       const tier = tiers[at]!;
       const cost = tier.id.startsWith('elite_test_')
         ? `$${Math.round(tier.price ?? 1)}`
-        : `$${prices.display(prices.monthly(tier))} ${t('upgrade.clarity.perMonth')}`;
-      const credits = `${formatNumber(tier.credits ?? 0)} ${t('dom.upgrade.050')}`;
+        : perMonth(prices.display(prices.monthly(tier)));
+      const credits = t('dom.upgrade.050', { n: formatNumber(tier.credits ?? 0) });
       option.text = `${cost} - ${credits}${tier.id === currentPlan(up) ? ` ${t('dom.upgrade.051')}` : ''}`;
     }
   }

@@ -3,15 +3,15 @@ import { formatNumber } from '../../words/figures.ts';
 import { h, type Child } from '../host/index.ts';
 import { count, pricingCountdown, pricingOffer, type PlanRecord } from '../kits/plan-rules/index.ts';
 import { pricesOf, type Upgrade } from './state.ts';
-import { t } from './words.ts';
+import { t, tNodes } from './words.ts';
 
 export const known = (value: unknown) => {
   const figure = count(value);
   return figure === undefined ? t('upgrade.clarity.unknown') : formatNumber(figure);
 };
 
-const perYear = (amount: number) => `$${amount} ${t('upgrade.clarity.perYear')}`;
-const perMonth = (amount: number) => `$${amount} ${t('upgrade.clarity.perMonth')}`;
+const perYear = (amount: number) => t('upgrade.clarity.perYear', { price: `$${amount}` });
+export const perMonth = (amount: number) => t('upgrade.clarity.perMonth', { price: `$${amount}` });
 
 export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean): Child {
   const { ctx, annual } = up;
@@ -35,8 +35,7 @@ export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child
   return h(
     'p.upgrade-price',
     before !== undefined && before > now && [h('s', `$${before}`), ' '],
-    h('strong', `$${now}`),
-    h('span.ns-faint', ` ${t('upgrade.clarity.perMonth')}`),
+    tNodes('upgrade.clarity.perMonth', { price: h('strong', `$${now}`) }),
   );
 }
 
@@ -47,7 +46,7 @@ export function yearLines(up: Upgrade, plan: PlanRecord): Child {
     h('p.ns-faint', perYear(year)),
     prices.hasIntro(plan) &&
       year !== regular &&
-      h('p.ns-faint', `${t('upgrade.clarity.renewal')}: ${perYear(regular)}`),
+      h('p.ns-faint', t('upgrade.clarity.renewal', { price: perYear(regular) })),
   ];
 }
 
@@ -78,7 +77,7 @@ export function chargeBlock(up: Upgrade, plan: PlanRecord): HTMLElement {
     h('strong', t('upgrade.clarity.charge')),
     isYearly ? yearLines(up, plan) : h('p', perMonth(prices.intervalMonthly(plan))),
     isYearly && h('p.ns-faint', t('upgrade.clarity.annual')),
-    endsLater && h('p.ns-faint', `${t('upgrade.clarity.afterMonth', { month })}: ${perMonth(base)}`),
+    endsLater && h('p.ns-faint', t('upgrade.clarity.afterMonth', { month, price: perMonth(base) })),
     h('p.ns-faint', t('upgrade.clarity.checkout')),
   );
 }

@@ -3,4 +3,4 @@ import { planWords } from '../kits/plan-rules/index.ts';
 import english from './words/en.json';
 
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), planWords);
-export const { t, has } = words;
+export const { t, tNodes, has } = words;

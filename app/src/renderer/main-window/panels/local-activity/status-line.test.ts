@@ -23,14 +23,14 @@ test.each<[string, Partial<Entry>]>([
   ],
   ['Denied · You denied it', { status: 'denied', answer: 'denied', error: 'the owner declined' }],
   [
-    'Cancelled · You allowed it and added /a (b) as a work folder · The agent’s task was stopped',
+    'Canceled · You allowed it and added /a (b) as a work folder · The agent’s task was stopped',
     {
       status: 'cancelled',
       answer: 'allowed (work folder: /a (b)), then withdrawn (run stopped)',
       error: 'the run that asked for this was stopped before it could start; nothing was executed',
     },
   ],
-  ['Cancelled · The app was closed', { status: 'cancelled', error: 'the app stopped before execution' }],
+  ['Canceled · The app was closed', { status: 'cancelled', error: 'the app stopped before execution' }],
   ['Failed · This no longer exists.', { status: 'failed', error: "ENOENT: no such file, open '/a'" }],
   ['Done · You allowed it once · Undone', { answer: 'allowed once', undone_at: '2026-01-01' }],
   ['Started · You chose to always allow it', { status: 'started', answer: 'allowed (remembered)' }],

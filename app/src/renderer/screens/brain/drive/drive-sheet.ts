@@ -32,7 +32,11 @@ export function openDrive(brain: Brain, book: Book) {
       '.empty',
       h('p', t(isOld ? 'drive_reconnect' : 'drive_connect')),
       ctx.window.hasScreen('channels') &&
-        h('button.primary', { type: 'button', onclick: open }, t('open_connections')),
+        h(
+          'button.primary',
+          { type: 'button', onclick: open },
+          t('open_connections', { screen: t('page_channels') }),
+        ),
     );
   }
 

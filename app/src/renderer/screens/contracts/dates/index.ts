@@ -154,7 +154,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
               ]
             : [
                 h('span', C(TURNS[item.state] ?? 'Awaiting signature')),
-                h('span', item.hours === null ? C('Unknown') : `${item.hours} ${C('hours')}`),
+                h('span', item.hours === null ? C('Unknown') : C('hours', { n: item.hours })),
               ],
         ],
         () => shell.openDetail(item.id),

@@ -79,7 +79,7 @@ export function prepareStep(editing: Editing): View {
             documents().map((file) =>
               h(
                 '.ct-file',
-                h('div', h('b', { dir: 'auto' }, file.name), h('.ns-faint', `${file.pages} ${C('pages')}`)),
+                h('div', h('b', { dir: 'auto' }, file.name), h('.ns-faint', C('pages', { n: file.pages }))),
                 h(
                   '.ns-row',
                   button(C('Detect fields with AI'), () => detect(file), {

@@ -101,7 +101,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
       ...headers.map((header, at) => ({ value: String(at), label: `${at + 1}. ${header}` })),
     ];
     return [
-      h('p', `${rows.length} ${C('customers in file')}`),
+      h('p', C('customers in file', { n: rows.length })),
       h(
         '.ct-fields',
         targets().map((target) => {

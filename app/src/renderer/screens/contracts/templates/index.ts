@@ -1,4 +1,5 @@
 // The workspace's templates: used, looked into, revised, compared and published.
+import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
@@ -95,7 +96,10 @@ function templateCard(shell: Shell, id: string) {
     ],
     () => {
       const { name, archived, spec } = latest;
-      const count = `${spec.recipients.length} ${C('roles')} · ${spec.documents.length} ${C('documents')}`;
+      const count = joined(
+        C('roles', { n: spec.recipients.length }),
+        C('documents', { n: spec.documents.length }),
+      );
       return [
         h('div', h('h3', { dir: 'auto' }, name), h('.ns-faint', count)),
         h(
@@ -156,7 +160,7 @@ async function showInventory(shell: Shell, id: string, body: HTMLElement) {
           button(h('bdi', file.name), () => shell.save(shell.api.paths.source(file.id), file.name), {
             small: true,
           }),
-          h('span.ns-faint', `${file.pages} ${C('pages')}`),
+          h('span.ns-faint', C('pages', { n: file.pages })),
         ),
       ),
     ),

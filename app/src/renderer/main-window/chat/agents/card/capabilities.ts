@@ -1,8 +1,9 @@
-// What the agent may do, and the single tools within that. The platform words them in Hebrew only.
+// What the agent may do, and the single tools within that. The platform words them.
 import type { AgentCapabilities, AgentChanges } from '../../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { makeToggle } from '../../../../controls/fields.ts';
 import { el } from '../../../../shared/element.ts';
+import { inOwnersLanguage } from '../../../../shared/in-owners-language.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { alertRefusal, section } from './section.ts';
 
@@ -11,11 +12,13 @@ type Capability = NonNullable<AgentCapabilities['capabilities']>[number];
 export function capabilitiesSection(agentId: string, answer: AgentCapabilities): HTMLElement | null {
   const send = (changes: AgentChanges) => qv2.updateAgent(agentId, changes);
 
-  function capabilityRows({ key, label_he, desc_he, risk, tools, tool_labels }: Capability) {
+  function capabilityRows(capability: Capability) {
+    const { key, risk, tools, tool_labels } = capability;
+    const about = inOwnersLanguage(capability, 'desc');
     const isOn = Boolean(answer.enabled?.[key]);
     const words = el('span', 'cap-label-wrap');
-    words.append(el('bdi', 'cap-label', label_he || key));
-    if (desc_he) words.append(el('bdi', 'cap-desc', desc_he));
+    words.append(el('bdi', 'cap-label', inOwnersLanguage(capability, 'label') || key));
+    if (about) words.append(el('bdi', 'cap-desc', about));
     const own = switchRow('cap-row', [words, el('span', 'cap-risk', risk ?? '')], isOn, (on) =>
       send({ capabilities: { [key]: on } }),
     );
