@@ -1,5 +1,5 @@
 // What every agent may do, as the platform tells it in one answer.
-import { inOwnersLanguage } from '../../shared/in-owners-language.ts';
+import { inOwnersLanguage } from '../../words/in-owners-language.ts';
 import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
 import { scopeSummary } from '../kits/connections/scope-summary.ts';
 

@@ -3,7 +3,7 @@ import type { AgentCapabilities, AgentChanges } from '../../../../../shared/reco
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { makeToggle } from '../../../../controls/fields.ts';
 import { el } from '../../../../shared/element.ts';
-import { inOwnersLanguage } from '../../../../shared/in-owners-language.ts';
+import { inOwnersLanguage } from '../../../../words/in-owners-language.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { alertRefusal, section } from './section.ts';
 

@@ -1,4 +1,4 @@
-import { lookupLanguage } from '../words/lookup.ts';
+import { lookupLanguage } from './lookup.ts';
 
 /** What the platform words itself, such as "label_en" and "label_he" for "label": the owner's language, else English, else Hebrew. */
 export function inOwnersLanguage(record: object, field: string): string {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { setLang } from '../words/lookup.ts';
+import { setLang } from './lookup.ts';
 import { inOwnersLanguage } from './in-owners-language.ts';
 
 vi.stubGlobal('document', { documentElement: {} });
