@@ -171,6 +171,9 @@ function framed(drawing: string, size: number, isFilled = false) {
   );
 }
 
+/** One flies along the text, the other shows which side a panel is on. */
+const pointing = new Set(['send', 'panel']);
+
 /** Long lists ask for the same icon in every row, and a copy is much cheaper than parsing. */
 const drawnIcons = new Map<string, HTMLElement>();
 
@@ -178,7 +181,7 @@ export function iconEl(name: string, size = 18): HTMLElement {
   let icon = drawnIcons.get(`${name} ${size}`);
   if (!icon) {
     icon = document.createElement('span');
-    icon.className = name === 'send' ? 'icon mirrored' : 'icon'; // it flies along the text
+    icon.className = pointing.has(name) ? 'icon mirrored' : 'icon';
     icon.innerHTML = iconSvg(name, size);
     drawnIcons.set(`${name} ${size}`, icon);
   }

@@ -265,7 +265,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
         'form.ns-card.ns-stack',
         { onsubmit },
         h('h2', t('acc_perms_grant_title')),
-        h('.ns-row', h('.ns-grow', phone), h('.ns-grow', name), submit),
+        h('.ns-row', h('.ns-grow.perm-phone', phone), h('.ns-grow', name), submit),
         h(
           '.ns-row',
           h('span.ns-faint', t('acc_perms_scope')),

@@ -49,7 +49,7 @@ const within = (answer: unknown, name: string) => listIn(asRecord(answer)[name],
 export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
   const search = h('input', {
     type: 'search',
-    dir: 'ltr',
+    dir: 'auto',
     placeholder: t('appsCard.searchPlaceholder'),
     ariaLabel: t('appsCard.searchPlaceholder'),
     oninput: searchSoon,

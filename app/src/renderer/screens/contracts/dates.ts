@@ -20,17 +20,20 @@ function written(time: Date, options: Intl.DateTimeFormatOptions): string {
   }
 }
 
-export function day(value: string | null | undefined): string {
+export function day(value: string | null | undefined, clock?: Intl.DateTimeFormatOptions): string {
   const time = moment(value);
   if (!time) return '';
   const isThisYear = time.getFullYear() === new Date().getFullYear();
-  return written(time, { day: 'numeric', month: 'short', ...(!isThisYear && { year: 'numeric' }) });
+  return written(time, {
+    day: 'numeric',
+    month: 'short',
+    ...(!isThisYear && { year: 'numeric' }),
+    ...clock,
+  });
 }
 
-export function dayTime(value: string | null | undefined): string {
-  const time = moment(value);
-  return time ? `${day(value)}, ${written(time, { hour: '2-digit', minute: '2-digit' })}` : '';
-}
+export const dayTime = (value: string | null | undefined) =>
+  day(value, { hour: '2-digit', minute: '2-digit' });
 
 /** "in 3 days", "yesterday"; whole units only. */
 export function relative(value: string | null | undefined): string {

@@ -41,7 +41,8 @@ const summaryParts = (summary: MeetingSummary) => [
         h('h3', t(part)),
         h(
           'ul.brain-bullets',
-          summary[part].map((item) => h('li', { dir: 'auto' }, item)),
+          { dir: 'auto' }, // the bullets stand where the lines begin
+          summary[part].map((item) => h('li', item)),
         ),
       ),
   ),

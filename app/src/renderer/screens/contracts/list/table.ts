@@ -169,7 +169,7 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
         cells.reference && h('bdi', cells.reference),
         cells.folder && h('bdi', cells.folder),
         cells.tags.map((tag) => pill(tag)),
-        cells.followUp && h('span', `${C('Follow-up date')}: ${cells.followUp}`),
+        cells.followUp && h('span', `${C('Follow-up date')}: `, h('bdi', cells.followUp)),
       ),
     ),
     h(
