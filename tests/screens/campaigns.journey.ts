@@ -194,6 +194,10 @@ test('a half-written campaign is there after a restart; changed elsewhere, it sa
     .getByText(/^טיוטות/)
     .first()
     .click();
+  const isThere = platform.answer('GET /api/audience/campaign-drafts/{id}', { status: 404 });
+  await press(app, 'המשך עריכה: Half written');
+  await box.getByText('הטיוטה הזאת לא זמינה').waitFor(WORKS);
+  isThere();
   await press(app, 'המשך עריכה: Half written');
   const name = box.getByLabel('שם הקמפיין');
   await expect.poll(() => name.inputValue(), WORKS).toBe('Half written');

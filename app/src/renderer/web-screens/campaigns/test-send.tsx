@@ -173,7 +173,7 @@ function Result({
         </p>
       )}
       <p className="muted">
-        {sender && <Own text={sender.account_alias || sender.verified_name} />}
+        {sender && <Own text={sender.account_name || sender.account_alias || sender.verified_name} />}
         {' · '}
         <Ltr text={sender?.phone ?? result.sender_phone_number_id} />
         {' · WABA: '}

@@ -13,6 +13,7 @@ export function readWhatsAppNumber(value: unknown) {
     id,
     phone: asText(one.display_phone) || asText(one.display_phone_number) || id,
     account: asText(one.waba_id) || asText(one.business_id),
+    account_name: asText(one.account_name),
     verified_name: asText(one.verified_name),
     account_alias: asText(one.account_alias),
     account_description: asText(one.account_description),
