@@ -20,14 +20,9 @@ test('by right click or by keys an agent gets another parent or none; one from b
   expect(links()).toEqual([{ manager_agent_id: 'agent-school-7' }]);
 
   await card(canvas, 'agent-school-2').focus();
+  await canvas.evaluate("wallMain.scrollTo({ top: 0, behavior: 'smooth' })"); // the menu stays while cards glide
   await canvas.keyboard.press('Shift+F10');
-  const focused = () => canvas.evaluate<string>('document.activeElement.innerText');
-  await expect.poll(focused).toContain('New task');
-  await canvas.waitForTimeout(500); // a click that ends a link rings on for a moment
-  await canvas.keyboard.press('ArrowDown');
-  await canvas.keyboard.press('ArrowDown');
-  await expect.poll(focused).toContain('Link to a parent');
-  await canvas.keyboard.press('Enter');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await canvas.keyboard.press(key);
   await canvas.getByText('Choose the parent agent of Head of marketing').waitFor();
   await card(canvas, 'agent-school-3').focus();
   await canvas.keyboard.press('Enter');

@@ -13,6 +13,7 @@ import { toast } from '../page/toasts.ts';
 import { cardMarks } from '../team-view/cards.ts';
 import { scrollAtEdges } from '../team-view/scroll-at-edges.ts';
 import { flashWall } from '../team-view/flash.ts';
+import { cardsMoved } from '../team-view/team-view.ts';
 import { TW, wall } from '../team-view/wall-state.ts';
 import { t } from '../words/words.ts';
 import { agsReload } from '../writing/conversation.ts';
@@ -70,6 +71,7 @@ export function lkBuild() {
   addEventListener('click', swallowClick, early);
   addEventListener('keydown', dropByKey, early);
   main.addEventListener('scroll', follow, { passive: true });
+  cardsMoved.add(follow);
   joinLayers('linking', { isOpen: () => LK.on, close: () => lkStop(true), leave: () => lkStop() });
   cardMarks.push(({ id }) => {
     if (!LK.on) return '';
@@ -226,6 +228,7 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
   }
   const name = sayName(agent);
   const boss = S.byId.get(parentId);
+  toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
   await agsReload();
   const isBusyElsewhere = isLayerOpen('menu') || LK.on;
   if (shownView() === 'team' && S.byId.has(agentId) && !isBusyElsewhere) {
@@ -233,7 +236,5 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
     flashWall(agentId);
     if (document.activeElement === document.body) currentView()?.focusCard(agentId); // the card was put elsewhere
   }
-  // said once the cards stand still, so that what the owner does next isn't disturbed
-  toast(boss ? t('lk_done', { name, boss: sayName(boss) }) : t('lk_freed', { name }));
   return true;
 }

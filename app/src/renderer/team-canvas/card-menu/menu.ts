@@ -14,7 +14,7 @@ import { menuItems } from './menu-items.ts';
 
 const ENTRY = '.menu-entry';
 
-const CM = { open: false, back: null as Element | null, scrolledTo: '' };
+const CM = { open: false, back: null as Element | null };
 
 const menu = h('.floating-menu.card-menu', { role: 'menu', hidden: true });
 
@@ -37,18 +37,10 @@ export function cmBuild() {
     { capture: true },
   );
   for (const name of ['resize', 'blur']) addEventListener(name, leave);
-  // the last step of a scroll is told after it
-  wall().main.addEventListener('scroll', () => scrolledTo() === CM.scrolledTo || leave(), { passive: true });
+  // a scroll by hand; a card that still glides into sight closes nothing
+  wall().main.addEventListener('wheel', leave, { passive: true });
   joinLayers('menu', { isOpen: () => CM.open, close: () => cmClose(true), leave });
 }
-
-/** A card that is still gliding into sight would close the menu again. */
-function holdStill() {
-  const { main } = wall();
-  main.scrollTo({ left: main.scrollLeft, top: main.scrollTop, behavior: 'instant' });
-}
-
-const scrolledTo = () => `${wall().main.scrollLeft} ${wall().main.scrollTop}`;
 
 /** Without an agent it is the menu of the empty place. */
 export function cmOpen(agentId: string, x: number, y: number) {
@@ -72,8 +64,7 @@ export function cmOpen(agentId: string, x: number, y: number) {
   fill(menu, items);
   menu.ariaLabel = agent ? sayName(agent) : t('cm_title');
   menu.hidden = false;
-  holdStill();
-  Object.assign(CM, { open: true, scrolledTo: scrolledTo() });
+  CM.open = true;
   const room = { width: innerWidth, height: innerHeight, rtl: RTL };
   const place = menuAtPointer({ width: menu.offsetWidth, height: menu.offsetHeight }, { x, y }, room);
   menu.style.translate = `${place.x}px ${place.y}px`;

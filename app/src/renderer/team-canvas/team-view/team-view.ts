@@ -2,6 +2,7 @@
 // repaints what changed.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
+import { focusBack } from '../chrome/focus-back.ts';
 import { S } from '../live-model/store.ts';
 import { RM } from '../page/environment.ts';
 import { clamp } from '../page/text.ts';
@@ -17,7 +18,7 @@ import {
 } from './build.ts';
 import { paintWallCard } from './cards.ts';
 import { wallDrawLinks, wallPairs, wallRelations } from './links.ts';
-import { wallModel, wallOrder } from './wall-model.ts';
+import { wallModel, wallOrder, type WallModel } from './wall-model.ts';
 import { TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
 
 /** Every card has been repainted. */
@@ -36,6 +37,13 @@ function toggleFold() {
   wallRender();
 }
 
+/** The card that has the focus keeps it in its new place, so that the owner's next key isn't lost. */
+function buildAnew(build: typeof buildFlow, model: WallModel) {
+  const focused = document.activeElement;
+  build(model, toggleFold);
+  focusBack(focused);
+}
+
 export function wallRender() {
   if (!TW.on || !S.ready) return;
   const model = wallModel(TW.fold);
@@ -44,8 +52,7 @@ export function wallRender() {
   if (sig !== TW.sig) {
     const before = wallRects();
     TW.sig = sig;
-    if (wallPlane()) buildPlane(model, toggleFold);
-    else buildFlow(model, toggleFold);
+    buildAnew(wallPlane() ? buildPlane : buildFlow, model);
     wallPaintAll();
     wallApplyZoom();
     wallFlip(before);
@@ -229,7 +236,7 @@ export function wallMakeFree() {
     const minW = content.offsetWidth / k;
     Object.assign(TW, { freeUniform: false, s: k, freeS: k, minW, shape: 'free', fitNext: false });
     TW.sig = wallSig(model);
-    buildPlane(model, toggleFold);
+    buildAnew(buildPlane, model);
     wallPaintAll();
     wallApplyZoom();
     wallFlip(before);
