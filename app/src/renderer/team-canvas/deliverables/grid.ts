@@ -35,8 +35,8 @@ const draw = whenDifferent();
 
 export function outBuild(section: HTMLElement) {
   const kinds = OUT_KINDS.map((kind) => {
-    const word = kind === 'all' ? t('f_all') : tKey(`out_k_${kind}`);
-    return h('button', { type: 'button', 'aria-pressed': String(kind === OUT.kind), onclick: choose }, word);
+    const pressed = String(kind === OUT.kind);
+    return h('button', { type: 'button', 'aria-pressed': pressed, onclick: choose }, tKey(`out_k_${kind}`));
     function choose({ currentTarget }: Event) {
       OUT.kind = kind;
       for (const button of kinds) button.ariaPressed = String(button === currentTarget);
