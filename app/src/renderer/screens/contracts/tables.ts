@@ -179,7 +179,8 @@ export function wordIn(table: Table, code: string): string | undefined {
 
 export const statusLabel = (status: string) => wordIn(STATES, status) ?? status;
 export const typeLabel = (type: string) => wordIn(FIELD_TYPES, type) ?? type;
-export const roleLabel = (role: string) => wordIn(ROLES, role) ?? role;
+/** Nobody is made an owner, so that no choice offers it. */
+export const roleLabel = (role: string) => (role === 'owner' ? C('Owner') : (wordIn(ROLES, role) ?? role));
 export const recipientState = (state = 'waiting') =>
   wordIn(RECIPIENT_STATES, state) ?? C('Awaiting signature');
 export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? C('Start date required');
