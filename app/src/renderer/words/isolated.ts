@@ -5,3 +5,11 @@ export function isolated(value: string): string {
 
 /** A version number or an id reads from left to right in any sentence. */
 export const isolate = (text: string) => `\u2066${text}\u2069`;
+
+const WITH_ARABIC_LETTERS = new Set(['ar', 'fa', 'ur']);
+/** "$470", "20 GB", "+972 52 123" */
+const FIGURE = /^(?=.*[^\d.,])[-+$€£₪]?\s?\d[\d.,\s-]*([A-Za-z]{1,4}|[$€£₪])?$/;
+
+/** What fills a placeholder. After Arabic letters an amount or a phone number would change its order: "470$". */
+export const asFilled = (value: unknown, language: string) =>
+  WITH_ARABIC_LETTERS.has(language) && FIGURE.test(String(value)) ? isolate(String(value)) : String(value);

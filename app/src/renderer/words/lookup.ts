@@ -1,5 +1,6 @@
 // Every text of the interface comes from here. English is always present, other languages are loaded when needed.
 import { RTL_LANGS, appLanguage } from '../../shared/languages.ts';
+import { asFilled } from './isolated.ts';
 import english from './window/en.json';
 
 export type WordKey = keyof typeof english;
@@ -19,7 +20,9 @@ export function t(key: WordKey): string {
 
 /** `t` with "{name}" filled from `vars`; a placeholder without a value stays as written. */
 export function tf(key: WordKey, vars: Record<string, string | number | undefined>): string {
-  return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string) => String(vars[name] ?? placeholder));
+  return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+    asFilled(vars[name] ?? placeholder, current),
+  );
 }
 
 /** For a key that is put together from what came from outside. */

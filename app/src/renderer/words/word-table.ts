@@ -1,4 +1,5 @@
 // The words of a screen, a kit or a panel: flat JSON files beside it, one for each language, with keys typed from the English one.
+import { asFilled } from './isolated.ts';
 import {
   isWordKey,
   lookupLanguage,
@@ -41,10 +42,14 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
     return own || (kit ? kit.t(key as Kit) : windowWord(key as WordKey));
   }
 
-  function pieces<Value>(key: Key, values: Record<string, Value | undefined>) {
+  function pieces(key: Key, values: Record<string, Node | string | number | undefined>) {
+    const filled = (piece: string) => {
+      const value = values[piece.replace(/[{}]/g, '')] ?? piece;
+      return typeof value === 'object' ? value : asFilled(value, lookupLanguage());
+    };
     return word(key)
       .split(PLACEHOLDER)
-      .map((piece, at) => (at % 2 ? (values[piece.replace(/[{}]/g, '')] ?? piece) : piece));
+      .map((piece, at) => (at % 2 ? filled(piece) : piece));
   }
 
   async function loadOwn(language: string) {
@@ -58,8 +63,7 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
 
   return {
     t: (key, values) => (values ? pieces(key, values).join('') : word(key)),
-    tNodes: (key, values) =>
-      pieces(key, values).map((piece) => (typeof piece === 'object' ? piece : String(piece))),
+    tNodes: pieces,
     has: (key): key is Key => Object.hasOwn(english, key) || (kit ? kit.has(key) : isWordKey(key)),
     load: async (language = lookupLanguage()) =>
       void (await Promise.all([loadOwn(language), kit?.load(language)])),

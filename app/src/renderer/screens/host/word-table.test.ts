@@ -33,6 +33,16 @@ test('a value is never filled in again, and a node keeps its place', () => {
   expect(words.tNodes('filled', { a: node, b: 2 })).toEqual(['', node, ' and ', '2', ', not ', '{c}', '']);
 });
 
+test('an amount or a phone number keeps its order among Arabic letters', () => {
+  const filled = (a: string, b: string | number) => words.t('filled', { a, b });
+  setLang('ar');
+  expect(filled('$470', '20 GB')).toBe('\u2066$470\u2069 and \u206620 GB\u2069, not {c}');
+  expect(filled('+972 52-123', 1520)).toBe('\u2066+972 52-123\u2069 and 1520, not {c}');
+  expect(filled('Order 5', 'https://a.example/1')).toBe('Order 5 and https://a.example/1, not {c}');
+  setLang('he');
+  expect(filled('$470', '20 GB')).toBe('$470 and 20 GB, not {c}');
+});
+
 test.each([
   ['en', 'This name is taken. [qv:409:]', 'This name is taken.'],
   ['he', 'This name is taken. [qv:422:]', 'Not saved.'],

@@ -1,3 +1,5 @@
+import { asFilled } from '../../words/isolated.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
 import { wordTable } from '../host/index.ts';
 import english from './words/en.json';
 
@@ -8,7 +10,9 @@ type Values = Record<string, string | number | null | undefined>;
 
 /** A placeholder without a value is left out. A count of one has words of its own where "_one" ends a key. */
 export const t = (key: HubWord, values: Values = {}): string =>
-  words.t(keyFor(key, values)).replace(/\{(\w+)\}/g, (_, name: string) => String(values[name] ?? ''));
+  words
+    .t(keyFor(key, values))
+    .replace(/\{(\w+)\}/g, (_, name: string) => asFilled(values[name] ?? '', lookupLanguage()));
 
 function keyFor(key: HubWord, { n }: Values): HubWord {
   const ofOne = `${key}_one`;

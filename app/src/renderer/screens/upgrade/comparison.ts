@@ -27,7 +27,7 @@ export function matrix(plan: PlanRecord): HTMLElement[] {
         lead.map(capabilityRow),
         grants.map(({ label, amount, format }) => {
           const value = count(amount(plan)) ?? 0;
-          return row(value > 0 ? 'yes' : 'no', t(label), h('b', value > 0 ? format(value) : '0'));
+          return row(value > 0 ? 'yes' : 'no', t(label), figure(value > 0 ? format(value) : '0'));
         }),
         features.map(({ features, label }) => {
           const has = features.some((id) => plan.feature_ids?.includes(id));
@@ -43,6 +43,8 @@ export function matrix(plan: PlanRecord): HTMLElement[] {
 const row = (mark: Mark, label: string, end: Child) =>
   h('li', { class: `upgrade-${mark}` }, iconEl(MARKS[mark], 13), h('span', label), end);
 
+/** "20 GB" keeps its order in any text. */
+const figure = (text: string) => h('b', { dir: 'ltr' }, text);
 const faint = (text: string) => h('span.ns-faint', text);
 const included = () => faint(t('upgrade.clarity.included'));
 const excluded = () => faint(t('upgrade.clarity.excluded'));
@@ -65,7 +67,7 @@ function productRow({ label, isIncluded, status, amount }: ProductRow) {
   const mark = isIncluded ? 'yes' : 'no';
   if (!amount) return row(mark, t(label), status ? faint(t(status)) : isIncluded ? included() : excluded());
   if (amount.value === undefined) return row('unknown', t(label), unknown());
-  return row(mark, t(label), h('b', amount.isBytes ? gigabytes(amount.value) : formatNumber(amount.value)));
+  return row(mark, t(label), figure(amount.isBytes ? gigabytes(amount.value) : formatNumber(amount.value)));
 }
 
 export const gigabytes = (bytes: number) => `${formatNumber(bytes / 1e9)} GB`;

@@ -91,7 +91,7 @@ export function emailProduct(up: Upgrade) {
       { class: isCurrent && 'current' },
       h('th', { scope: 'row' }, h('bdi', planName(plan) + tier)),
       h('td', formatNumber(monthly_recipients ?? 0)),
-      h('td', gigabytes(monthly_bytes ?? 0)),
+      h('td', h('bdi', { dir: 'ltr' }, gigabytes(monthly_bytes ?? 0))),
       h('td', choose),
     );
   }
