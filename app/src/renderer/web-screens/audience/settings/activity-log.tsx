@@ -147,6 +147,19 @@ export default function AudienceActivityLog() {
               cell: (one) => <AttemptDetails attempt={one} isForAll={isForAll} />,
             },
           ]}
+          phone={{
+            title: ({ operation }) => <code>{operation}</code>,
+            sub: (one) => (
+              <>
+                {[
+                  outcomes[one.status] ?? one.status,
+                  sources[one.source] ?? one.source,
+                  time(one.startedAt),
+                ].join(' · ')}
+                <AttemptDetails attempt={one} isForAll={isForAll} />
+              </>
+            ),
+          }}
         />
       )}
       {olderError && (
