@@ -97,7 +97,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
       h('td', itemLink(hub, item, title)),
       cell('keyword', h('b', { dir: 'ltr' }, keyword)),
       cell('guide', guide),
-      cell('state', badge(t(`dm.${state}`), isWatching ? 'ok' : '')),
+      cell('state', badge(t(`dm.${state}`), state === 'watching' ? 'ok' : '')),
       cell('sent', [sent]),
       cell('waiting', [waiting]),
       cell('problems', [problems]),
