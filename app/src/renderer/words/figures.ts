@@ -8,3 +8,6 @@ export const formatMoney = (value: number, language: string, format: Intl.Number
 
 /** Facts in one line; those that are missing are left out. */
 export const joined = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' · ');
+
+/** Between what was and what is, or who asks and who is asked. It points along the text. */
+export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');

@@ -5,7 +5,7 @@ import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { joined } from '../../../words/figures.ts';
+import { arrow, joined } from '../../../words/figures.ts';
 
 export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
   // the canvas knows which agent the row stands for, and asks the window to open it
@@ -18,7 +18,7 @@ export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem
   faces.append(...[from, to].flatMap((who) => (who ? face(who) : [])));
   const names = el('span', 'team-feed-names');
   names.append(el('bdi', '', from?.name ?? ''));
-  if (to) names.append(document.dir === 'rtl' ? ' ← ' : ' → ', el('bdi', '', to.name));
+  if (to) names.append(arrow(), el('bdi', '', to.name));
 
   const words = el('span', 'meta');
   words.append(names);

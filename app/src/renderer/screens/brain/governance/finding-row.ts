@@ -1,4 +1,4 @@
-import { formatNumber } from '../../../words/figures.ts';
+import { arrow, formatNumber } from '../../../words/figures.ts';
 import { h } from '../../host/index.ts';
 import type { Finding } from '../routes/index.ts';
 
@@ -16,7 +16,7 @@ export function findingRow(finding: Finding, ticked: Set<string>) {
       h('span.brain-finding', `${category} · `, h('bdi', snippet)),
       h(
         'span.ns-faint',
-        '→ ',
+        arrow(),
         h('bdi', replacement),
         ` · ${certainty} · ×${occurrences}`,
         reason && [' · ', h('bdi', reason)],

@@ -1,4 +1,5 @@
 // The revisions of a template: edited into a new one, restored as a new one, held against the present one.
+import { arrow } from '../../../words/figures.ts';
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { muted, section } from '../parts.ts';
@@ -124,7 +125,7 @@ function comparison(changes: Change[]): Child {
         keys.map((key) => {
           const [old, now] = [before, after].map((item) => valueText(key, item[key], typeLabel));
           const line =
-            old === undefined ? C('Changed') : [h('del', { dir: 'auto' }, old), ' → ', h('bdi', now)];
+            old === undefined ? C('Changed') : [h('del', { dir: 'auto' }, old), arrow(), h('bdi', now)];
           return h('.ns-faint', `${wordOf(key)}: `, line);
         }),
       ),
