@@ -20,7 +20,7 @@ export async function buildPage({ entry, markup, outdir, below = '' }, common) {
     charset: 'utf8',
     sourcemap: 'external', // for the crash log
     sourcesContent: false,
-    plugins: [asText(common), lateModules(entry, isLate), lateSheets(isLate, common)],
+    plugins: [asText(common), withEnglish, lateModules(entry, isLate), lateSheets(isLate, common)],
   });
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
@@ -75,6 +75,19 @@ const asText = ({ logLevel }) => ({
     });
   },
 });
+
+/**
+ * English words travel inside the code that imports them. They are also one of the languages of
+ * ``import(`./words/${language}.json`)``, for which they would be put into a file of their own.
+ */
+const withEnglish = {
+  name: 'with English',
+  setup(build) {
+    build.onResolve({ filter: /^\.\.?\/.*\ben\.json$/ }, ({ kind, path, resolveDir }) =>
+      kind === 'import-statement' ? { path: join(resolveDir, path), suffix: '?at-once' } : null,
+    );
+  },
+};
 
 /**
  * The bundler makes a file for each set of users that some code has, which would cut the start into dozens. When every
