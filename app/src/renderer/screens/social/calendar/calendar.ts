@@ -67,6 +67,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let refusal = { text: '', at: 0 };
   let scrolledFor = '';
   let stopPreparing = () => {};
+  /** How much of the window another view can fill at first; known only while one is drawn. */
+  let inSight: number | undefined;
   /** Gets the focus once it is on the calendar. */
   let wantedFocus = '';
 
@@ -83,7 +85,10 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   const bar = calendarBar(hub, {
     step: (by) => go(stepped(window, by, hub.zone())),
     today: () => go({ ...window, isFree: false, anchor: Date.now() }),
-    pick: (view) => pick(view, window.anchor),
+    pick(view) {
+      inSight = innerHeight - grid.node.getBoundingClientRect().top;
+      pick(view, window.anchor);
+    },
     sayTrouble,
   });
   const grid = calendarGrid(hub, {
@@ -269,7 +274,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const { activeElement } = document;
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
     const drawn = { view: window.view, days, rows, slots: shown, suggestions, network: platform, state };
-    grid.draw(drawn);
+    grid.draw(drawn, inSight);
+    inSight = undefined;
     prepareNeighbours(drawn);
     if (trayState !== state) cards.show(hub.activeItems());
     trayState = state;

@@ -2,6 +2,7 @@
 import { takeDrops } from '../../../controls/dragging.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
+import { framePainted } from '../../../shared/frame-painted.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type Child } from '../../host/index.ts';
 import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
@@ -15,6 +16,8 @@ import type { CalendarViewName, ShownDay } from './window.ts';
 
 const MOST_IN_MONTH = 4;
 const MOST_KEPT = 600;
+/** No chip and no other line of a cell is lower, its gap included. */
+const LEAST = { chip: 40, line: 22 };
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
 const FULL_DAY = { weekday: 'long', day: 'numeric', month: 'long' } as const;
 
@@ -43,6 +46,8 @@ interface GridWays {
 interface Cell {
   node: HTMLElement;
   target: Target;
+  /** No cell with so much in it is lower. */
+  least: number;
   show(drawn: Drawn, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
 
@@ -110,16 +115,12 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     ]
       .filter(Boolean)
       .join(', ');
-    const add = h(
-      'button.ghost.gantt-add',
-      {
-        type: 'button',
-        tabIndex: -1,
-        ariaLabel: t('gantt.add', { w: where }),
-        onclick: () => ways.plan(target),
-      },
-      iconEl('plus', 14),
-    );
+    const add = h('button.ghost.gantt-add', {
+      type: 'button',
+      tabIndex: -1,
+      ariaLabel: t('gantt.add', { w: where }),
+      onclick: () => ways.plan(target),
+    });
     const cell = h('.gantt-cell', { role: 'gridcell', tabIndex: -1 });
     const isMonth = drawn.view === 'month';
     takeDrops(
@@ -154,6 +155,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     return {
       node: cell,
       target,
+      least: 0,
       show(now, slots, suggestions) {
         cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
         if (drawnFor === `${now.state} ${turn}`) return;
@@ -180,6 +182,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
             ),
           );
         if (!isMonth) children.push(suggestions.map(suggested));
+        this.least = shown.length * LEAST.chip + (isMonth ? 1 : suggestions.length + 1) * LEAST.line;
         fill(cell, children, add);
       },
     };
@@ -301,9 +304,26 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     return [name, cell];
   }
 
+  /** The rows that begin below the window are laid out right after the first picture, which they aren't part of. */
+  function putOff(lines: HTMLElement[], inSight: number, next: Map<string, Cell>) {
+    const least = new Map<Element | null, number>();
+    for (const { node: cell, least: own } of next.values())
+      least.set(cell.parentElement, Math.max(own, least.get(cell.parentElement) ?? 0));
+    const below = lines.filter((line) => {
+      const isBelow = inSight < 0;
+      inSight -= least.get(line) ?? 0;
+      return isBelow;
+    });
+    for (const line of below) line.classList.add('below');
+    void framePainted().then(() => {
+      for (const line of below) line.classList.remove('below');
+    });
+  }
+
   return {
     node,
-    draw(drawn: Drawn) {
+    /** With `inSight`, the height that the window has for it, what lies below that follows the first picture. */
+    draw(drawn: Drawn, inSight?: number) {
       const { view, days, rows } = drawn;
       today = dayKey(partsInZone(Date.now(), hub.zone()));
       if (node.dataset.view !== view) {
@@ -311,6 +331,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         node.dataset.view = view;
         cells = cellsOf[view] ?? new Map();
         turn++;
+        node.replaceChildren(); // all at once: the page would follow each cell and chip that leaves by itself
       }
       node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
       const next = new Map<string, Cell>();
@@ -343,6 +364,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
           arrange(line.row, [line.about, ...own]);
           lines.push(line.row);
         }
+      if (inSight !== undefined) putOff(lines, inSight, next);
       arrange(node, lines);
       // those that were just left come back soon, when the owner looks back and forth
       cells = cells.size > MOST_KEPT ? next : new Map([...cells, ...next]);
