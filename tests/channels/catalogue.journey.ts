@@ -11,13 +11,9 @@ import { bridgeOf } from '../support/practice-app.ts';
 /** They end the session or the app. A capture needs an application to go to: `tests/switching` has one. */
 const neverCalled = [/^(disconnect|quit|updateApply|updateNow)$/, /^switching\./];
 
-/** Each member by its name, such as "listTasks" or "screen.api". */
-const channelOf = new Map(
-  Object.entries(requests).flatMap(([name, row]): [string, string][] =>
-    'channel' in row
-      ? [[name, row.channel]]
-      : Object.entries(row).map(([inner, { channel }]) => [`${name}.${inner}`, channel]),
-  ),
+/** Such as "listTasks" or "screen.api". */
+const members = Object.entries(requests).flatMap(([name, row]) =>
+  'channel' in row ? name : Object.keys(row).map((inner) => `${name}.${inner}`),
 );
 
 test(
@@ -30,6 +26,7 @@ test(
       env: { QV_DESKTOP_WATCH_MS: '600000', ...withTestCanvas() },
     });
     const { platform } = app;
+    expect(app.unanswered, 'These channels stand in the table, and nothing answers them').toEqual([]);
     const called = new Set<string>();
     const received = () =>
       platform.requests().filter(({ path }) => !/^\/api\/desktop\/(actions|devices)\//.test(path));
@@ -65,13 +62,10 @@ test(
       .map(({ path, query }) => `${decodeURIComponent(path)}?${Object.values(query)}`);
     expect(addresses.filter((address) => /undefined|\bnull\b|\[object|\/\/|\/\?/.test(address))).toEqual([]);
     expect(platform.unknownRoutes()).toEqual([]);
-    const uncalled = [...channelOf]
-      .filter(([member, channel]) => !called.has(member) && !app.unanswered.includes(channel))
-      .map(([member]) => member)
-      .filter((member) => !neverCalled.some((names) => names.test(member)));
+    const uncalled = members.filter(
+      (member) => !called.has(member) && !neverCalled.some((names) => names.test(member)),
+    );
     expect(uncalled.join(' '), `plausible-calls.ts lacks: ${uncalled.join(' ')}`).toBe('');
-
-    expect(app.unanswered, 'unanswered').toEqual([]);
   },
 );
 

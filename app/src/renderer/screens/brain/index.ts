@@ -93,7 +93,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     if (wanted === 'record' || (await mayLeaveRecorder())) go(wanted);
   }
 
-  /** A screen of its own. No tab: the arrow keys would leave this one. */
+  /** A screen of its own. It only looks like a tab: the arrow keys would leave this one. */
   async function openContracts() {
     if (await mayLeaveRecorder()) void ctx.window.openScreen('contracts');
   }
@@ -175,7 +175,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
 
   document.addEventListener('paste', onPaste, { capture: true, signal: ctx.signal });
-  const contracts = button('ghost', t('contracts_title'), openContracts);
+  const contracts = button('ns-tab', t('contracts_title'), openContracts);
   root.append(h('.brain-top', h('.brain-tabs', bar.node, contracts), offer), body);
   markTab('notebooks');
   fill(body, home.node);
