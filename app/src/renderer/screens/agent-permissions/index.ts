@@ -52,10 +52,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
             h(
               '.ns-row',
               h('p.ns-faint.ns-grow', t('acc_perms_conns_note', { screen: t('page_channels') })),
-              ctx.window.hasScreen('channels') &&
-                button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>
-                  ctx.window.openScreen('channels'),
-                ),
+              button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>
+                ctx.window.openScreen('channels'),
+              ),
             ),
         },
       ),

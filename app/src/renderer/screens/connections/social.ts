@@ -87,11 +87,9 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
 
   function upgradeCard() {
     const { upgradeSlots, upgradePlan } = slots;
-    const openUpgrade = () =>
-      ctx.window.hasScreen('upgrade') ? ctx.window.openScreen('upgrade') : openAddress('/upgrade');
     return h(
       'button.ns-card.conn-upgrade',
-      { type: 'button', onclick: openUpgrade },
+      { type: 'button', onclick: () => ctx.window.openScreen('upgrade') },
       h('strong', t('socialConnect.card.upgradeBenefit', { slots: upgradeSlots })),
       h('span.muted', t('socialConnect.card.upgradePlanLine', { plan: isolated(upgradePlan) })),
       h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),

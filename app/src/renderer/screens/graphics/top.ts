@@ -12,7 +12,6 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
   const facts = h('ul.gr-facts', { ariaLabel: W('creativeGen.creditStrip.ariaLabel') });
   const [usageChanged, factsChanged] = [whenDifferent(), whenDifferent()];
   const upgrade = () =>
-    ctx.host.window.hasScreen('upgrade') &&
     button(W('creativeGen.action.upgrade'), () => ctx.host.window.openScreen('upgrade'), { small: true });
 
   const outcome = toldLine(

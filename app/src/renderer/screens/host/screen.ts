@@ -22,8 +22,6 @@ export interface ScreenWindow {
   buildAnew(argument?: unknown): Promise<void>;
   /** For a path of the platform's website, such as "/billing": opens the screen that shows it, else the platform's page. */
   openPath(path: string): Promise<void>;
-  /** A button that leads to a screen which isn't offered is left out. */
-  hasScreen(name: ScreenName): boolean;
   /** The calling screen leaves, and the chat has the window to itself. */
   backToChat(): void;
   /** Nothing while nobody offers the destination; its button is left out then. */

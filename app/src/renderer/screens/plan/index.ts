@@ -40,7 +40,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       say(t('acc_plan_browser'), 'ok');
     } catch (failure) {
       say(portalRefusal(failure), 'error');
-      choosePlan.hidden = !ctx.window.hasScreen('upgrade');
+      choosePlan.hidden = false;
     } finally {
       fill(pressed, words);
     }
@@ -91,15 +91,13 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   function planPanel() {
     const credits = ctx.window.wayTo('btn-credits');
-    const upgrade = ctx.window.hasScreen('upgrade');
     return [
       h(
         'section.ns-card.ns-stack',
         summary.node,
         h(
           '.ns-row',
-          upgrade &&
-            button('primary', t('accountSidebar.upgradePlan'), () => ctx.window.openScreen('upgrade')),
+          button('primary', t('accountSidebar.upgradePlan'), () => ctx.window.openScreen('upgrade')),
           credits && button('', t('credits_title'), credits),
         ),
       ),

@@ -18,13 +18,9 @@ export interface Ways {
   choose(conversationId: string): Promise<boolean>;
 }
 
-/** The screen of ours that shows it, where one does. */
-export const screenFor = (ctx: MakingContext, { page }: Result) =>
-  page && ctx.host.window.hasScreen(page.screen) ? page : undefined;
-
 /** Outside the room: in a screen of ours, else signed in to the platform, else in the owner's browser. */
 export async function openOutside(ctx: MakingContext, result: Result) {
-  const page = screenFor(ctx, result);
+  const { page } = result;
   if (page) return ctx.handoff(page.screen, result.kind === 'campaign_draft' ? result.path : undefined);
   const path = (result.kind !== 'product' && result.editorPath) || result.path;
   if (!path) return openAddress(result.url);

@@ -177,7 +177,6 @@ async function mount(opening: Opening) {
       window: screenWindow({
         openScreen: openEmbed,
         openPath,
-        hasScreen: screens.has,
         backToChat: closeEmbed,
         async buildAnew(argument) {
           if (opening.host !== host) return;

@@ -10,7 +10,7 @@ import { renameOwner, signInAgain } from '../../ground/sign-in/index.ts';
 import { paintPlan, planLabel, showPlan } from '../plan/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
-type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'hasScreen' | 'backToChat'>;
+type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'backToChat'>;
 
 export function screenWindow(pane: OfPane): ScreenWindow {
   return {

@@ -31,12 +31,11 @@ export function openDrive(brain: Brain, book: Book) {
     return h(
       '.empty',
       h('p', t(isOld ? 'drive_reconnect' : 'drive_connect')),
-      ctx.window.hasScreen('channels') &&
-        h(
-          'button.primary',
-          { type: 'button', onclick: open },
-          t('open_connections', { screen: t('page_channels') }),
-        ),
+      h(
+        'button.primary',
+        { type: 'button', onclick: open },
+        t('open_connections', { screen: t('page_channels') }),
+      ),
     );
   }
 

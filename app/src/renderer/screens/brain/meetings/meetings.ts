@@ -66,7 +66,7 @@ export function meetingsView(brain: Brain) {
     } catch (failure) {
       const why = refusalOf(failure);
       line.className = 'write-why';
-      const leadsToPlans = why === 'meeting_subscription' && ctx.window.hasScreen('upgrade');
+      const leadsToPlans = why === 'meeting_subscription';
       const seePlans = () => ctx.window.openScreen('upgrade');
       fill(line, t(why), ' ', leadsToPlans && button('tiny-btn', t('see_plans'), seePlans));
     }

@@ -77,7 +77,6 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         if (status.state === 'verified') await proved();
         else askCode(status);
       }
-      const canBuy = ctx.window.hasScreen('phone');
       function buy() {
         dialog.close();
         void ctx.window.openScreen('phone', '/voice-agents?numbers=1');
@@ -86,7 +85,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         t('numTitle'),
         h('p', t('numWhy', { name: agentName(id) })),
         form(t('numGo'), [field], send, why),
-        canBuy ? link(t('numBuy'), buy) : null,
+        link(t('numBuy'), buy),
       );
     }
 

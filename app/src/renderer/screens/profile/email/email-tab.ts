@@ -2,16 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
-import {
-  emptyNote,
-  fill,
-  h,
-  loadedView,
-  openAddress,
-  repaint,
-  type Child,
-  type ScreenContext,
-} from '../../host/index.ts';
+import { emptyNote, fill, h, loadedView, repaint, type Child, type ScreenContext } from '../../host/index.ts';
 import { field, readOwnedApps, status, statusLine, type Named } from '../../kits/account/index.ts';
 import { t } from '../words.ts';
 import { activeSender } from './active-sender.ts';
@@ -41,11 +32,8 @@ export function emailTab(ctx: ScreenContext): HTMLElement {
     failed: t('acc_profile_email_apps_failed'),
   });
 
-  function createApp() {
-    const hasBuilder = ctx.window.hasScreen('studio');
-    const go = () => (hasBuilder ? ctx.window.openScreen('studio') : openAddress('/'));
-    return button('primary', t('acc_profile_email_create_app'), go);
-  }
+  const createApp = () =>
+    button('primary', t('acc_profile_email_create_app'), () => ctx.window.openScreen('studio'));
 
   function offer(list: Named[]) {
     const wanted = [chosen, storedChoice(LAST_APP)].find((id) => list.some((app) => app.id === id));

@@ -15,10 +15,6 @@ const GROUP_WORDS = {
   operate: 'cr_wr_group_operate',
 } as const;
 
-/** Those that can be opened, in their order. */
-export const offeredPages = ({ ctx }: Room, most: number) =>
-  sitePages.slice(0, most).filter(({ screen }) => ctx.host.window.hasScreen(screen));
-
 export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
   const offered = offeredTo(room.capabilities);
   const grid = h('div');
@@ -43,9 +39,11 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
     grid,
     h(
       '.ns-row',
-      offeredPages(room, 6).map(({ screen, title }) =>
-        button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
-      ),
+      sitePages
+        .slice(0, 6)
+        .map(({ screen, title }) =>
+          button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
+        ),
     ),
     h('p.ns-faint', T('cr_wr_guidance')),
   );

@@ -2,12 +2,12 @@
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
+import { sitePages } from '../../site-pages.ts';
 import { finder } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
 import { T } from '../words.ts';
 import { capabilityGrid, offeredTo } from './capabilities.ts';
-import { offeredPages } from './discovery.ts';
 
 export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'>) {
   const query = h('input', {
@@ -28,7 +28,7 @@ export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'
   toggle.popoverTargetElement = menu;
   toggle.ariaHasPopup = 'dialog';
 
-  const pages = () => offeredPages(room, 10).filter(({ title }) => finder(query.value)(T(title)));
+  const pages = () => sitePages.slice(0, 10).filter(({ title }) => finder(query.value)(T(title)));
   const capabilities = () =>
     offeredTo(room.capabilities).filter(({ label, line, request }) =>
       finder(query.value)([T(label), T(line), T(request)].join(' ')),

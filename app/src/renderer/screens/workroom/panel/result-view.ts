@@ -7,7 +7,7 @@ import { statusWord } from '../model/event-words.ts';
 import { buildOf, kindWord, revisionOf, type Build, type Result } from '../model/result.ts';
 import { buildKind } from '../model/work-cards.ts';
 import type { Room } from '../room.ts';
-import { openOutside, screenFor, type Ways } from '../ways.ts';
+import { openOutside, type Ways } from '../ways.ts';
 import { T } from '../words.ts';
 import { mediaView } from './media-view.ts';
 
@@ -77,7 +77,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
 
   function productCard(build: Build | undefined, revision: string) {
     const isNewer = !!revision && revision !== seenRevision;
-    const page = screenFor(ctx, result);
+    const { page } = result;
     const own = result.kind === 'campaign_draft' ? T('cr_wr_open') : T('cr_st_preview_window');
     return [
       h('.wr-mark', icon(result.kind === 'campaign_draft' ? 'mail' : 'grid', 28)),
@@ -91,7 +91,6 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
           icon: 'external',
         }),
         result.appId &&
-          ctx.host.window.hasScreen('studio') &&
           button(T('studio_title'), () => openInAppBuilder(ctx, result.appId ?? ''), { kind: 'plain' }),
         isNewer && button(T('cr_wr_refresh_preview'), () => acknowledge(revision), { kind: 'plain' }),
       ),
