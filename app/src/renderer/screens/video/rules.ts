@@ -1,5 +1,7 @@
 // How lengths, prices and models go together.
 import { serverDate } from '../../shared/platform-time.ts';
+import { asFilled } from '../../words/isolated.ts';
+import { lookupLanguage } from '../../words/lookup.ts';
 import type { Job, Model, Models, Quote } from './records.ts';
 
 export const PROMPT_MAX = 4000;
@@ -8,7 +10,7 @@ export const SEGMENT_MAX = 2600;
 export const MAX_SEGMENTS = 8;
 const CLIP_SECONDS = 15;
 
-export const money = (amount = 0) => `$${amount.toFixed(2)}`;
+export const money = (amount = 0) => asFilled(`$${amount.toFixed(2)}`, lookupLanguage());
 
 /** "59s", "1m", "1m 15s". */
 export function seconds(total = 0): string {

@@ -81,7 +81,7 @@ export function topOf(studio: Studio, isConfigured: boolean) {
                   h('strong', label),
                   ` · ${W('videoStudio.upgrade.perMonth', { price: price.toFixed(0) })}`,
                 ),
-                h('strong', `+$${bonus.toFixed(0)}`),
+                h('strong', h('bdi', { dir: 'ltr' }, `+$${bonus.toFixed(0)}`)),
                 h('p.ns-faint', W('videoStudio.upgrade.offerBody')),
                 button(W('videoStudio.upgrade.cta'), () => ctx.host.window.openScreen('upgrade'), {
                   kind: 'plain',
