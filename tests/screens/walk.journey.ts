@@ -1,5 +1,4 @@
-// Every screen of the registry is walked; a new one joins by having a `load`. `QV_SCREENS=api_keys,ideas` walks only these,
-// and `QV_LANGUAGE=de` in English and German instead of English and Hebrew.
+// Every screen of the registry is walked; a new one joins by having a `load`. `QV_SCREENS=api_keys,ideas` walks only these.
 import { expect, test } from 'vitest';
 import type { Screen } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp } from '../support/journey.ts';

@@ -10,6 +10,8 @@ export interface Started {
   /** Of a call: its channel and its values. */
   what: string;
   stack: string;
+  /** By the page's own clock. */
+  at: number;
   hasEnded?: boolean;
   hasFailed?: boolean;
 }
@@ -51,7 +53,7 @@ function noteWhatStarts(): Started[] {
   const all: Started[] = [];
   const alive = new Map<unknown, Started>();
   function begin(key: unknown, kind: Started['kind'], what = '') {
-    all.push({ kind, what, stack: new Error().stack ?? '' });
+    all.push({ kind, what, stack: new Error().stack ?? '', at: performance.now() });
     alive.set(key, all.at(-1)!);
   }
   function end(key: unknown, hasFailed = false) {

@@ -5,14 +5,14 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 
 /** Given the whole window, axe would report the window's own findings, and take seconds. */
-const SHOWN = '#embed-host, dialog[open]';
+export const SHOWN = '#embed-host, dialog[open]';
 /** A screen's width beside the chat. */
-const NARROW = 480;
+export const NARROW = 480;
 
 export async function prepareLook(page: Page) {
   await page.evaluate(axe.source);
   return async (): Promise<string[]> => [
-    ...(await page.evaluate(wrongTexts, { within: SHOWN, families: keyFamilies() })),
+    ...(await wrongTexts(page)),
     ...(await page.evaluate(sidewaysScroll, NARROW)),
     ...(await page.evaluate(barriers, SHOWN)),
   ];
@@ -36,8 +36,11 @@ function keyFamilies() {
   ]);
 }
 
+export const wrongTexts = (page: Page) =>
+  page.evaluate(findWrongTexts, { within: SHOWN, families: keyFamilies() });
+
 /** Runs in the page, like the two below. Code, and what people wrote, may look like anything. */
-function wrongTexts({ within, families }: { within: string; families: string[] }) {
+function findWrongTexts({ within, families }: { within: string; families: string[] }) {
   const texts = [...document.querySelectorAll(`:is(${within}), :is(${within}) *`)].flatMap((element) => {
     const isLiteral = element.closest('code, pre, textarea, bdi, [dir=auto]');
     const own = [...element.childNodes].filter((node) => node instanceof Text && !isLiteral);
@@ -56,7 +59,7 @@ function wrongTexts({ within, families }: { within: string; families: string[] }
   });
 }
 
-function sidewaysScroll(narrow: number) {
+export function sidewaysScroll(narrow: number) {
   const pane = document.getElementById('embed-pane')!;
   const box = document.getElementById('embed-host')!;
   return [`flex: none; inline-size: ${narrow}px`, ''].flatMap((style) => {

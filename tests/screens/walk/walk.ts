@@ -4,10 +4,12 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SCREENS, type ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import { matchRoute } from '../../../practice-platform/server/routes.ts';
 import { speak } from '../../support/frame.ts';
+import { resizeWindow } from '../../support/placed-pages.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
-import { answerAllCalls, becomeSecondOwner, leaveScreen, openScreen } from '../../support/screens.ts';
+import { answerAllCalls, becomeSecondOwner, openScreen } from '../../support/screens.ts';
 import { watchLife, type Started } from './life-watch.ts';
 import { prepareLook } from './look.ts';
+import { prepareWordsLook } from './words-look.ts';
 
 /** What is pressed, one after the other, to reach the views that no tab leads to. */
 const furtherViews: Partial<Record<ScreenName, string[]>> = {
@@ -52,9 +54,8 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   await first.failed();
   await first.answered('full');
   await app.page.evaluate(`desktopTheme.set('dark')`);
-  const language = process.env.QV_LANGUAGE ?? 'he';
-  await speak(app, language);
-  await first.answered(`full, ${language} and dark`);
+  await speak(app, 'he');
+  await first.answered('full, Hebrew and dark');
   await speak(app, 'en');
 
   (await app.platform.area('libraries')).empty();
@@ -64,12 +65,28 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   return [...first.findings, ...second.findings];
 }
 
+/** Full alone, since a language changes nothing but the words. */
+export async function walkInLanguages(app: PracticeApp, name: ScreenName, languages: string[]) {
+  let look: Look;
+  if (process.env.QV_PICTURES) await resizeWindow(app, 1440, 900);
+  const walk = await startWalk(app, name, (place) => look(place));
+  for (const language of languages) {
+    await speak(app, language);
+    look = await prepareWordsLook(app.page, language);
+    await walk.answered(language);
+  }
+  return walk.findings;
+}
+
+/** Answers what is wrong in the open view; `place` says which it is. */
+type Look = (place: string) => Promise<string[]>;
+
 /** The passes, for as long as the page lives. */
-export async function startWalk(app: PracticeApp, name: ScreenName) {
+export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look) {
   const { page, platform } = app;
   await page.evaluate(`desktopTheme.set('light')`);
   const life = await watchLife(page);
-  const look = await prepareLook(page);
+  const judge = given ?? (await prepareLook(page));
   const box = page.locator('#embed-host');
   const findings: string[] = [];
   let at = { pass: '', tab: '', startedBefore: 0 };
@@ -78,6 +95,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     findings.push(
       ...causes.map((cause) => `${name} (${[at.pass, at.tab].filter(Boolean).join(', tab ')}): ${cause}`),
     );
+  const look = () => judge([name, at.pass, at.tab].filter(Boolean).join(' '));
   const started = async () => (await life()).slice(at.startedBefore);
   const calls = async () => (await started()).filter(({ kind }) => kind === 'call');
   const isWaiting = async () => (await calls()).some((call) => !call.hasEnded && !isStream(call));
@@ -154,12 +172,11 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     await around?.further?.();
 
     at.tab = '';
-    const callsBefore = (await calls()).length;
     around?.before?.();
-    await leaveScreen(app);
+    const leftAt = await page.evaluate<number>('[performance.now(), closeEmbed()][0]');
     around?.after?.();
     await settle();
-    await noteWhatLives(callsBefore);
+    await noteWhatLives(leftAt);
     note(
       ...platform
         .unknownRoutes()
@@ -169,12 +186,12 @@ export async function startWalk(app: PracticeApp, name: ScreenName) {
     page.off('console', hear);
   }
 
-  async function noteWhatLives(callsBefore: number) {
+  async function noteWhatLives(leftAt: number) {
     for (const { kind, what, where, hasEnded } of await started())
       if (kind !== 'call' && !hasEnded)
         note(`${`${what} ${kind}`.trim()} alive after leaving, from ${where}`);
-    for (const call of (await calls()).slice(callsBefore))
-      if (!isStream(call) && !mayOutlive(name, call))
+    for (const call of await calls())
+      if (call.at >= leftAt && !isStream(call) && !mayOutlive(name, call))
         note(`call after leaving, from ${call.where}: ${call.what}`);
     for (const { what, where } of (await calls()).filter(isStream)) {
       const hasClosed = async () =>

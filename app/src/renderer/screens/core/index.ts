@@ -304,16 +304,18 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     'header.core-head',
     thread.status,
     team.count,
-    h('span.core-space'),
-    systemButton,
-    galleryButton,
-    h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
     h(
-      'button.ghost',
-      { type: 'button', dataset: { act: 'new' }, onclick: () => conversation.goTo('') },
-      t('newChat'),
+      'div.core-ways',
+      systemButton,
+      galleryButton,
+      h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
+      h(
+        'button.ghost',
+        { type: 'button', dataset: { act: 'new' }, onclick: () => conversation.goTo('') },
+        t('newChat'),
+      ),
+      panelButton,
     ),
-    panelButton,
   );
   const talk = h(
     'section.core-talk',

@@ -86,7 +86,11 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
       const headings = (['when', 'on', 'platform', 'action', 'sent', 'active'] as const).map((name) =>
         h('th', t(`inbox.auto.cols.${name}`)),
       );
-      return h('table.hub-table', h('thead', h('tr', headings, h('td'))), h('tbody', rules.map(row)));
+      return h(
+        'table.hub-table.hub-rules',
+        h('thead', h('tr', headings, h('td'))),
+        h('tbody', rules.map(row)),
+      );
     },
   });
   const add = button('primary', undefined, () => edit());

@@ -56,7 +56,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
 
   const table = (names: readonly string[], rows: HTMLElement[]) =>
     h(
-      'table.hub-table',
+      'table.hub-table.hub-rules',
       h(
         'thead',
         h(
