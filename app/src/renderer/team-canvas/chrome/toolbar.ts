@@ -173,7 +173,7 @@ export function updateCounts() {
   const of = (filter: Filter) => counts.get(filter) ?? 0;
   const [working, attention] = [of('working'), of('attention')];
   const totals = [
-    `${all} ${t('agentsLbl', { n: all })}`,
+    t('na_teamN', { n: all }),
     `${working} ${t('workingLbl', { n: working })}`,
     `${attention} ${t('attentionLbl', { n: attention })}`,
   ];

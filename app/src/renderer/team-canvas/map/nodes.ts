@@ -180,7 +180,7 @@ function paintOwner(node: MapNode) {
   const isSending = [...S.missions.values()].some(({ ownerPulse }) => ownerPulse);
   writeClass(node, isSending && 'sending');
   writeText(node, 'nm', t('you'));
-  writeText(node, 'rl', `${t('owner')} · ${n} ${t('agentsLbl', { n })}`);
+  writeText(node, 'rl', `${t('owner')} · ${t('na_teamN', { n })}`);
   writeLabel(node, t('ownerAria', { n }));
 }
 

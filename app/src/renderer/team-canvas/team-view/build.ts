@@ -20,7 +20,7 @@ export const departmentActs: ((head: string | undefined, members: string[]) => H
 
 function ownerChip() {
   const n = S.vis.length;
-  const line = `${t('owner')} · ${n} ${t('agentsLbl', { n })}`;
+  const line = `${t('owner')} · ${t('na_teamN', { n })}`;
   return (TW.ownerEl = h('.w-owner', ico('person'), h('b', t('you')), h('span', line)));
 }
 
