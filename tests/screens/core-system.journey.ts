@@ -45,10 +45,18 @@ test('a call leads through the number’s proof and the consent, and then goes o
   const app = await sharedApp();
   const { page, platform } = app;
   const { systems } = await platform.area('core');
-  await openMap(app);
-  await page.locator('.core-people li button', { hasText: 'Daniel Katz' }).click();
-  await page.locator('[data-act=call]').click();
-  await app.text('.core-phone-dialog').toMatch(/Verify your number/);
+  async function askToCall() {
+    await openMap(app);
+    await page.locator('.core-people li button', { hasText: 'Daniel Katz' }).click();
+    await page.locator('[data-act=call]').click();
+    await app.text('.core-phone-dialog').toMatch(/Verify your number/);
+  }
+  await askToCall();
+  await press(app, 'Get a new number', '.core-phone-dialog');
+  await page.locator('dialog.vn-numbers').waitFor();
+  await page.keyboard.press('Escape');
+
+  await askToCall();
   await page.locator('.core-phone input').fill('12');
   await page.keyboard.press('Enter');
   await app.text('.core-phone [role=alert]').toBe('Couldn’t read this number. Check it and try again.');
@@ -59,10 +67,10 @@ test('a call leads through the number’s proof and the consent, and then goes o
   await app.text('.core-phone-dialog').toMatch(/Allow calls\?/);
   await press(app, 'Allow calls', '.core-phone-dialog');
   await app.text('.ns-toast.ok').toMatch(/Calls are allowed|The call is on its way/);
-  await expect.poll(() => platform.requests(CALL).length).toBe(2);
+  await expect.poll(() => platform.requests(CALL).length).toBe(3); // two were refused for want of a number
   await app.texts('.core-phone-dialog').toEqual([]);
   await app.text('.core-people li:has-text("Daniel Katz") .core-steps').toMatch(/Ringing|On a call|Done/);
-  expect(platform.requests(CALL)).toHaveLength(2);
+  expect(platform.requests(CALL)).toHaveLength(3);
 });
 
 test('the map opens by itself when the work on a system is done', async () => {
