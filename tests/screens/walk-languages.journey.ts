@@ -42,7 +42,7 @@ test('an open screen changes its language at once, and reads the words of no oth
     if (language) read.add(language);
   });
   const box = await openScreen(app, 'api_keys');
-  await box.getByText('Your API keys').waitFor();
+  await box.getByText('Your API Keys').waitFor();
   expect([...read]).toEqual([]);
 
   const seen = await page.evaluateHandle(() => {
@@ -54,9 +54,9 @@ test('an open screen changes its language at once, and reads the words of no oth
   await speak(app, 'de');
   await box.getByText('Ihre API-Schlüssel').waitFor();
   const states = await seen.jsonValue();
-  const changed = states.slice(states.findIndex((text) => !text.includes('Your API keys')));
+  const changed = states.slice(states.findIndex((text) => !text.includes('Your API Keys')));
   expect(changed.join('\n')).toContain('API-Schlüssel');
-  expect(changed.join('\n')).not.toMatch(/API keys|New key|Loading|acc_|apiKeysPage/);
+  expect(changed.join('\n')).not.toMatch(/API Keys|New Key|Loading|acc_|apiKeysPage/);
   await (await openScreen(app, 'webhooks')).getByText('Neuer Webhook').first().waitFor();
   expect([...read]).toEqual(['de']);
 });
