@@ -22,7 +22,8 @@ export interface WordTable<Key extends string> {
   load(language?: string): Promise<void>;
 }
 
-const PLACEHOLDER = /(\{\{\w+\}\}|\{\w+\})/;
+/** A dollar sign belongs to its amount. */
+const PLACEHOLDER = /(\$?\{\{\w+\}\}|\$?\{\w+\})/;
 
 /**
  * `read` is always ``(language) => import(`./words/${language}.json`)``, so a new language needs only its file.
@@ -44,12 +45,15 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
 
   function pieces(key: Key, values: Record<string, Node | string | number | undefined>) {
     const filled = (piece: string) => {
-      const value = values[piece.replace(/[{}]/g, '')] ?? piece;
-      return typeof value === 'object' ? value : asFilled(value, lookupLanguage());
+      const value = values[piece.replace(/[${}]/g, '')];
+      const sign = piece.startsWith('$') ? '$' : '';
+      if (value == null) return piece;
+      if (typeof value === 'object') return sign ? [sign, value] : value;
+      return asFilled(`${sign}${value}`, lookupLanguage());
     };
     return word(key)
       .split(PLACEHOLDER)
-      .map((piece, at) => (at % 2 ? filled(piece) : piece));
+      .flatMap((piece, at) => (at % 2 ? filled(piece) : piece));
   }
 
   async function loadOwn(language: string) {

@@ -11,7 +11,7 @@ const inHebrew = (words: Record<string, string>) => async (language: string) => 
 };
 const kit = wordTable({ both: 'kit', kit: 'kit' }, inHebrew({ both: 'ערכה', kit: 'ערכה' }));
 const words = wordTable(
-  { both: 'screen', own: 'own', empty: 'English', filled: '{a} and {{b}}, not {c}' },
+  { both: 'screen', own: 'own', empty: 'English', filled: '{a} and {{b}}, not {c}', spent: 'Spent: ${a}' },
   inHebrew({ own: 'שלי', empty: '' }),
   kit,
 );
@@ -39,8 +39,10 @@ test('an amount or a phone number keeps its order among Arabic letters', () => {
   expect(filled('$470', '20 GB')).toBe('\u2066$470\u2069 and \u206620 GB\u2069, not {c}');
   expect(filled('+972 52-123', 1520)).toBe('\u2066+972 52-123\u2069 and 1520, not {c}');
   expect(filled('Order 5', 'https://a.example/1')).toBe('Order 5 and https://a.example/1, not {c}');
+  expect(words.t('spent', { a: 18 })).toBe('Spent: \u2066$18\u2069');
   setLang('he');
   expect(filled('$470', '20 GB')).toBe('$470 and 20 GB, not {c}');
+  expect(words.t('spent', { a: 18 })).toBe('Spent: $18');
 });
 
 test.each([
