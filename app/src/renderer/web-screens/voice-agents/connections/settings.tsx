@@ -141,7 +141,7 @@ function ContactFields({ contact, catalog, fields, onChange }: ContactFieldsProp
         chosen={contact.list_ids}
         onChange={(list_ids) => onChange({ list_ids })}
       >
-        {!catalog.lists.length && say('Create a list in Audiences to connect it here.')}
+        {!catalog.lists.length && say('Create a list in Outreach to connect it here.')}
       </TickList>
       {mapping(
         [
@@ -165,7 +165,7 @@ function ContactFields({ contact, catalog, fields, onChange }: ContactFieldsProp
         <p className="ns-faint">
           {catalog.contact_fields.length
             ? say('Mapped fields must be required in the flow’s save step.')
-            : say('Define business fields in Audiences first.')}
+            : say('Define business fields in Outreach first.')}
         </p>
         {mapping(catalog.contact_fields, 'custom_fields')}
       </details>
