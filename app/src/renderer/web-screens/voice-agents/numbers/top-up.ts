@@ -51,10 +51,10 @@ export function autoTopUpCheckText(problem: TopUpProblem, say: Say): string {
     return say(
       'The top-up amount must be at least the threshold, so one charge brings the balance back above it.',
     );
-  const range = rangeText(problem.min, problem.max);
+  const bounds = [problem.min, problem.max].map((bound) => isolate(formatUsdBound(bound)));
   return problem.code === 'invalid_threshold'
-    ? say('The threshold must be between {0}.', [range])
-    : say('The top-up amount must be between {0}.', [range]);
+    ? say('The threshold must be between {0} and {1}.', bounds)
+    : say('The top-up amount must be between {0} and {1}.', bounds);
 }
 
 /** What the fields hold at first: what is saved, else a modest amount that is allowed. */
