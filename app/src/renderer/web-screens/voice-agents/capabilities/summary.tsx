@@ -107,7 +107,7 @@ function Action({ action }: { action: CapabilityAction }) {
       )}
       <p className="ns-faint">
         {kind === 'operation'
-          ? say('Details the agent collects: {0}. Up to {1} operations per business day', [
+          ? say('Details the agent collects: {0}. Up to {1} operations a day for the whole business', [
               details || say('No additional details'),
               max_daily_runs || 100,
             ])
