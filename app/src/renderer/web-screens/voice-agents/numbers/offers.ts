@@ -80,7 +80,7 @@ export function groupOffersByCountry(offers: NumberOffer[]): CountryOffers[] {
 
 export const buyConfirmText = (number: string, monthlyCents: number, say: Say) => ({
   title: say('Buy {0}?', [isolate(number)]),
-  message: say('{0} is charged from your call balance now, then {0} every month until you release it.', [
+  message: say('{0} is charged from your call balance now, then every month until you release it.', [
     formatUsdCents(monthlyCents),
   ]),
 });
