@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import {
   card,
   director,
   dispatch,
+  fromMenu,
   loaded,
   openLiveTeam,
   openPalette,
@@ -185,3 +187,14 @@ test('on the site: sign-in and back, a command box beside a free agent, a demo t
   await expect.poll(() => played.locator('#totals').innerText()).toContain('3 working now');
   expect(calls()).toHaveLength(known);
 }, 90_000);
+
+test('what is ready before it is first opened speaks the owner’s language too', async () => {
+  const app = await sharedApp();
+  await openSchool(app);
+  await speak(app, 'de');
+  const canvas = await openLiveTeam(app);
+  await fromMenu(canvas, 'agent-school-4', 'Neue Aufgabe für diesen Agenten');
+  const box = canvas.locator('#cmd');
+  for (const name of ['Agenteneinstellungen', 'Datei anhängen', 'Auf WhatsApp fortsetzen'])
+    await box.getByRole('button', { name }).waitFor();
+});

@@ -20,7 +20,7 @@ import { attBusy, attGoing, attNothing, attSent } from '../writing/message-files
 import { sayText } from '../writing/message-blocks.ts';
 import { attLater, outgoing, type Outgoing, type ReadyAction } from '../writing/outgoing.ts';
 import { voxCancel } from '../writing/voice-message.ts';
-import { makeWritingBox } from '../writing/writing-box.ts';
+import { makeWritingBox, type WritingBox } from '../writing/writing-box.ts';
 import { aimAt } from './aim.ts';
 import { freeOffset, type Offset } from './places.ts';
 import { taskIcon } from './task-icons.ts';
@@ -48,21 +48,22 @@ const ta = h('textarea', {
   'aria-expanded': 'true',
 });
 const el = h('section.task-picker', { role: 'dialog', hidden: true });
-const box = makeWritingBox({
-  el,
-  ta,
-  who: () => PICK.agentId,
-  placeholder: () => t('orb_other'),
-  label: () => t('orb_other'),
-  painted: () => {
-    markChosen();
-    place();
-  },
-});
+let box: WritingBox;
 
 export const isPicking = () => PICK.agentId !== '';
 
 export function buildPicker() {
+  box = makeWritingBox({
+    el,
+    ta,
+    who: () => PICK.agentId,
+    placeholder: () => t('orb_other'),
+    label: () => t('orb_other'),
+    painted: () => {
+      markChosen();
+      place();
+    },
+  });
   el.ariaLabel = t('orb_pick');
   list.ariaLabel = t('actsTitle');
   const refresh = () => {

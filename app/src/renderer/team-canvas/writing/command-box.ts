@@ -47,6 +47,7 @@ interface Surroundings {
 
 let surroundings: Surroundings;
 let box: WritingBox;
+let settings: HTMLElement;
 
 const face = h('span.cb-face');
 const nameLine = h('b', { dir: 'auto' });
@@ -58,8 +59,6 @@ const continues = h('p.cb-conv', { hidden: true });
 const problem = h('.cb-err', { role: 'alert', hidden: true });
 const closeButton = h('button.ghost.tiny-btn', { type: 'button', onclick: () => closeCmd() });
 
-const settings = settingsButton(() => CB.agentId);
-const whatsApp = waButton(() => CB.agentId);
 const connections = h('p.cb-conn', { hidden: true });
 
 export const isCmdOpen = () => CB.open;
@@ -67,6 +66,7 @@ export const cmdText = () => (CB.open ? ta.value : '');
 
 export function buildCmd(around: Surroundings) {
   surroundings = around;
+  settings = settingsButton(() => CB.agentId);
   fill(send, ico('send'), t('send'));
   fill(closeButton, ico('close'));
   closeButton.ariaLabel = closeButton.title = t('close');
@@ -106,7 +106,7 @@ export function buildCmd(around: Surroundings) {
     h('footer', h('small', t('hint')), box.tools, send),
     problem,
     acts,
-    h('.cb-foot', continues, whatsApp),
+    h('.cb-foot', continues, waButton(() => CB.agentId)),
     DEMO && h('p.muted', t('demoNote')),
   );
   ta.oninput = autoGrow;
