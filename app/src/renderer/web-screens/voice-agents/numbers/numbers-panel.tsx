@@ -135,7 +135,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
     );
   };
   const columns: Column<PhoneNumberRecord>[] = [
-    { id: 'number', label: say('Number'), cell: ({ phone_number }) => <Ltr text={phone_number} /> },
+    { id: 'number', label: say('Phone number'), cell: ({ phone_number }) => <Ltr text={phone_number} /> },
     { id: 'type', label: say('Country and type'), cell: (number) => offerName(number, speech) },
     { id: 'status', label: say('Status'), stack: true, cell: status },
     {
