@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { asRecord, asText } from '../../../screens/host/index.ts';
-import { formatCount, Own, Table, type Column, type View } from '../../kit/index.ts';
+import { formatCount, Ltr, Own, Table, type Column, type View } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -68,8 +68,7 @@ export function CampaignDraftsList({ view }: { view: View }) {
   return (
     <details className="aud-fields" aria-label={say('Campaign drafts')}>
       <summary>
-        {say('Drafts')} · {formatCount(rows.length, lang)}
-        {hasMore && ' +'}
+        {say('Drafts')} · <Ltr text={`${formatCount(rows.length, lang)}${hasMore ? '+' : ''}`} />
         {failure && ` · ${failure}`}
       </summary>
       {(failure || isGone) && (

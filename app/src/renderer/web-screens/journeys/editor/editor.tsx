@@ -306,11 +306,11 @@ export function JourneyEditor(props: EditorProps) {
   const activeTraceNodeId = panel === 'runs' ? (shownRun?.current_node_id ?? '') : '';
   const canvasNodes = useMemo(
     () =>
-      toCanvasNodes(drawn, tx, say, {
+      toCanvasNodes(drawn, tx, { say, lang }, {
         ...{ runs, issuesByNode, activeTraceNodeId, dir, templates },
         selected: selected.node,
       }),
-    [drawn, tx, say, runs, issuesByNode, activeTraceNodeId, dir, templates, selected.node],
+    [drawn, tx, say, lang, runs, issuesByNode, activeTraceNodeId, dir, templates, selected.node],
   );
   const canvasEdges = useMemo(
     () => toCanvasEdges(drawn, tx, say, selected.edge),

@@ -69,7 +69,7 @@ interface CardOptions {
 export function toCanvasNodes(
   graph: JourneyGraph,
   tx: Copy,
-  say: Speech['say'],
+  speech: Pick<Speech, 'say' | 'lang'>,
   { runs, issuesByNode, activeTraceNodeId, dir, templates, selected }: CardOptions,
 ): GraphNode<CardData>[] {
   return graph.nodes.map((node) => {
@@ -85,7 +85,7 @@ export function toCanvasNodes(
         workflowType: type,
         typeLabel: tx(`workflow.type.${type}`),
         label: nodeDisplayLabel(node, tx),
-        summary: nodeSummary(node, tx, say),
+        summary: nodeSummary(node, tx, speech),
         social: type === 'social_message' ? node.data : undefined,
         messagePreview: messagePreviewOf(node, templates),
         ...lookOf(type),

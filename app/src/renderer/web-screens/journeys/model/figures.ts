@@ -2,6 +2,7 @@
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import type { Copy } from '../copy.ts';
 import type { Speech } from '../../runtime/index.ts';
+import { numberFormatter } from '../../runtime/formatters.ts';
 import {
   isSocialType,
   normalizeNodeType,
@@ -86,7 +87,11 @@ export type NodeHealth = 'warning' | 'active' | 'live' | 'ready';
 export const nodeHealth = (issues: number, isActive: boolean, stats?: NodeStats): NodeHealth =>
   issues ? 'warning' : isActive ? 'active' : stats ? 'live' : 'ready';
 
-export function nodeSummary({ type: stored, data }: JourneyNode, tx: Copy, say: Speech['say']): string {
+export function nodeSummary(
+  { type: stored, data }: JourneyNode,
+  tx: Copy,
+  { say, lang }: Pick<Speech, 'say' | 'lang'>,
+): string {
   const type = normalizeNodeType(stored);
   const text = (key: string) => asText(data[key]);
   if (isSocialType(type)) return socialSummary(type, data, say);
@@ -110,7 +115,7 @@ export function nodeSummary({ type: stored, data }: JourneyNode, tx: Copy, say: 
     case 'whatsapp_message':
       return text('body') || text('media_url') || tx('workflow.summary.message');
     case 'delay':
-      return `${Number(data.amount ?? 5)} ${tx(`workflow.unit.${text('unit') || 'minutes'}`)}`;
+      return duration(Number(data.amount ?? 5), text('unit') || 'minutes', lang);
     case 'tag':
       return text('tag') || tx('workflow.summary.tag');
     case 'start':
@@ -121,6 +126,14 @@ export function nodeSummary({ type: stored, data }: JourneyNode, tx: Copy, say: 
       return tx(`workflow.node.${type}`);
   }
 }
+
+/** "1 day", "2 days": many languages have more than two forms. */
+const duration = (amount: number, units: string, lang: string) =>
+  numberFormatter(lang, {
+    style: 'unit',
+    unitDisplay: 'long',
+    unit: units === 'days' ? 'day' : units === 'hours' ? 'hour' : 'minute',
+  }).format(amount);
 
 function socialSummary(type: string, data: JourneyNode['data'], say: Speech['say']) {
   if (type === 'social_follow') return say('Does the person follow you on Instagram?');

@@ -17,12 +17,12 @@ interface Props {
 
 /** What a step sends, as its contact sees it. */
 export function JourneyPreviewPanel({ graph, previewNodeId, setPreviewNodeId, templates }: Props) {
-  const { say } = useI18n();
+  const speech = useI18n();
   const tx = useJourneyCopy();
   const node = graph.nodes.find(({ id }) => id === previewNodeId) ?? graph.nodes[0];
   if (!node) return <p className="journey-social">{tx('workflow.preview.empty')}</p>;
   const message = messagePreviewOf(node, templates);
-  const summary = nodeSummary(node, tx, say);
+  const summary = nodeSummary(node, tx, speech);
   return (
     <>
       <Select

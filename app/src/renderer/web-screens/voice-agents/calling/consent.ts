@@ -2,7 +2,7 @@
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { errorCode } from '../errors.ts';
-import { labelOf, type Say } from './labels.ts';
+import { labelOf, platformSentence, type Say } from './labels.ts';
 import type { CampaignContact } from './records.ts';
 
 export const callPurpose = (purpose: string) => (purpose === 'marketing' ? 'marketing' : 'service');
@@ -97,8 +97,11 @@ export function consentCodeText(code: string, say: Say): string {
 }
 
 /** The platform's own sentence, else ours for its code, else nothing. */
-export function campaignErrorText(error: unknown, { say, lang }: Pick<Speech, 'say' | 'lang'>): string {
+export function campaignErrorText(
+  error: unknown,
+  speech: Pick<Speech, 'say' | 'lang' | 'localizeError'>,
+): string {
   const detail = asRecord(asRecord(error).detail);
-  const [hebrew, english] = [asText(detail.message_he), asText(detail.message)];
-  return (lang === 'he' ? hebrew || english : english || hebrew) || consentCodeText(errorCode(error), say);
+  const sentence = { he: asText(detail.message_he), en: asText(detail.message) };
+  return platformSentence(sentence, consentCodeText(errorCode(error), speech.say), speech);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { speechOf } from '../../runtime/speech.ts';
+import { loadSpeech, speechOf } from '../../runtime/speech.ts';
 import { formatPercent, formatUsd, statusReasonText } from './labels.ts';
 import { outcomeBars } from './stats.ts';
 
@@ -23,6 +23,15 @@ test('a status has the platform’s own reason, else ours, and none for what the
     'Not enough call balance',
     'new_code',
     'שלום',
+  ]);
+});
+
+test('where the platform speaks no German, our own reason comes before its English one', async () => {
+  const german = await loadSpeech('de');
+  const message = { he: 'היתרה נגמרה', en: 'The balance has run out' };
+  expect(['no_balance', 'new_code'].map((code) => statusReasonText(code, message, german))).toEqual([
+    'Nicht genug Telefonieguthaben',
+    'The balance has run out',
   ]);
 });
 

@@ -72,14 +72,26 @@ export const campaignStatusLabel = (status: string, say: Say) => labelOf(CAMPAIG
 export const outcomeLabel = (id: string, outcomes: CampaignOutcome[], say: Say) =>
   outcomes.find((one) => one.id === id)?.label || labelOf(OUTCOME_LABELS, id, say);
 
+/** What the platform says in Hebrew and English: in another language ours comes first, where we have one. */
+export function platformSentence(
+  { he, en }: Bilingual,
+  ours: string,
+  { lang, localizeError }: Pick<Speech, 'lang' | 'localizeError'>,
+): string {
+  if (lang === 'he') return he || ours || en;
+  const known = localizeError(en);
+  return (lang === 'en' || known !== en ? known : '') || ours || en || he;
+}
+
 /** The platform's own sentence comes first. What the owner did needs no reason. */
 export function statusReasonText(
   reason: string,
   message: Bilingual | undefined,
-  { say, lang }: Pick<Speech, 'say' | 'lang'>,
+  speech: Pick<Speech, 'say' | 'lang' | 'localizeError'>,
 ): string {
-  if (message) return lang === 'he' ? message.he || message.en : message.en || message.he;
-  return reason === 'owner' ? '' : labelOf(STATUS_REASON_TEXTS, reason, say);
+  const ours = Object.hasOwn(STATUS_REASON_TEXTS, reason) ? STATUS_REASON_TEXTS[reason]!(speech.say) : '';
+  if (message) return platformSentence(message, ours, speech);
+  return reason === 'owner' ? '' : ours || reason;
 }
 
 /** Of dollars. For cents see `formatUsdCents`. */
