@@ -3,7 +3,7 @@ import { statusLabel } from '../kit/status.ts';
 import { fillPlaceholders, useI18n, type Speech } from '../runtime/index.ts';
 
 const nodeNames = (say: Speech['say']) => ({
-  start: say('Start'),
+  start: say('Starting step'),
   social_message: say('Social message'),
   social_follow: say('Follow check'),
   contact_detail: say('Ask for a contact detail'),
@@ -92,7 +92,7 @@ const words = (say: Speech['say']) => ({
   'workflow.mustApprove': say('Approve the workflow before launching it.'),
   'field.list': say('List'),
   'option.selectList': say('Choose a list'),
-  'field.transport': say('Sending'),
+  'field.transport': say('Way of sending'),
   'option.singleSend': say('One by one'),
   'option.metaBatch': say('In batches'),
   'field.batchSize': say('Batch size'),

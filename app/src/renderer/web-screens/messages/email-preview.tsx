@@ -51,7 +51,7 @@ export default function EmailPreview({ value, api }: Props) {
           {(isCurrent && shown.subject) || subject || say('Email subject')}
         </strong>
         <button type="button" className="ghost" onClick={() => setPhone(!isPhone)}>
-          {isPhone ? say('Desktop') : say('Mobile')}
+          {isPhone ? say('Desktop view') : say('Mobile view')}
         </button>
       </header>
       <iframe

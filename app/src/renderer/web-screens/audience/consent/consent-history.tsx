@@ -37,7 +37,7 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
     },
     {
       id: 'change',
-      label: say('Change'),
+      label: say('What changed'),
       stack: true,
       cell: ({ before, after, consent }) => (
         <>

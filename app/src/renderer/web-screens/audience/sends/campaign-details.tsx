@@ -59,7 +59,7 @@ export function CampaignDetails({ id }: { id: string }) {
 function deliveryLabel({ transport_mode, batch_size, send_strategy }: Campaign, { say }: Speech) {
   const strategies: Record<string, string> = {
     spread: say('Spread over time'),
-    scheduled: say('Scheduled'),
+    scheduled: say('At a specific date and time'),
     window: say('Within a time window'),
   };
   return joined(
@@ -101,7 +101,7 @@ function Facts({ campaign }: { campaign: Campaign }) {
         <StatTile label={tx('table.delivered')} value={campaign.delivered} />
         <StatTile label={tx('table.failed')} value={campaign.failed} />
       </div>
-      <DetailSection title={say('Sending')}>
+      <DetailSection title={say('Sending details')}>
         <DetailRow label={say('Way of sending')} value={deliveryLabel(campaign, speech)} />
         <DetailRow label={say('Send time')} value={windowLabel(campaign, lang)} />
         {channel === 'whatsapp_template' && (

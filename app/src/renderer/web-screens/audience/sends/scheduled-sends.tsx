@@ -125,14 +125,14 @@ export default function ScheduledSendsAgenda() {
   const series = ({ schedule }: Campaign) =>
     schedule?.series_name ? (
       <span className="ns-faint">
-        <Own text={asText(schedule.series_name)} /> · {say('Send')} {asText(schedule.step_number)}
+        <Own text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
       </span>
     ) : null;
 
   const columns: Column<Campaign>[] = [
     {
       id: 'name',
-      label: say('Send'),
+      label: say('Scheduled send'),
       ...{ sortable: true, stack: true },
       cell: (send) => (
         <>
@@ -436,7 +436,7 @@ function SendCard({ send, audience, message, actions }: CardProps) {
       {message}
       {!!schedule?.series_name && (
         <p>
-          <Own text={asText(schedule.series_name)} /> · {say('Send')} {asText(schedule.step_number)}
+          <Own text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
         </p>
       )}
       {schedule?.minutes_before !== undefined && (

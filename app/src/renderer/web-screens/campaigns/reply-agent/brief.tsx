@@ -50,7 +50,7 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
               {checkName(t, id)}
               <span className="web-unseen">
                 {status === 'done'
-                  ? say('Done')
+                  ? say('Completed')
                   : status === 'pending'
                     ? say('Waiting')
                     : say('Not done yet')}

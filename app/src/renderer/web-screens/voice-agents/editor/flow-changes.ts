@@ -68,7 +68,7 @@ const CHANGE_LABELS = (say: Speech['say']): Record<string, string> => ({
   fallback: say('Fallback'),
   confirmation_question: say('Confirmation'),
   knowledge: say('Knowledge'),
-  start: say('Start'),
+  start: say('Starting step'),
   nodes: say('Steps'),
   fields: say('Fields'),
   topics: say('Topics'),
