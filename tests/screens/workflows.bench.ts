@@ -3,7 +3,7 @@ import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { openScreen, press } from '../support/screens.ts';
-import { watch } from '../support/smoothness.ts';
+import { watch, watchDrag } from '../support/smoothness.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
@@ -18,16 +18,7 @@ export async function measure(): Promise<Figure[]> {
     const card = page.locator('.graph-card[aria-label="Pause 45"]');
     await card.waitFor();
     await page.waitForTimeout(1000);
-    const { x, y } = (await card.boundingBox())!;
-    await page.mouse.move(x + 5, y + 5);
-    await page.mouse.down();
-    const dragged = await watch(page, async () => {
-      for (let step = 0; step < 120; step++) {
-        await page.mouse.move(x + 5 + Math.sin(step / 10) * 200, y + 5 + Math.cos(step / 10) * 100);
-        await page.waitForTimeout(16);
-      }
-    });
-    await page.mouse.up();
+    const dragged = await watchDrag(page, card);
 
     await box.getByLabel('Name', { exact: true }).last().click();
     const changed = await page.evaluateHandle(() => {

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 /** Frames per second and the longest task during `work`. The browser reports tasks from 50 ms on; 0 means none. */
 export async function watch(page: Page, work: () => Promise<unknown>) {
@@ -26,4 +26,19 @@ export async function watch(page: Page, work: () => Promise<unknown>) {
   });
   await work();
   return watcher.evaluate(({ end }) => end());
+}
+
+/** The same while a card of a graph is led around in circles for two seconds. */
+export async function watchDrag(page: Page, card: Locator) {
+  const { x, y } = (await card.boundingBox())!;
+  await page.mouse.move(x + 5, y + 5);
+  await page.mouse.down();
+  const dragged = await watch(page, async () => {
+    for (let step = 0; step < 120; step++) {
+      await page.mouse.move(x + 5 + Math.sin(step / 10) * 200, y + 5 + Math.cos(step / 10) * 100);
+      await page.waitForTimeout(16);
+    }
+  });
+  await page.mouse.up();
+  return dragged;
 }

@@ -160,7 +160,7 @@ function Board({ day }: { day: TimeClockOverview }) {
 
   return (
     <>
-      <div className="tc-counters" role="group" aria-label={t('today')}>
+      <div className="web-counters tc-counters" role="group" aria-label={t('today')}>
         {lists.map(({ name, word, count }) => (
           <button
             key={name}

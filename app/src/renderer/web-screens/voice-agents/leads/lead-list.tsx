@@ -54,7 +54,7 @@ export function LeadList(props: Props) {
   return (
     <>
       <fieldset className="voice-calm" disabled={busy}>
-        <div className="voice-queues" role="group" aria-label={say('Follow-up queues')}>
+        <div className="web-counters voice-queues" role="group" aria-label={say('Follow-up queues')}>
           {queues.map(([queue, name]) => (
             <button
               key={queue}
