@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { DIALOG, openNotebook, SHEET } from '../support/brain.ts';
-import { withMicrophone } from '../support/composer.ts';
+import { watchMicrophone, withMicrophone } from '../support/composer.ts';
 import { openApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -13,14 +13,7 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
   const { page, platform } = app;
   const { ownBrain } = await platform.area('brain');
   const UPLOAD = 'POST /api/kb/notebooks/{notebook}/upload';
-  // every stream that the page was given
-  await page.evaluate(`{
-    const get = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-    window.heard = [];
-    navigator.mediaDevices.getUserMedia = async (wanted) => { const s = await get(wanted); heard.push(s); return s; };
-  }`);
-  const isListening = () =>
-    page.evaluate(`heard.some((stream) => stream.getTracks().some((track) => track.readyState === 'live'))`);
+  const isListening = await watchMicrophone(page);
 
   await openScreen(app, 'brain');
   await openTab(app, 'record');

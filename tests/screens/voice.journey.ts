@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { silence } from '../../practice-platform/media/sample-files.ts';
-import { withMicrophone } from '../support/composer.ts';
+import { watchMicrophone, withMicrophone } from '../support/composer.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
@@ -80,13 +80,7 @@ test('a voice is made from a recording, and leaving frees the microphone', async
   const app = await openApp({ computer, env: withMicrophone(computer) });
   await app.mainView();
   const { page, platform } = app;
-  await page.evaluate(`{
-    const get = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-    window.heard = [];
-    navigator.mediaDevices.getUserMedia = async (wanted) => { const s = await get(wanted); heard.push(s); return s; };
-  }`);
-  const isListening = () =>
-    page.evaluate(`heard.some((stream) => stream.getTracks().some((track) => track.readyState === 'live'))`);
+  const isListening = await watchMicrophone(page);
 
   await openScreen(app, 'voice');
   await app.text('.vo-card .ns-badge').toBe('3/5');

@@ -1,6 +1,7 @@
 // What an owner hands to the composer, for journeys and pictures.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import type { PracticeApp } from './practice-app.ts';
 import type { PracticeComputer } from './practice-computer.ts';
@@ -55,6 +56,17 @@ export function withMicrophone({ home }: PracticeComputer, moreSwitches = '') {
   const script = `#!/bin/sh\nexec '${findBrowser()}' --use-fake-device-for-media-stream ${moreSwitches} "$@"\n`;
   writeFileSync(program, script, { mode: 0o755 });
   return { QV_BROWSER: program };
+}
+
+/** Answers whether any stream that the page is given from now on is still live. */
+export async function watchMicrophone(page: Page) {
+  await page.evaluate(`{
+    const get = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    window.heard = [];
+    navigator.mediaDevices.getUserMedia = async (wanted) => { const s = await get(wanted); heard.push(s); return s; };
+  }`);
+  return () =>
+    page.evaluate(`heard.some((stream) => stream.getTracks().some((track) => track.readyState === 'live'))`);
 }
 
 /** The composer's own requests, which its bench counts. */

@@ -3,6 +3,7 @@ import { useSearchParams } from 'react-router';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord } from '../../screens/host/index.ts';
 import {
+  BackButton,
   deferredFeature,
   ErrorLine,
   Icon,
@@ -138,17 +139,12 @@ export function VoiceFlowsPage() {
   const header = (
     <header className="voice-head">
       <div className="voice-title">
-        <button
-          type="button"
+        <BackButton
           className="ghost tiny-btn"
           aria-label={say('Back to agents')}
           data-tip={say('Back to agents')}
           onClick={around.backToChat}
-        >
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
-        </button>
+        />
         <h1>{say('Voice agents')}</h1>
         <span className="muted">{say('Service and sales conversations')}</span>
       </div>

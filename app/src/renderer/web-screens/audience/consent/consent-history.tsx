@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { joined } from '../../../words/figures.ts';
 import {
+  BackButton,
   ColumnsPicker,
-  Icon,
   Loaded,
   Ltr,
   Pager,
@@ -79,12 +79,9 @@ export function ConsentHistory({ contactId, onClose }: { contactId: string; onCl
   return (
     <section className="aud-profile">
       <header>
-        <button type="button" className="ghost" autoFocus onClick={onClose}>
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
+        <BackButton autoFocus onClick={onClose}>
           {say('Back to mailing permissions')}
-        </button>
+        </BackButton>
       </header>
       <Loaded read={{ ...read, data: shown }} errorText={() => say('Could not load data.')}>
         {({ contact, blocks, events, count }) => (

@@ -2,11 +2,11 @@ import { useState, type ReactNode } from 'react';
 import { asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import {
+  BackButton,
   ErrorLine,
   formatCount,
   formatDateOrDash,
   HelpTip,
-  Icon,
   Loaded,
   Ltr,
   Pager,
@@ -70,12 +70,9 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
   return (
     <section className="aud-profile" aria-label={title}>
       <header>
-        <button type="button" className="ghost" autoFocus onClick={onClose}>
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
+        <BackButton autoFocus onClick={onClose}>
           {say('Back')}
-        </button>
+        </BackButton>
         <h2 dir="auto">{title}</h2>
       </header>
       <Loaded read={read}>

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react';
-import { Icon, Ltr, ToneBadge } from '../../kit/index.ts';
+import { BackButton, Ltr, ToneBadge } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -31,17 +31,11 @@ export function ConversationThread({ conversation, onBack, onTyping, onRefresh }
     <section className="aud-thread" aria-label={name}>
       <header>
         {onBack && (
-          <button
-            type="button"
-            className="ghost"
+          <BackButton
             aria-label={say('Back to conversations')}
             data-tip={say('Back to conversations')}
             onClick={onBack}
-          >
-            <span className="web-back">
-              <Icon name="chevron" turns />
-            </span>
-          </button>
+          />
         )}
         <ContactAvatar name={name} />
         <span className="set-text">

@@ -1,9 +1,9 @@
 import { joined } from '../../../words/figures.ts';
 import {
+  BackButton,
   DetailRow,
   DetailSection,
   formatPlatformTime,
-  Icon,
   Loaded,
   Ltr,
   Own,
@@ -32,12 +32,9 @@ export function CampaignDetails({ id }: { id: string }) {
   return (
     <section className="aud-profile">
       <header>
-        <button type="button" className="ghost" autoFocus onClick={() => goToSection('campaigns')}>
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
+        <BackButton autoFocus onClick={() => goToSection('campaigns')}>
           {say('Back')}
-        </button>
+        </BackButton>
         <h2 dir="auto">{(read.data && campaignName(read.data.campaign)) || say('Campaign')}</h2>
       </header>
       <Loaded read={read}>

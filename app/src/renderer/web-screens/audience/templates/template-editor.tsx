@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import {
+  BackButton,
   DetailRow,
   Field,
   formatTimeOrDash,
-  Icon,
   statusLabel,
   TextInput,
   ToneBadge,
@@ -66,12 +66,9 @@ export function TemplateEditor(props: Props) {
   return (
     <section className="aud-profile" ref={box}>
       <header>
-        <button type="button" className="ghost" autoFocus onClick={onClose}>
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
+        <BackButton autoFocus onClick={onClose}>
           {say('Back')}
-        </button>
+        </BackButton>
         <h2 dir="auto">{selected ? selected.name.replaceAll('_', ' ') : say('New template')}</h2>
       </header>
       {isReadOnly && <p role="note">{say('Email templates can’t be changed here.')}</p>}

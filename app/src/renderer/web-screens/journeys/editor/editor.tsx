@@ -20,6 +20,7 @@ import {
   type GraphView,
 } from '../../kit/graph/index.ts';
 import {
+  BackButton,
   Icon,
   statusTone,
   TabList,
@@ -341,17 +342,9 @@ export function JourneyEditor(props: EditorProps) {
   return (
     <div ref={box} className="journey-editor" data-own-keys="MOD+K" aria-busy={busy} onKeyDown={onKeyDown}>
       <header className="journey-head">
-        <button
-          type="button"
-          className="ghost"
-          disabled={busy}
-          onClick={async () => (await mayLeave()) && onClose()}
-        >
-          <span className="web-back">
-            <Icon name="chevron" turns />
-          </span>
+        <BackButton disabled={busy} onClick={async () => (await mayLeave()) && onClose()}>
           {say('All workflows')}
-        </button>
+        </BackButton>
         <TextInput
           aria-label={tx('field.name')}
           className="journey-name"

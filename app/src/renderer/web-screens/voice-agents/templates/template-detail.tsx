@@ -1,4 +1,4 @@
-import { Icon, Own } from '../../kit/index.ts';
+import { BackButton, Icon, Own } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
 import type { VoiceAgentTemplate } from './templates.ts';
@@ -21,12 +21,9 @@ export function TemplateDetail({ template, about, businessName, busy, onBack, on
   const { name, description, status, source, document: flow } = template;
   return (
     <article className="voice-template-detail">
-      <button type="button" className="ghost" disabled={busy} onClick={onBack}>
-        <span className="web-back">
-          <Icon name="chevron" turns />
-        </span>
+      <BackButton disabled={busy} onClick={onBack}>
         {say('Back to library')}
-      </button>
+      </BackButton>
       <header>
         <p className="ns-faint">{about}</p>
         <h3>

@@ -1,0 +1,12 @@
+import type { ComponentProps } from 'react';
+import { Icon } from './icon.tsx';
+
+/** Leads back to the list from which a page was opened. Without a text it has an `aria-label`. */
+export const BackButton = ({ children, ...rest }: ComponentProps<'button'>) => (
+  <button type="button" className="ghost" {...rest}>
+    <span className="web-back">
+      <Icon name="chevron" turns />
+    </span>
+    {children}
+  </button>
+);
