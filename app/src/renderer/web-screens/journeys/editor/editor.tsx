@@ -307,10 +307,15 @@ export function JourneyEditor(props: EditorProps) {
   const activeTraceNodeId = panel === 'runs' ? (shownRun?.current_node_id ?? '') : '';
   const canvasNodes = useMemo(
     () =>
-      toCanvasNodes(drawn, tx, { say, lang }, {
-        ...{ runs, issuesByNode, activeTraceNodeId, dir, templates },
-        selected: selected.node,
-      }),
+      toCanvasNodes(
+        drawn,
+        tx,
+        { say, lang },
+        {
+          ...{ runs, issuesByNode, activeTraceNodeId, dir, templates },
+          selected: selected.node,
+        },
+      ),
     [drawn, tx, say, lang, runs, issuesByNode, activeTraceNodeId, dir, templates, selected.node],
   );
   const canvasEdges = useMemo(
