@@ -209,10 +209,16 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
     .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
     .toBe(id);
 
+  // so far away that its own week must be loaded again
+  const calendarLoads = () => platform.requests('GET /api/content/calendar').length;
+  const before = calendarLoads();
   await page.keyboard.press('Space');
-  await page.keyboard.press('ArrowRight');
+  for (let day = 0; day < 25; day++) await page.keyboard.press('ArrowRight');
+  await expect.poll(calendarLoads, SLOW).toBeGreaterThan(before);
   await page.keyboard.press('Escape');
-  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot)).toBe(id);
+  await expect
+    .poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.slot), SLOW)
+    .toBe(id);
   expect(platform.requests('PATCH /api/content/slots/{slot}')).toHaveLength(1);
 
   await page.locator('.gantt-tray-card button').first().focus();

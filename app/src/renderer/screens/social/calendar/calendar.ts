@@ -67,10 +67,10 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let refusal = { text: '', at: 0 };
   let scrolledFor = '';
   let stopPreparing = () => {};
-  /** How much of the window another view can fill at first; known only while one is drawn. */
-  let inSight: number | undefined;
-  /** Gets the focus once it is on the calendar. */
+  /** This post gets the focus once it is on the calendar, unless the owner has gone on by then. */
   let wantedFocus = '';
+  /** Whether the page scrolls to it: the keyboard takes a post out of sight, the mouse drops it where the owner looks. */
+  let isScrolledTo = false;
 
   const posts = postsLoad(ctx, hub, () => {
     if (posts.state.begunAt > refusal.at) refusal.text = '';
@@ -79,16 +79,15 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   const box = h('.gantt-box');
   let isScrolled = false;
   box.addEventListener('scroll', () => void (isScrolled = box.scrollLeft !== 0), { passive: true });
+  for (const event of ['keydown', 'pointerdown'])
+    box.addEventListener(event, () => void (wantedFocus = ''), { capture: true });
   const line = h('.gantt-trouble');
   const whenTroubled = whenDifferent();
 
   const bar = calendarBar(hub, {
     step: (by) => go(stepped(window, by, hub.zone())),
     today: () => go({ ...window, isFree: false, anchor: Date.now() }),
-    pick(view) {
-      inSight = innerHeight - grid.node.getBoundingClientRect().top;
-      pick(view, window.anchor);
-    },
+    pick: (view) => pick(view, window.anchor, innerHeight - grid.node.getBoundingClientRect().top),
     sayTrouble,
   });
   const grid = calendarGrid(hub, {
@@ -102,6 +101,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     drop(target) {
       const dropped = carried;
       endDrag();
+      isScrolledTo = false;
       if (dropped) place(dropped, target);
     },
   });
@@ -122,7 +122,10 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       const slot = slots().find((one) => one.id === id);
       return slot && isOpen(slot) && !moving.has(slot.id) ? { slot } : undefined;
     },
-    place,
+    place(what, target) {
+      isScrolledTo = true;
+      place(what, target);
+    },
     remember() {
       const before = window;
       return () => go(before);
@@ -130,6 +133,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     focusOn({ slot, item }) {
       if (item) return cards.focus(item.id);
       wantedFocus = slot!.id;
+      isScrolledTo = true;
       paint();
     },
   });
@@ -170,16 +174,16 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     paint();
   }
 
-  function go(next: Window) {
+  function go(next: Window, inSight?: number) {
     window = next;
-    paint();
+    paint(inSight);
   }
   function shiftBy(steps: number) {
     go(shifted(window, steps, hub.zone(), weekStart));
   }
-  function pick(view: CalendarViewName, anchor: number) {
+  function pick(view: CalendarViewName, anchor: number, inSight?: number) {
     storeChoice(VIEW_KEY, view);
-    go({ ...window, view, anchor });
+    go({ ...window, view, anchor }, inSight);
   }
 
   function plan(target: Target, suggestion?: Suggestion) {
@@ -252,7 +256,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     paint();
   }
 
-  function paint() {
+  /** `inSight` is for the grid, and only while the focus is outside: a row that is put off can't take it. */
+  function paint(inSight?: number) {
     if (ctx.signal.aborted) return;
     const zone = hub.zone();
     const { platform } = hub.filter;
@@ -275,7 +280,6 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
     const drawn = { view: window.view, days, rows, slots: shown, suggestions, network: platform, state };
     grid.draw(drawn, inSight);
-    inSight = undefined;
     prepareNeighbours(drawn);
     if (trayState !== state) cards.show(hub.activeItems());
     trayState = state;
@@ -316,10 +320,10 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   }
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
-    const chip = wantedFocus && chips.get(wantedFocus)?.node;
-    if (!moving.has(wantedFocus)) wantedFocus = '';
+    const chip = chips.get(wantedFocus)?.node;
     const isElsewhere = document.activeElement !== document.body && !box.contains(document.activeElement);
-    if (chip && chip.isConnected && !isElsewhere) return chip.focus({ preventScroll: true });
+    if ((chip?.isConnected || isElsewhere) && !moving.has(wantedFocus)) wantedFocus = '';
+    if (chip?.isConnected && !isElsewhere) return chip.focus({ preventScroll: !isScrolledTo });
     if (!hadFocus || keys.isLifting() || grid.node.contains(document.activeElement)) return;
     const successor = before?.isConnected ? before : grid.node.querySelector<HTMLElement>('[tabindex="0"]');
     successor?.focus({ preventScroll: true });

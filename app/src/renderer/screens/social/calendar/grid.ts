@@ -309,14 +309,12 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     const least = new Map<Element | null, number>();
     for (const { node: cell, least: own } of next.values())
       least.set(cell.parentElement, Math.max(own, least.get(cell.parentElement) ?? 0));
-    const below = lines.filter((line) => {
-      const isBelow = inSight < 0;
+    for (const line of lines) {
+      line.classList.toggle('below', inSight < 0);
       inSight -= least.get(line) ?? 0;
-      return isBelow;
-    });
-    for (const line of below) line.classList.add('below');
+    }
     void framePainted().then(() => {
-      for (const line of below) line.classList.remove('below');
+      for (const line of lines) line.classList.remove('below');
     });
   }
 
