@@ -1,10 +1,14 @@
 // How soon each screen of the registry stands, while the platform is silent.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
 import { median, type Figure } from '../support/figure.ts';
+import { speak } from '../support/frame.ts';
 import { frameMs } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { answerAllCalls, builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
+
+/** Their words are the most, and each letter of Hindi takes three bytes. */
+const withMostWords: ScreenName[] = ['outreach', 'phone', 'timeclock'];
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();
@@ -14,31 +18,35 @@ export async function measure(): Promise<Figure[]> {
     await app.mainView();
     await openScreen(app, 'help');
     await leaveScreen(app);
-    for (const name of builtScreens()) {
-      await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
-      await app.page.locator('#plan-card').waitFor();
-      await app.page.waitForTimeout(2000); // the start's own late files have come
-      const speakAgain = answerAllCalls(app, { never: true });
-      const tellCredits = app.platform.answer('GET /api/agents/credits', {}); // the next start's plan card shares it
-      const openings = [];
-      for (let round = 0; round < 8; round++) openings.push(await framesUntilPainted(app, name));
-      speakAgain();
-      tellCredits();
-      const [first = 0, ...later] = openings;
-      figures.push(
-        {
-          name: `${name}: opened until its frame is painted, the first time`,
-          unit: 'frames',
-          value: first,
-          mark: { atMost: 6 },
-        },
-        { name: `${name}: the same later`, unit: 'frames', value: median(later), mark: { atMost: 2 } },
-      );
-    }
+    for (const name of builtScreens()) figures.push(...(await openings(app, name, name)));
+    await speak(app, 'hi');
+    for (const name of withMostWords) figures.push(...(await openings(app, name, `${name} in Hindi`)));
     return figures;
   } finally {
     await app.stop();
   }
+}
+
+async function openings(app: PracticeApp, name: ScreenName, label: string): Promise<Figure[]> {
+  await reloadPage(app); // so that each pays for the host too, as the first screen of a day does
+  await app.page.locator('#plan-card').waitFor();
+  await app.page.waitForTimeout(2000); // the start's own late files have come
+  const speakAgain = answerAllCalls(app, { never: true });
+  const tellCredits = app.platform.answer('GET /api/agents/credits', {}); // the next start's plan card shares it
+  const frames = [];
+  for (let round = 0; round < 8; round++) frames.push(await framesUntilPainted(app, name));
+  speakAgain();
+  tellCredits();
+  const [first = 0, ...later] = frames;
+  return [
+    {
+      name: `${label}: opened until its frame is painted, the first time`,
+      unit: 'frames',
+      value: first,
+      mark: { atMost: 6 },
+    },
+    { name: `${label}: the same later`, unit: 'frames', value: median(later), mark: { atMost: 2 } },
+  ];
 }
 
 /** From the call that every button and row makes, to the end of the first frame with the mounted screen. */
