@@ -9,17 +9,19 @@ process.stdin.resume().on('end', () => process.kill(process.platform === 'win32'
 process.stdout.write('ready');`;
 
 /** From then on a killed app takes the browser with it at once. Returns how to leave it to itself again. */
-export async function endTogether(browserProcess: number) {
+export async function endTogether(browserProcess: number, browserEnded: Promise<unknown>) {
   const watcher = spawn(process.execPath, ['-e', script, String(browserProcess)], {
     stdio: ['pipe', 'pipe', 'ignore'],
     detached: true, // whoever ends the app's group doesn't end it
     windowsHide: true,
   });
+  const stop = () => void watcher.kill('SIGKILL');
+  void browserEnded.then(stop); // its number may soon be another process's
   watcher.unref();
   (watcher.stdin as Socket).unref();
   (watcher.stdout as Socket).unref();
   await Promise.race([once(watcher.stdout, 'data'), once(watcher, 'exit').then(failed)]);
-  return () => void watcher.kill('SIGKILL');
+  return stop;
 }
 
 function failed() {

@@ -198,11 +198,7 @@ function connect(child: ChildProcess): Connection {
       await ended;
       clearTimeout(tooLong);
     },
-    async endTogether() {
-      const stop = await endTogether(child.pid!);
-      void ended.then(stop);
-      return stop;
-    },
+    endTogether: () => endTogether(child.pid!, ended),
     session: (id) => sessions.get(id),
     onMessage: (listener) => void listeners.add(listener),
     async attach(targetId) {

@@ -66,3 +66,27 @@ test('no secret goes up, in whatever form it stands', () => {
   expect(scrub({ sample_html: '<input value=b>' })).toEqual({ sample_html: `<input value="${hidden}">` });
   expect(scrub('<p>Hi<input name="a" value="half a sec')).toBe(`<p>Hi<input name="a" value="${hidden}"`);
 });
+
+test('a secret is hidden whole, however a text spells its quotes, and what stands around it stays', () => {
+  const body = JSON.stringify({ password: 'a "b, 5ecre7', user: 1 });
+  const field = '<input name="a" value="b> 5ecre7">';
+  const cases = [
+    ['html', '<input data-if="a>b" value="', '">'],
+    ['html', '<input name="a"value="', '"><p>'],
+    ['html', '<meta name="_csrf" content="', '"><meta name="viewport" content="width=1">'],
+    ['html', '<div data-page="{&quot;csrf_token&quot;:&quot;', '&quot;,&quot;a&quot;:1}">'],
+    ['html', '<a href="/x?a=1&amp;code=', '&amp;b=2">'],
+    ['html', '<input placeholder="הקלידו password:"/><p id="a" data-api-key="', '">Hi</p>'],
+    ['scripts', `if(a.token===b.token)a.password=b.value,c("?x="+d);e={password:'`, `'}`],
+    ['scripts', `get({ Authorization: 'Basic `, `' })`],
+    ['scripts', '//# sourceMappingURL=data:application/json;base64,', ''],
+    ['styles', '.password:hover{background:url("/x?key=', '")}'],
+  ] as const;
+  for (const [part, before, after] of cases) {
+    expect(evidence(part, `${before}5ecre7${after}`)).toBe(`${before}[redacted]${after}`);
+  }
+  expect(JSON.parse(String(scrub(body)))).toEqual({ password: '[redacted]', user: 1 });
+  expect(JSON.parse(String(scrub(JSON.stringify({ field }))))).toEqual({
+    field: '<input name="a" value="[redacted]">',
+  });
+});

@@ -10,25 +10,46 @@ const SECRET_KEYS = new Set(
 
 export const isSecretKey = (key: string) => {
   const name = key.toLowerCase();
-  return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey)$/.test(name.replace(/[_-]/g, ''));
+  return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey|csrf)$/.test(name.replace(/[_-]/g, ''));
 };
 
+/** An ampersand and a quote also as HTML and JSON write them inside a text. */
 const IN_QUERY =
-  /([?&](?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
-const BEARER = /(bearer\s+)[\w.~+/-]+/gi;
-/** "name=value" of a sent form, or "name": "value" of a JSON text. */
-const IN_FIELD =
-  /((?:token|secret|password|passwd|api[_-]?key)(?:\\?["'])?\s*[:=]\s*(?:\\?["'])?)(?!\[redacted\])[^\s"'\\&,;<>}]+/gi;
+  /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
+const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
+const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
+const NAME = String.raw`(?:token|secret|password|passwd|api[_-]?key|csrf)${QUOTE}?\s*(?:[:=]{1,3}|%3[ad])\s*`;
+const BARE = String.raw`(?!\[redacted\])[^\s"'\\&,;<>}]+`;
 
-/** Also of a tag that was cut in the middle, as the beginnings of long answers are. */
-const VALUE = /(\s(?:value|content)\s*=\s*)(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s>]+)/gi;
-const IN_TAG = /<(?:input\b|meta\b(?=[^>]*(?:token|secret)))[^>]*/gi;
+/** "name": "value", to the quote that closes it. A quote that closes a text such as "Password:" opens none. */
+const QUOTED_FIELD = new RegExp(
+  String.raw`(${NAME}(${QUOTE}))(?<!\2[?&]?[/#]{0,2}[\w\p{L}](?:(?!\2)[^"'\x60\n]){0,80}\2)(?!\s)(?:(?!(?<!\\)\2)[^\n])+`,
+  'giu',
+);
+/** "name=value" of a sent form. */
+const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'gi');
+/** In code a name without quotes is followed by more code, except in a text and before a number. */
+const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'gi');
+const MAP_IN_SCRIPT = /(sourceMappingURL=data:[^,\s]*,)[^\s"'*\\]+/g;
+
+/** Also a tag that was cut in the middle, as the beginnings of long answers are. */
+const TAG = /(?:<|&lt;)(input|meta)\b(?:[^>=]+|=\s*(\\*["']|&quot;)[^]*?(?:\2|$)|=)*/gi;
+const ATTRIBUTE = /([^\s"'<>/=\\;]+)(\s*=\s*)(?:(\\*["']|&quot;)[^]*?(?:\3|$)|[^\s>]+)/g;
 
 const withoutFieldValues = (markup: string) =>
-  markup.replace(IN_TAG, (tag) => tag.replace(VALUE, `$1"${REDACTED}"`));
+  markup.replace(TAG, (tag: string, name: string) =>
+    name.toLowerCase() === 'meta' && !/token|secret|csrf/i.test(tag)
+      ? tag
+      : tag.replace(ATTRIBUTE, (whole, attribute: string, equals: string, quote = '"') =>
+          /^(?:value|content)$/i.test(attribute) ? attribute + equals + quote + REDACTED + quote : whole,
+        ),
+  );
 
-const scrubText = (text: string) =>
-  text.replace(IN_QUERY, `$1${REDACTED}`).replace(BEARER, `$1${REDACTED}`).replace(IN_FIELD, `$1${REDACTED}`);
+const scrubText = (text: string, bareField = BARE_FIELD) =>
+  [IN_QUERY, CREDENTIALS, QUOTED_FIELD, bareField].reduce(
+    (rest, secret) => rest.replace(secret, `$1${REDACTED}`),
+    text,
+  );
 
 export function scrub(value: unknown, key = ''): unknown {
   if (isSecretKey(key)) return REDACTED;
@@ -41,6 +62,7 @@ export function scrub(value: unknown, key = ''): unknown {
 /** A value made safe to go up as this file of a screen. */
 export function evidence(field: string, value: unknown): unknown {
   if (typeof value !== 'string') return scrub(value);
-  if (field === 'scripts') return scrubText(value); // code that writes markup stays whole
+  const isCode = field === 'scripts' || field === 'styles'; // code that writes markup stays whole
+  if (isCode) return scrubText(value.replace(MAP_IN_SCRIPT, `$1${REDACTED}`), BARE_FIELD_IN_CODE);
   return scrub(field === 'html' ? value.replace(/<script\b[^]*?<\/script\s*>/gi, '') : value);
 }
