@@ -32,9 +32,10 @@ export const dayBookPages: Pages = {
             <label>Printer <input name="printer" value="Quay 7" /></label>
           </p>
           <p hidden>
-            <label>Its password <input name="pin" type="password" value="planted-field-password" /></label>
+            <label>Its password <input name="pin" type="password" value="a> planted-field-password" /></label>
           </p>
         </form>
+        <div data-page="${JSON.stringify({ csrfToken: 'planted-page-token', branch: 'Haifa' })}"></div>
         <iframe src="/day-book/till" title="Till" width="400" height="60"></iframe>
         ${lines.map((line) => html`<p class="card">${line}, brought to the quay and signed for</p>`)}
         <p>This is the last line of the day book.</p>

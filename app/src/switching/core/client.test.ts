@@ -77,6 +77,8 @@ test('a secret is hidden whole, however a text spells its quotes, and what stand
     ['html', '<div data-page="{&quot;csrf_token&quot;:&quot;', '&quot;,&quot;a&quot;:1}">'],
     ['html', '<a href="/x?a=1&amp;code=', '&amp;b=2">'],
     ['html', '<input placeholder="הקלידו password:"/><p id="a" data-api-key="', '">Hi</p>'],
+    ['text', '<s:Body><accessToken xsi:type="string">', '</accessToken><a>1</a>'],
+    ['text', '--x\r\nContent-Disposition: form-data; name="user[password]"\r\n\r\n', '\r\n--x--'],
     ['scripts', `if(a.token===b.token)a.password=b.value,c("?x="+d);e={password:'`, `'}`],
     ['scripts', `get({ Authorization: 'Basic `, `' })`],
     ['scripts', '//# sourceMappingURL=data:application/json;base64,', ''],

@@ -18,7 +18,8 @@ const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
-const NAME = String.raw`(?:token|secret|password|passwd|api[_-]?key|csrf)${QUOTE}?\s*(?:[:=]{1,3}|%3[ad])\s*`;
+const WORD = '(?:token|secret|password|passwd|api[_-]?key|csrf)';
+const NAME = String.raw`${WORD}${QUOTE}?\s*(?:[:=]{1,3}|%3[ad])\s*`;
 const BARE = String.raw`(?!\[redacted\])[^\s"'\\&,;<>}]+`;
 
 /** "name": "value", to the quote that closes it. A quote that closes a text such as "Password:" opens none. */
@@ -30,6 +31,9 @@ const QUOTED_FIELD = new RegExp(
 const BARE_FIELD = new RegExp(`(${NAME})${BARE}`, 'gi');
 /** In code a name without quotes is followed by more code, except in a text and before a number. */
 const BARE_FIELD_IN_CODE = new RegExp(String.raw`(${NAME})(?:(?=\d)|(?<=["'\x60?&][\w-]*=))${BARE}`, 'gi');
+/** An XML element, and a field of a form sent in parts. */
+const IN_ELEMENT = new RegExp(String.raw`(<[\w:.-]{0,80}${WORD}(?:\s[^<>]*)?>(?:<!\[CDATA\[)?)[^<]+`, 'gi');
+const IN_PART = new RegExp(String.raw`(\bname="[^"\n]{0,80}${WORD}\]?"\r?\n\r?\n)[^\r\n]+`, 'gi');
 const MAP_IN_SCRIPT = /(sourceMappingURL=data:[^,\s]*,)[^\s"'*\\]+/g;
 
 /** Also a tag that was cut in the middle, as the beginnings of long answers are. */
@@ -46,7 +50,7 @@ const withoutFieldValues = (markup: string) =>
   );
 
 const scrubText = (text: string, bareField = BARE_FIELD) =>
-  [IN_QUERY, CREDENTIALS, QUOTED_FIELD, bareField].reduce(
+  [IN_QUERY, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField].reduce(
     (rest, secret) => rest.replace(secret, `$1${REDACTED}`),
     text,
   );
