@@ -13,7 +13,7 @@ import {
   type AppSharing,
   type Collaborator,
 } from './sharing.ts';
-import { t } from './words.ts';
+import { t, tNodes } from './words.ts';
 
 const SHARE_REFUSAL_KEYS = new Map<string, Parameters<typeof t>[0]>([
   ['You are already the owner', 'systemsDashboard.errAlreadyOwner'],
@@ -210,7 +210,7 @@ export function openShareDialog(
   }
 
   const { closed } = ctx.dialog({
-    title: [t('systemsDashboard.shareTitle'), ' ', h('bdi', nameOf(system))],
+    title: tNodes('acc_systems_share', { name: h('bdi', nameOf(system)) }),
     body: [h('.ns-stack', content, line)],
   });
   void closed.then(() => {

@@ -3,4 +3,4 @@ import { accountWords } from '../kits/account/index.ts';
 import english from './words/en.json';
 
 export const words = wordTable(english, (language) => import(`./words/${language}.json`), accountWords);
-export const { t } = words;
+export const { t, tNodes } = words;

@@ -178,7 +178,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
     body: h(
       '.ns-stack',
       h('fieldset.hub-picker', legend, all, none, list),
-      h('.hub-pair', labelled(t('series.platform'), network), labelled(t('series.account'), account)),
+      labelled(t('series.platform'), network),
+      labelled(t('series.account'), account),
       h('.hub-pair', labelled(t('series.start'), start), h('label.field', timeName, time)),
       labelled(t('series.every'), every),
       preview,
