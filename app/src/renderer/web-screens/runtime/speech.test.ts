@@ -17,6 +17,11 @@ test('a text is looked up as it stands in the code, then filled; an unknown one 
   expect((await loadSpeech('sv')).lang).toBe('en');
 });
 
+test('an amount keeps its order among Arabic letters, and a dollar sign its amount', async () => {
+  const added = async (language: string) => (await loadSpeech(language)).say('Add ${0}', [10]);
+  expect([await added('ar'), await added('en')]).toEqual(['إضافة \u2066$10\u2069', 'Add $10']);
+});
+
 test('the heaviest pattern of a pack wins, and white space around a text stays', () => {
   const match = makeCopyMatcher({
     Save: 'Speichern',

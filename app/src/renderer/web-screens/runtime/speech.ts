@@ -84,11 +84,11 @@ function makeSpeech(lang: string): Speech {
     say(english, values) {
       const pack = texts();
       const text = (Object.hasOwn(pack, english) && pack[english]) || english;
-      return values ? fillPlaceholders(text, values) : text;
+      return values ? fillPlaceholders(text, values, lang) : text;
     },
     t(key, values) {
       const text = lookupCopy(lang, key);
-      return values ? fillPlaceholders(text, values) : text;
+      return values ? fillPlaceholders(text, values, lang) : text;
     },
     localizeError(sentence) {
       if (lang === 'en') return sentence;
