@@ -237,7 +237,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               disabled={isLocked || !typed.trim()}
               onClick={() => void turn(typed)}
             >
-              <Icon name="send" />
+              <Icon name="send" turns />
             </button>
           </div>
         </div>

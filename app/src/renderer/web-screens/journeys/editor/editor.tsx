@@ -340,7 +340,7 @@ export function JourneyEditor(props: EditorProps) {
       disabled={isLocked || isOff}
       onClick={press}
     >
-      <Icon name={icon} />
+      <Icon name={icon} turns />
     </button>
   );
 

@@ -369,7 +369,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                   disabled={!canUndo}
                   onClick={undo}
                 >
-                  <Icon name="undo" />
+                  <Icon name="undo" turns />
                 </button>
                 <button
                   type="button"
@@ -379,7 +379,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                   disabled={!canRedo}
                   onClick={redo}
                 >
-                  <Icon name="redo" />
+                  <Icon name="redo" turns />
                 </button>
                 <button type="button" className="ghost" onClick={arrange}>
                   {say('Arrange flow')}
