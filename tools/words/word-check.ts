@@ -26,7 +26,7 @@ const latin = /\p{Script=Latin}/gu;
 const latinWord = /[A-Za-z](?:[\w.-]*\w)?/g;
 
 /** Written so everywhere but in Hebrew. */
-const latinName = /^(webhooks?|Claude|Instagram|Facebook)$/i;
+const latinName = /^(webhooks?|Claude|Instagram|Facebook|Google|TikTok|Reels)$/i;
 
 const strangers: Record<string, [letters: RegExp, whose: string]> = {
   ar: [/[یک]/, 'Persian'],
