@@ -54,8 +54,8 @@ export function topOf(studio: Studio, isConfigured: boolean) {
               { kind: 'plain', small: true, disabled: checkout > 0 && checkout !== cents },
             ),
           ),
-          h('span.ns-faint', W('videoStudio.credits.note')),
         ),
+        h('span.ns-faint.vd-credits-note', W('videoStudio.credits.note')),
       ];
     },
   );
