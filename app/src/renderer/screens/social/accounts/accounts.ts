@@ -198,7 +198,9 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       '.hub-usage',
       h(
         'strong',
-        isCounted ? t('acc.meter', { u, a: slots.allowance }) : t('acc.count', { u: connected.length }),
+        isCounted
+          ? t('acc.meter', { u, a: slots.allowance })
+          : t('acc.count', { u: connected.length, n: connected.length }),
       ),
       bar && bar.element,
       slots?.mayConnect === false && h('p.ns-faint', t('acc.noSlot')),

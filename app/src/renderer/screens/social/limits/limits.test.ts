@@ -63,7 +63,7 @@ test.each<[string, Partial<MediaFacts>, string, (string | RegExp)[]]>([
     'another kind of file',
     { ...image, ending: 'jpg' },
     'video',
-    ['This content is a video, and the file is a image.'],
+    ['This content is a video, and the file is an image.'],
   ],
   ['no file for a text', {}, 'text', ['A text post goes out with no file.']],
   ['what is neither passes on', { media: 'other', ending: 'pdf' }, 'video', []],
@@ -78,7 +78,7 @@ test('formats and kinds that a network takes', () => {
   expect(formatRefusal(catalog, 'instagram', 'story', 'video')).toBe('אין סטורי');
   expect(formatRefusal(catalog, 'instagram', 'post', 'text')).toBe('Never text');
   expect(formatRefusal(catalog, 'instagram', 'reel', 'image')).toBe(
-    'Instagram does not take a image as a Reel.',
+    'Instagram does not take an image as a Reel.',
   );
   expect(firstFormat(catalog, 'instagram', 'carousel')).toBeUndefined();
   expect(['instagram', 'tiktok', 'discord'].map((id) => networkAllows(catalog, id, 'text'))).toEqual([
