@@ -127,7 +127,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
         t('socialConnect.card.planNow', { plan: isolated(plan) }),
         ' ',
         planSlots > 0
-          ? t('socialConnect.card.planNowSome', { count: planSlots })
+          ? t(`socialConnect.card.planNow${planSlots === 1 ? 'One' : 'Some'}`, { count: planSlots })
           : t('socialConnect.card.planNowNone', { price, plan: isolated(upgradePlan), slots: upgradeSlots }),
         purchased > 0 && ` ${t('socialConnect.card.purchased', { count: purchased })}`,
       ),

@@ -114,11 +114,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
       cell('mcp.table.token', literal(token.prefix)),
       cell('mcp.table.access', reach, h('div.ns-faint', accessText(token.scopes, !!token.appId))),
       cell('mcp.table.created', day(createdAt)),
-      cell(
-        'mcp.table.lastUsed',
-        last,
-        uses > 0 && h('div.ns-faint', t('mcp.token.usedTimes', { count: formatNumber(uses) })),
-      ),
+      cell('mcp.table.lastUsed', last, uses > 0 && h('div.ns-faint', usedText(uses))),
       cell(
         'mcp.table.client',
         clients.length
@@ -127,6 +123,9 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
       ),
     );
   }
+
+  const usedText = (uses: number) =>
+    uses === 1 ? t('mcp.token.usedOnce') : t('mcp.token.usedTimes', { count: formatNumber(uses) });
 
   async function revoke({ token }: TokenRow) {
     const { id, isOAuth, connection, label } = token;
