@@ -72,7 +72,7 @@ function card(hub: Hub, group: InsightGroup) {
       ['insights.bestLength', group.bestLength],
       ['insights.worstLength', group.worstLength],
     ),
-    ranking(hub, 'insights.top', top, group),
+    top.length > 0 && ranking(hub, 'insights.top', top, group),
     bottom.length > 0 && ranking(hub, 'insights.bottom', bottom),
   );
 }
