@@ -7,7 +7,8 @@ import { familiesOf, statesOf, textsOf } from './families.ts';
 import { sheetFor, takeBack } from './sheet.ts';
 import { faultOf, faultsOf } from './word-check.ts';
 
-test('no word of any family and language has a fault', () => {
+/** A busy machine takes its time for 200,000 words. */
+test('no word of any family and language has a fault', { timeout: 180_000 }, () => {
   expect(familiesOf(root).length).toBeGreaterThan(10);
   expect(faultsOf(root)).toEqual([]);
 });

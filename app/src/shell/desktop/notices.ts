@@ -13,12 +13,14 @@ export function openNotices(session: Promise<Bus | null>, app: DesktopApp): Noti
   const clicks = new Map<unknown, () => void>();
   let listening: Promise<unknown> | undefined;
 
+  /** A click may come in one piece with the answer that names its notice: that answer is taken in first. */
+  const hear = (bus: Bus, member: string, then: (id: unknown) => void) =>
+    hearBus(bus, { sender: name, interface: name, member }, ([id]) => void setImmediate(then, id));
+
   const listen = (bus: Bus) =>
     Promise.all([
-      hearBus(bus, { sender: name, interface: name, member: 'ActionInvoked' }, ([id]) => clicks.get(id)?.()),
-      hearBus(bus, { sender: name, interface: name, member: 'NotificationClosed' }, ([id]) =>
-        clicks.delete(id),
-      ),
+      hear(bus, 'ActionInvoked', (id) => clicks.get(id)?.()),
+      hear(bus, 'NotificationClosed', (id) => clicks.delete(id)),
     ]);
 
   async function send(bus: Bus, { title, body, onClick }: Notice) {
