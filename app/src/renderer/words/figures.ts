@@ -2,6 +2,28 @@ import { lookupLanguage } from './lookup.ts';
 
 export const formatNumber = (value: number) => value.toLocaleString(lookupLanguage());
 
+const formats = new Map<string, Intl.NumberFormat>();
+
+/** With so many decimals: "9.50", in German "9,50". */
+export function fixed(value: number, digits: number, useGrouping = false): string {
+  const key = [lookupLanguage(), digits, useGrouping].join();
+  const format =
+    formats.get(key) ??
+    new Intl.NumberFormat(lookupLanguage(), {
+      minimumFractionDigits: digits,
+      maximumFractionDigits: digits,
+      useGrouping,
+    });
+  formats.set(key, format);
+  return format.format(value);
+}
+
+const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
+
+/** "$9.50", in German "$9,50". Cents show only where there are some, unless `digits` says otherwise. */
+export const dollars = (amount: number, digits = centsOf(amount), useGrouping = false) =>
+  `$${fixed(amount, digits, useGrouping)}`;
+
 /** Arabic writes "79 US$". The mark keeps the sign behind its letters, where the text runs the other way. */
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
   value.toLocaleString(language, { style: 'currency', ...format }).replace(/[A-Z]\$/, '$&\u200e');

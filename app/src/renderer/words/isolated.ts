@@ -7,8 +7,8 @@ export function isolated(value: string): string {
 export const isolate = (text: string) => `\u2066${text}\u2069`;
 
 const WITH_ARABIC_LETTERS = new Set(['ar', 'fa', 'ur']);
-/** "$470", "20 GB", "+972 52 123" */
-const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\d[\d.,\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/;
+/** "$470", "$۹٫۵۰", "20 GB", "+972 52 123" */
+const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
 /** What fills a placeholder. After Arabic letters an amount or a phone number would change its order: "470$". */
 export const asFilled = (value: unknown, language: string) =>

@@ -7,7 +7,7 @@ import {
   budgetText,
   byLine,
   description,
-  dollars,
+  amountText,
   dueLine,
   proposalCount,
   tag,
@@ -56,7 +56,7 @@ const tilesOf = (stats?: AppHubStats) => [
   tile(stats?.open_tenders, t('acc_hub_stat_open')),
   tile(stats?.total_proposals, t('acc_hub_stat_proposals')),
   tile(stats?.completed_deals, t('acc_hub_stat_completed')),
-  tile(stats && dollars(stats.total_volume), t('acc_hub_stat_volume')),
+  tile(stats && amountText(stats.total_volume), t('acc_hub_stat_volume')),
 ];
 
 function card({ openTender }: Hub, tender: AppTender) {

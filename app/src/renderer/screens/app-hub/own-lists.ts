@@ -5,7 +5,7 @@ import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { emptyNote, h, loadedView, skeletons, type Child } from '../host/index.ts';
 import type { Hub } from './hub.ts';
-import { budgetText, day, dollars, price, proposalCount, titleLine } from './parts.ts';
+import { budgetText, day, amountText, price, proposalCount, titleLine } from './parts.ts';
 import { mayCancel, type AppTender, type TenderProposal } from './tenders.ts';
 import { t } from './words.ts';
 
@@ -65,7 +65,7 @@ async function cancel({ ctx, routes, changed }: Hub, { id }: AppTender) {
 
 function proposalRow(proposal: TenderProposal) {
   const { tender_title, tender_budget } = proposal;
-  const budget = tender_budget > 0 ? dollars(tender_budget) : t('acc_hub_budget_open');
+  const budget = tender_budget > 0 ? amountText(tender_budget) : t('acc_hub_budget_open');
   return row(
     [
       titleLine(proposal),

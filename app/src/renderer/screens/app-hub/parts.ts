@@ -1,9 +1,7 @@
 // What cards, rows and the sheet say alike.
-import { joined } from '../../words/figures.ts';
+import { dollars, joined } from '../../words/figures.ts';
 import { isolate, isolated } from '../../words/isolated.ts';
-import { lookupLanguage } from '../../words/lookup.ts';
 import { badge, fmtDate, h, type Child } from '../host/index.ts';
-import { money } from './tenders.ts';
 import { t } from './words.ts';
 
 const tones = {
@@ -27,9 +25,10 @@ export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_unt
 export const titleLine = (of: { title: string; status: string }, ...marks: Child[]) =>
   h('span.hub-title', h('bdi', titleOf(of)), marks, stateBadge(of.status));
 
-export const dollars = (amount: number) => isolate(money(amount, lookupLanguage()));
+/** Always in dollars, whatever currency a tender names. */
+export const amountText = (amount: number) => isolate(dollars(amount, undefined, true));
 
-export const price = (amount: number) => h('span.hub-paid', dollars(amount));
+export const price = (amount: number) => h('span.hub-paid', amountText(amount));
 
 export const budgetText = (amount: number) =>
   amount > 0 ? price(amount) : h('span.muted', t('acc_hub_budget_open'));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { listIn } from '../host/readers.ts';
-import { amountOf, mayChoose, mayPropose, money, readProposal, readTender } from './tenders.ts';
+import { amountOf, mayChoose, mayPropose, readProposal, readTender } from './tenders.ts';
 
 test.each([
   // the tender's state, whether it is the owner's, the proposal's state; then: may propose, may choose
@@ -34,7 +34,6 @@ test('answers of any shape are read', () => {
   expect(readTender({ proposal_count: 0, proposals: [{}] }).proposal_count).toBe(0);
 });
 
-test('amounts are never below 0, and show in dollars with the digits of the language', () => {
+test('amounts are never below 0', () => {
   expect(['', 'much', '-5', '12.5'].map(amountOf)).toEqual([0, 0, 0, 12.5]);
-  expect([money(1800, 'en'), money(1800, 'de'), money(12.5, 'en')]).toEqual(['$1,800', '$1.800', '$12.50']);
 });

@@ -65,9 +65,3 @@ export const mayChoose = (tender: AppTender, proposal: TenderProposal) =>
 
 /** What stands in a box for a budget or a price. */
 export const amountOf = (typed: string) => Math.max(0, Number.parseFloat(typed) || 0);
-
-/** Always in dollars, whatever currency a tender names. Cents show only where there are some. */
-export function money(amount: number, language: string): string {
-  const digits = Number.isInteger(amount) ? 0 : 2;
-  return `$${amount.toLocaleString(language, { minimumFractionDigits: digits, maximumFractionDigits: digits })}`;
-}

@@ -16,7 +16,6 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
   );
 
 /** A price in dollars: whole, or with two decimals. */
-export const money = (value: number) => `$${Number.isInteger(value) ? value : value.toFixed(2)}`;
 
 /** The choice of who may use a connection. `chosen` is missing until it was read, and nothing may be saved before. */
 export function grantChoice(

@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
-import { joined } from '../../words/figures.ts';
+import { dollars, joined } from '../../words/figures.ts';
 import {
   asList,
   asRecord,
@@ -20,7 +20,7 @@ import {
 import { checks, status, statusLine } from '../kits/account/index.ts';
 import { networkTile } from '../kits/social/index.ts';
 import type { Agent, Tab, TabPane } from './frame.ts';
-import { head, money } from './parts.ts';
+import { head } from './parts.ts';
 import { readSlots, type Slots } from './slots.ts';
 import { has, t } from './words.ts';
 
@@ -99,7 +99,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
   function usage() {
     const { used, allowance, pending, plan, planSlots, purchased, upgradePlan, upgradeSlots, isOver, most } =
       slots;
-    const price = money(slots.price);
+    const price = dollars(slots.price);
     const count = h('output', [quantity]);
     const buySlots = busyButton('', '', () => buy(quantity));
     const less = button('tiny-btn', '−', () => choose(quantity - 1));
@@ -110,7 +110,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
       fill(count, quantity);
       less.disabled = quantity <= 1;
       more.disabled = quantity >= most;
-      const total = money(Math.round(slots.price * quantity * 100) / 100);
+      const total = dollars(Math.round(slots.price * quantity * 100) / 100);
       fill(buySlots, t('socialConnect.card.buyQty', { count: quantity, price, total }));
     }
     choose(quantity);
@@ -243,7 +243,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
   function networks(all: Network[], isSetUp: boolean) {
     const { isEnforced, mayConnect, price } = slots;
     const mustBuy = !mayConnect;
-    const perAccount = isEnforced && mustBuy && t('socialConnect.card.perAccount', { price: money(price) });
+    const perAccount = isEnforced && mustBuy && t('socialConnect.card.perAccount', { price: dollars(price) });
     return h(
       'section.ns-stack',
       h('h3', joined(t('socialConnect.card.addHeading'), perAccount)),

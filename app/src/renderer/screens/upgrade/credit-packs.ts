@@ -1,6 +1,6 @@
 // Build credits that are bought once. Only one purchase is opened at a time.
 import { button } from '../../shared/element.ts';
-import { formatNumber } from '../../words/figures.ts';
+import { dollars, formatNumber } from '../../words/figures.ts';
 import { badge, h, repaint } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { openOutside } from '../kits/plan-rules/index.ts';
@@ -49,8 +49,8 @@ export function creditPacks(up: Upgrade) {
       h('h3', amount),
       h(
         'p.upgrade-price',
-        h('strong', `$${price.toFixed(Number.isInteger(price) ? 0 : 2)}`),
-        h('span.ns-faint', ' ', t('upgrade.clarity.perCredit', { price: `$${each.toFixed(2)}` })),
+        h('strong', dollars(price)),
+        h('span.ns-faint', ' ', t('upgrade.clarity.perCredit', { price: dollars(each, 2) })),
       ),
       buy,
     );

@@ -2,7 +2,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { button } from '../../shared/element.ts';
-import { formatNumber } from '../../words/figures.ts';
+import { dollars, formatNumber } from '../../words/figures.ts';
 import { badge, emptyNote, fill, h, repaint, type Child } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
 import { planName, type PlanRecord } from '../kits/plan-rules/index.ts';
@@ -150,7 +150,7 @@ export function planCards(up: Upgrade) {
     for (const [at, option] of [...chooser.querySelectorAll('option')].entries()) {
       const tier = tiers[at]!;
       const cost = tier.id.startsWith('elite_test_')
-        ? `$${Math.round(tier.price ?? 1)}`
+        ? dollars(Math.round(tier.price ?? 1))
         : perMonth(prices.display(prices.monthly(tier)));
       const credits = t('dom.upgrade.050', { n: formatNumber(tier.credits ?? 0) });
       option.text = `${cost} - ${credits}${tier.id === currentPlan(up) ? ` ${t('dom.upgrade.051')}` : ''}`;

@@ -1,5 +1,5 @@
 // How a plan's price, its offer and its monthly allowances read on a card, in the finder and before a payment.
-import { formatNumber } from '../../words/figures.ts';
+import { dollars, formatNumber } from '../../words/figures.ts';
 import { h, type Child } from '../host/index.ts';
 import { count, pricingCountdown, pricingOffer, type PlanRecord } from '../kits/plan-rules/index.ts';
 import { pricesOf, type Upgrade } from './state.ts';
@@ -10,8 +10,8 @@ export const known = (value: unknown) => {
   return figure === undefined ? t('upgrade.clarity.unknown') : formatNumber(figure);
 };
 
-const perYear = (amount: number) => t('upgrade.clarity.perYear', { price: `$${amount}` });
-export const perMonth = (amount: number) => t('upgrade.clarity.perMonth', { price: `$${amount}` });
+const perYear = (amount: number) => t('upgrade.clarity.perYear', { price: dollars(amount) });
+export const perMonth = (amount: number) => t('upgrade.clarity.perMonth', { price: dollars(amount) });
 
 export function offerLines(up: Upgrade, plan: PlanRecord, withCountdown: boolean): Child {
   const { ctx, annual } = up;
@@ -34,8 +34,8 @@ export function priceLine(up: Upgrade, plan: PlanRecord, isFree: boolean): Child
   const [before, now] = [prices.compareMonthly(plan), prices.intervalMonthly(plan)];
   return h(
     'p.upgrade-price',
-    before !== undefined && before > now && [h('s', `$${before}`), ' '],
-    tNodes('upgrade.clarity.perMonth', { price: h('strong', `$${now}`) }),
+    before !== undefined && before > now && [h('s', dollars(before)), ' '],
+    tNodes('upgrade.clarity.perMonth', { price: h('strong', dollars(now)) }),
   );
 }
 

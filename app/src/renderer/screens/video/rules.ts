@@ -1,5 +1,6 @@
 // How lengths, prices and models go together.
 import { serverDate } from '../../shared/platform-time.ts';
+import { dollars } from '../../words/figures.ts';
 import { asFilled } from '../../words/isolated.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import type { Job, Model, Models, Quote } from './records.ts';
@@ -10,7 +11,7 @@ export const SEGMENT_MAX = 2600;
 export const MAX_SEGMENTS = 8;
 const CLIP_SECONDS = 15;
 
-export const money = (amount = 0) => asFilled(`$${amount.toFixed(2)}`, lookupLanguage());
+export const money = (amount = 0) => asFilled(dollars(amount, 2), lookupLanguage());
 
 /** "59s", "1m", "1m 15s". */
 export function seconds(total = 0): string {

@@ -1,4 +1,5 @@
 // Above the studio: what went wrong, the balance with ways to add to it, and plans that bring more.
+import { dollars, fixed } from '../../words/figures.ts';
 import { badge, fmtDate } from '../host/index.ts';
 import { button, errorNote, h, note, toldLine } from '../kits/making/index.ts';
 import { livePart } from '../kits/making/live-part.ts';
@@ -33,7 +34,7 @@ export function topOf(studio: Studio, isConfigured: boolean) {
             h(
               'span.ns-faint',
               [
-                W('videoStudio.credits.bonusLine', { bonus: bonusUsd.toFixed(2) }),
+                W('videoStudio.credits.bonusLine', { bonus: fixed(bonusUsd, 2) }),
                 bonusEnds &&
                   W('videoStudio.credits.bonusExpires', {
                     date: fmtDate(bonusEnds, { dateStyle: 'medium' }),
@@ -49,7 +50,7 @@ export function topOf(studio: Studio, isConfigured: boolean) {
           packs.length > 0 && h('span.ns-faint', W('videoStudio.credits.add')),
           packs.map(({ cents, usd: price }) =>
             button(
-              checkout === cents ? W('videoStudio.credits.opening') : `$${price.toFixed(0)}`,
+              checkout === cents ? W('videoStudio.credits.opening') : dollars(price, 0),
               () => studio.buy(cents),
               { kind: 'plain', small: true, disabled: checkout > 0 && checkout !== cents },
             ),
@@ -79,9 +80,9 @@ export function topOf(studio: Studio, isConfigured: boolean) {
                 h(
                   'div',
                   h('strong', label),
-                  ` · ${W('videoStudio.upgrade.perMonth', { price: price.toFixed(0) })}`,
+                  ` · ${W('videoStudio.upgrade.perMonth', { price: fixed(price, 0) })}`,
                 ),
-                h('strong', h('bdi', { dir: 'ltr' }, `+$${bonus.toFixed(0)}`)),
+                h('strong', h('bdi', { dir: 'ltr' }, `+${dollars(bonus, 0)}`)),
                 h('p.ns-faint', W('videoStudio.upgrade.offerBody')),
                 button(W('videoStudio.upgrade.cta'), () => ctx.host.window.openScreen('upgrade'), {
                   kind: 'plain',

@@ -1,4 +1,5 @@
 // What is said of a source wherever it is named.
+import { dollars } from '../../../words/figures.ts';
 import { badge } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';
 import { has, t } from '../words.ts';
@@ -24,5 +25,4 @@ export function sizeText(bytes: number): string {
   return bytes > 0 ? `${bytes} B` : '';
 }
 
-export const costText = (dollars: number | undefined) =>
-  dollars === undefined ? '' : `$${dollars.toFixed(4)}`;
+export const costText = (cost: number | undefined) => (cost === undefined ? '' : dollars(cost, 4));

@@ -1,4 +1,5 @@
 // The rows in which plans are compared, group by group.
+import { dollars } from '../../../words/figures.ts';
 import { EVERY, count, planBucket, type Figure, type PlanRecord } from './catalogue.ts';
 import { t, type PlanWord } from './words.ts';
 
@@ -108,7 +109,7 @@ const GRANT_ROWS: GrantRow[] = [
     group: 'marketing',
     label: 'upgrade.caps.label.video_bonus_grant',
     amount: ({ video_bonus_usd }) => video_bonus_usd,
-    format: (amount) => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`,
+    format: (amount) => dollars(amount),
   },
 ];
 
@@ -199,7 +200,7 @@ export function capabilityRows(
                 label: 'upgrade.caps.avatar',
                 state: 'paid',
                 status: 'upgrade.caps.avatarPacks',
-                params: { price: `$${AVATAR_FROM_USD}` },
+                params: { price: dollars(AVATAR_FROM_USD) },
               }
             : {
                 label: 'upgrade.caps.avatar',
@@ -225,7 +226,7 @@ export function capabilityRows(
             label: 'upgrade.caps.socialExtra',
             state: 'paid',
             status: 'upgrade.caps.socialPrice',
-            params: { price: `$${SOCIAL_SLOT_USD}` },
+            params: { price: dollars(SOCIAL_SLOT_USD) },
           },
         ],
       };

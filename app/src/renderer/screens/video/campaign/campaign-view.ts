@@ -1,5 +1,6 @@
 // A campaign from one conversation: the agent plans its videos, the owner chooses, and one click makes them.
 import './campaign.css';
+import { fixed } from '../../../words/figures.ts';
 import { errorText } from '../../host/index.ts';
 import { append, button, errorNote, h, livePart, select, toldLine } from '../../kits/making/index.ts';
 import { since } from '../rules.ts';
@@ -150,7 +151,7 @@ function reviewView(campaign: Campaign) {
             ? W('videoStudio.campaign.summaryCost', {
                 approved,
                 rejected,
-                cost: (approved * perVideo).toFixed(2),
+                cost: fixed(approved * perVideo, 2),
               })
             : W('videoStudio.campaign.summary', { approved, rejected }),
         ),

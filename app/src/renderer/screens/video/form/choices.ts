@@ -1,4 +1,5 @@
 // The model, and what it can be told: length, resolution, shape.
+import { fixed } from '../../../words/figures.ts';
 import { button, field, h, input, note } from '../../kits/making/index.ts';
 import type { Child } from '../../host/index.ts';
 import { livePart, type LivePart } from '../../kits/making/live-part.ts';
@@ -56,7 +57,7 @@ export function modelChoices(studio: Studio): LivePart[] {
     return h(
       'span.ns-faint',
       `~${money(price * state.choices.duration)} `,
-      W('videoStudio.model.perSecond', { price: price.toFixed(2) }),
+      W('videoStudio.model.perSecond', { price: fixed(price, 2) }),
     );
   }
 

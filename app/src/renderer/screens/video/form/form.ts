@@ -1,4 +1,5 @@
 // What a video is made from. Text boxes stay as they are; every other part is drawn again only when it has changed.
+import { fixed } from '../../../words/figures.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { modelOf, money, PROMPT_MAX, seconds } from '../rules.ts';
@@ -74,8 +75,7 @@ export function videoForm(studio: Studio) {
             .filter(Boolean)
             .join(' · '),
         ),
-        missing > 0 &&
-          h('p.ck-error', W('videoStudio.quote.addMore', { amount: (missing / 100).toFixed(2) })),
+        missing > 0 && h('p.ck-error', W('videoStudio.quote.addMore', { amount: fixed(missing / 100, 2) })),
       ];
     },
   );

@@ -1,4 +1,5 @@
 // Every video of the owner. What is being made is followed; a clip is fetched only under the pointer or the focus.
+import { fixed } from '../../../words/figures.ts';
 import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
@@ -24,7 +25,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
             'p.ns-faint',
             [
               W('videoStudio.gallery.count', { count: state.jobs.length }),
-              state.totalUsd > 0 && W('videoStudio.gallery.spent', { amount: state.totalUsd.toFixed(2) }),
+              state.totalUsd > 0 && W('videoStudio.gallery.spent', { amount: fixed(state.totalUsd, 2) }),
             ]
               .filter(Boolean)
               .join(' · '),

@@ -1,4 +1,5 @@
 // The words for what the platform names by a code, and the figures of a campaign.
+import { dollars } from '../../../words/figures.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Bilingual, CampaignOutcome } from './records.ts';
 
@@ -95,7 +96,7 @@ export function statusReasonText(
 }
 
 /** Of dollars. For cents see `formatUsdCents`. */
-export const formatUsd = (dollars: number | undefined) =>
-  dollars === undefined ? '—' : `$${dollars.toFixed(dollars < 100 ? 2 : 0)}`;
+export const formatUsd = (amount: number | undefined) =>
+  amount === undefined ? '—' : dollars(amount, amount < 100 ? 2 : 0);
 
 export const formatPercent = (fraction: number) => `${Math.round(fraction * 100)}%`;

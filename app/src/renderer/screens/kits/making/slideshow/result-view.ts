@@ -1,4 +1,5 @@
 // The slideshow that is shown: first its script, then its pictures, with all that changes them.
+import { dollars } from '../../../../words/figures.ts';
 import { fmtDate, h, openAddress, fill } from '../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../shared/rows-by-id.ts';
 import { RTL_LANGS } from '../../../../../shared/languages.ts';
@@ -165,7 +166,7 @@ export function resultView(maker: Maker): HTMLElement {
         h(
           'p.ns-faint',
           { dir: 'ltr' },
-          `${T('cr_gr_ss_cost_label')} $${cost.total.toFixed(4)} (${T('cr_gr_ss_cost_images')} $${cost.images.toFixed(4)} · ${cost.count}×$${cost.each.toFixed(3)} + ${T('cr_gr_ss_cost_script')} $${cost.script.toFixed(4)})`,
+          `${T('cr_gr_ss_cost_label')} ${dollars(cost.total, 4)} (${T('cr_gr_ss_cost_images')} ${dollars(cost.images, 4)} · ${cost.count}×${dollars(cost.each, 3)} + ${T('cr_gr_ss_cost_script')} ${dollars(cost.script, 4)})`,
         ),
     ];
   }
