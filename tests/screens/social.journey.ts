@@ -87,7 +87,7 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
   const { page, platform } = app;
   await openItem(app, 'Meet the new oven');
   const video = page.locator('.review-media video');
-  const box = page.locator('.review-composer input');
+  const box = page.locator('.review-composer textarea');
   await expect
     .poll(() => video.evaluate((one: HTMLVideoElement) => one.duration), { timeout: 20_000 })
     .toBe(20);
@@ -250,7 +250,7 @@ test('copy shows in its network’s preview, and what is typed outlasts a poll, 
   platform.answer('PUT /api/content/items/{item}/copy/{platform}', { status: 500, times: 1 });
   await press(app, 'Save');
   await app.text('.review-panel .failure').toBe('Something went wrong. Please try again.');
-  await page.locator('.review-composer input').fill('One more thing');
+  await page.locator('.review-composer textarea').fill('One more thing');
   await page.keyboard.press('Enter');
   await app.text('.review-side [data-tab=comments]').toContain('2 open');
   await refresh(app);
@@ -375,7 +375,7 @@ test('an outage costs nothing that is typed or playing, and ten videos start one
   const app = await sharedApp();
   const { page, platform } = app;
   await openItem(app, 'Meet the new oven');
-  const box = page.locator('.review-composer input');
+  const box = page.locator('.review-composer textarea');
   await box.fill('Half a thought');
   const failing = platform.answer('* /api/content/{rest*}', { status: 503 });
   await refresh(app);

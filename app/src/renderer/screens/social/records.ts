@@ -195,6 +195,7 @@ export type LibraryEntry = ReturnType<typeof readEntry>;
 function readEntry(entry: unknown) {
   const post = asRecord(entry);
   const numbers = asRecord(post.metrics);
+  const factor = asText(post.vs_median);
   return {
     id: [post.item_id, post.platform, post.published_at].map(asText).join('|'),
     item: asText(post.item_id),
@@ -211,7 +212,7 @@ function readEntry(entry: unknown) {
     saves: numberOrNull(numbers.saves),
     shares: numberOrNull(numbers.shares),
     verdict: asText(post.verdict),
-    vsMedian: asText(post.vs_median),
+    vsMedian: factor ? asNumber(factor) : null,
   };
 }
 export const readEntries = (answer: unknown) => listIn(answer, 'entries').map(readEntry);

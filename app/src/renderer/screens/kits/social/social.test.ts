@@ -1,14 +1,20 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { setLang } from '../../../words/lookup.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import { initialsOf } from './marks.ts';
 import { mediaKind } from './media-kind.ts';
 import { failureText, formatSeconds, formatTime, pickLanguage } from './texts.ts';
 import { uploadVersion } from './upload.ts';
 
+vi.stubGlobal('document', { documentElement: {} });
+
 test('times in a video', () => {
   const times = [undefined, 'x', -5, 5, 65.25, 59.96, 600];
   expect(times.map(formatTime)).toEqual(['', '', '0:00.0', '0:05.0', '1:05.3', '1:00.0', '10:00.0']);
   expect(times.map(formatSeconds)).toEqual(['', '', '0:00', '0:05', '1:05.3', '1:00', '10:00']);
+  setLang('de');
+  expect([formatTime(5), formatSeconds(65.25)]).toEqual(['0:05,0', '1:05,3']);
+  setLang('en');
 });
 
 test.each([

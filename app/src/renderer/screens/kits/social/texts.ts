@@ -1,4 +1,5 @@
 // Times, and what the platform says, as the social screens write them.
+import { formatNumber } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { errorText, readFailure } from '../../host/index.ts';
 
@@ -22,16 +23,16 @@ export function failureText(failure: unknown, fallback: string): string {
   return isRefusal && sentence ? pickLanguage(sentence) : errorText(failure, fallback);
 }
 
-function minutesAndSeconds(seconds: number, write: (rest: number) => string) {
+function minutesAndSeconds(seconds: unknown, minimumFractionDigits: number): string {
+  if (typeof seconds !== 'number' || !Number.isFinite(seconds)) return '';
   const tenths = Math.round(Math.max(0, seconds) * 10);
-  return `${Math.floor(tenths / 600)}:${write((tenths % 600) / 10)}`;
+  const style = { minimumIntegerDigits: 2, minimumFractionDigits };
+  const rest = ((tenths % 600) / 10).toLocaleString(lookupLanguage(), style);
+  return `${formatNumber(Math.floor(tenths / 600))}:${rest}`;
 }
 
-/** 65.25 is 1:05.3. Empty for what is no number. */
-export const formatTime = (seconds: unknown): string =>
-  typeof seconds === 'number' && Number.isFinite(seconds)
-    ? minutesAndSeconds(seconds, (rest) => rest.toFixed(1).padStart(4, '0'))
-    : '';
+/** 65.25 is 1:05.3, and 1:05,3 in German. Empty for what is no number. */
+export const formatTime = (seconds: unknown): string => minutesAndSeconds(seconds, 1);
 
 /** The same without a decimal where there is none: 5 is 0:05. */
-export const formatSeconds = (seconds: unknown): string => formatTime(seconds).replace(/\.0$/, '');
+export const formatSeconds = (seconds: unknown): string => minutesAndSeconds(seconds, 0);

@@ -220,8 +220,11 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     off.disabled = isAsked && !!busyWith;
     return h(
       'li.hub-account',
-      accountLine(account, { size: 40 }),
-      isLost && badge(t('acc.reconnect'), 'warn'),
+      h(
+        '.hub-account-who',
+        accountLine(account, { size: 40 }),
+        isLost && badge(t('acc.reconnect'), 'warn'),
+      ),
       isAsked && h('p', { role: 'alert' }, t('acc.disconnectAsk', { name })),
       isAsked && button('', t('acc.cancel'), ask('')),
       off,
@@ -259,7 +262,8 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
             accounts.planned.map((account) => {
               const link = button('', t('acc.connect'), () => connect(account.platform));
               link.disabled = !!busyWith || !mayConnect;
-              return h('li.hub-account', accountLine(account, { size: 40 }), badge(t('acc.planned')), link);
+              const who = h('.hub-account-who', accountLine(account, { size: 40 }), badge(t('acc.planned')));
+              return h('li.hub-account', who, link);
             }),
           ),
         h('h3', t('acc.connect')),

@@ -1,7 +1,7 @@
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h } from '../../host/index.ts';
-import { businessDot, formatTime, icon, networkTile } from '../../kits/social/index.ts';
+import { businessDot, formatSeconds, icon, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Item } from '../records.ts';
 import { named, t } from '../words.ts';
@@ -20,7 +20,7 @@ export function itemCard(hub: Hub, { id }: Item): LiveRow<Item> {
 
 function cover({ ctx }: Hub, { cover, kind }: Item) {
   if (!cover) return null;
-  const length = cover.seconds > 0 && formatTime(Math.floor(cover.seconds)).replace(/\.0$/, '');
+  const length = cover.seconds > 0 && formatSeconds(Math.floor(cover.seconds));
   return h(
     'span.hub-cover',
     cover.poster

@@ -2,6 +2,7 @@
 import { iconEl } from '../../../look/icons.ts';
 import { dragAs } from '../../../controls/dragging.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { joined } from '../../../words/figures.ts';
 import { fill, h } from '../../host/index.ts';
 import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -49,11 +50,12 @@ export function postChip(
         node.dataset.status = status;
         node.classList.toggle('unready', !isReady);
         node.style.setProperty('--business', color);
-        node.dataset.tip = [title, networkLabel(platform), account?.display_name || account?.username]
-          .filter(Boolean)
-          .join(' · ');
         const mark = marks[status];
         const word = named('gantt.status', status, '');
+        const isWaiting = status === 'planned' && !isReady;
+        const standing = isWaiting ? t('gantt.notReady') : status === 'cancelled' && word;
+        const who = account?.display_name || account?.username;
+        node.dataset.tip = joined(title, networkLabel(platform), who, standing);
         fill(
           node,
           h(
@@ -69,8 +71,7 @@ export function postChip(
             mark && h('span.gantt-mark', { role: 'img', ariaLabel: word }, iconEl(mark, 12)),
           ),
           h('span.gantt-title', { dir: 'auto' }, title),
-          status === 'cancelled' && h('span.gantt-word', word),
-          status === 'planned' && !isReady && h('span.gantt-word.not-ready', t('gantt.notReady')),
+          standing && h('span.gantt-word', { class: isWaiting && 'not-ready' }, standing),
         );
       });
     },

@@ -3,6 +3,7 @@ import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { formatNumber } from '../../../words/figures.ts';
 import { badge, h, loadedView, openAddress, type ScreenContext } from '../../host/index.ts';
 import { businessDot, icon, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -115,7 +116,8 @@ function tableRow(hub: Hub, entry: LibraryEntry) {
       h(
         '.hub-lines',
         badge(named('library.verdict', entry.verdict), tones[entry.verdict as keyof typeof tones] ?? ''),
-        entry.vsMedian && h('span.ns-faint', t('library.vsMedian', { x: entry.vsMedian })),
+        entry.vsMedian !== null &&
+          h('span.ns-faint', t('library.vsMedian', { x: formatNumber(entry.vsMedian) })),
       ),
     ),
   );

@@ -1,8 +1,9 @@
 // The version under review: the picture or the video with its comments on the timeline, and the box for a new comment.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
-import { keptRows } from '../kept-rows.ts';
+import { isComposing } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { keptRows } from '../kept-rows.ts';
 import { fill, h, takeFilesIn } from '../../host/index.ts';
 import { formatTime, icon } from '../../kits/social/index.ts';
 import { importVersion } from '../item-fields/import-version.ts';
@@ -46,12 +47,17 @@ export function reviewPlayer(review: Review) {
   const transport = h('.review-transport', { dir: 'ltr' }, play, clock, h('.review-timeline', line, markers));
 
   const chip = h('button.review-second', { type: 'button', onclick: toggleWhole });
-  const box = h('input', {
-    type: 'text',
+  const box = h('textarea', {
+    rows: 2,
     dir: 'auto',
     maxLength: 4000,
     onfocus: freeze,
     oninput: typed,
+    onkeydown(event: KeyboardEvent) {
+      if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
+      event.preventDefault();
+      add.click(); // does nothing while it is disabled
+    },
   });
   const add = h('button', { type: 'submit' }, t('review.add'));
   const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);

@@ -54,9 +54,9 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
 
   const timeOf = (at: string) => (at ? fmtDate(at, { ...TIME, timeZone: hub.zone() }) : '');
 
-  const table = (names: readonly string[], rows: HTMLElement[]) =>
+  const table = (className: string, names: readonly string[], rows: HTMLElement[]) =>
     h(
-      'table.hub-table.hub-rules',
+      `table.hub-table.${className}`,
       h(
         'thead',
         h(
@@ -130,6 +130,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
         '.ns-stack',
         guides.length
           ? table(
+              'hub-rules',
               ['content', 'keyword', 'guide', 'state', 'sent', 'waiting', 'problems'],
               guides.map(guideRow),
             )
@@ -137,6 +138,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
         h('h2', t('dm.log')),
         deliveries.length
           ? table(
+              'hub-deliveries',
               ['when', 'who', 'comment', 'content', 'status'],
               deliveries.map((one) => deliveryRow(one, guides)),
             )

@@ -3,6 +3,7 @@ import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
+import { formatNumber } from '../../../../words/figures.ts';
 import { h, repaint } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import { t } from '../../words.ts';
@@ -41,7 +42,7 @@ export const copyTab: OpenTab = (_, review) => {
     countCaption();
   }
   function countCaption() {
-    length.textContent = `${inputs.caption.value.length}/${CAPTION_LENGTH}`;
+    length.textContent = `${formatNumber(inputs.caption.value.length)}/${formatNumber(CAPTION_LENGTH)}`;
   }
   function say(words: string, isFailure = false) {
     note.className = isFailure ? 'failure' : 'muted';
