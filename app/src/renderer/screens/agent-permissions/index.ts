@@ -51,9 +51,12 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           below: () =>
             h(
               '.ns-row',
-              h('p.ns-faint.ns-grow', t('acc_perms_conns_note', { screen: t('page_channels') })),
-              button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>
-                ctx.window.openScreen('channels'),
+              h('p.ns-faint.ns-grow.perm-note', t('acc_perms_conns_note', { screen: t('page_channels') })),
+              h(
+                '.ns-end',
+                button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>
+                  ctx.window.openScreen('channels'),
+                ),
               ),
             ),
         },

@@ -327,7 +327,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
         h(
           'p.ns-faint',
           joined(
-            t('acc_perms_granted_by', { name: by ? isolated(by) : t('acc_perms_owner') }),
+            by ? t('acc_perms_granted_by', { name: isolated(by) }) : t('acc_perms_granted_by_owner'),
             channelOf(one),
             fmtDate(asText(one.created_at)),
           ),

@@ -104,8 +104,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
         !!info &&
           h('details', h('summary', t('connectorsCard.apiNotes')), h('p.muted', { dir: 'auto' }, info)),
       ),
-      provider === 'make' && count > 0 && report,
-      action(),
+      h('.ns-row.ns-end', provider === 'make' && count > 0 && report, action()),
     );
     if (hadFocus && !about.contains(document.activeElement)) about.querySelector('button')?.focus();
     fill(

@@ -185,8 +185,7 @@ export function facebookTab(tab: Tab): TabPane {
         'li.conn-row.ns-row',
         { dataset: { connection: id } },
         h('.ns-grow', h('strong', h('bdi', name)), h('p.ns-faint', covers)),
-        open,
-        remove,
+        h('.ns-row.ns-end', open, remove),
       );
     }
   }

@@ -12,7 +12,7 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
   h(
     '.conn-head.ns-row',
     h('.ns-grow', title ? h('h2', title) : null, about ? h('p.muted', about) : null),
-    actions,
+    actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
 /** A price in dollars: whole, or with two decimals. */

@@ -29,7 +29,7 @@ const readSocial = (entry: unknown) => {
 export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane {
   const granted = new Map<string, Set<string>>();
   const initiative = h('details', { hidden: true });
-  const initiativeAgents = h('.ns-row');
+  const initiativeAgents = h('.ns-row.conn-access');
   initiative.append(
     h('summary', t('agentSharing.initiativeQuestion')),
     h('p.muted', t('agentSharing.initiativeBody')),

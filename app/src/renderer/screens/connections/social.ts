@@ -139,8 +139,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
           h('strong', t('socialConnect.card.qtyTitle')),
           h('p.muted', t('socialConnect.card.qtyHint', { price })),
         ),
-        h('.conn-stepper.ns-row', less, count, more),
-        buySlots,
+        h('.ns-row.ns-end', h('.conn-stepper.ns-row', less, count, more), buySlots),
       ),
       isOver && h('p.conn-bad', { role: 'alert' }, t('socialConnect.card.overLimit')),
     );
@@ -180,9 +179,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
           linked.length > 0 &&
             h('p.ns-faint', t('socialConnect.card.linkedTo', { names: linked.map(isolated).join(', ') })),
         ),
-        !!page && open,
-        link,
-        disconnect,
+        h('.ns-row.ns-end', !!page && open, link, disconnect),
       ),
       isEdited && editor?.node,
     );

@@ -105,7 +105,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         '.ns-stack',
         h('h2', t('upgrade.clarity.title')),
         h('p.muted', t('upgrade.clarity.intro')),
-        h('.ns-row', h('.ns-grow', cards.interval), findPlan),
+        h('.ns-row', cards.interval, h('.ns-row.ns-end', findPlan)),
         cards.annualNote,
         catalogue.part(cards.grid, skeletons(3)),
         doneForYou(ctx),

@@ -99,7 +99,7 @@ export function clausesView(shell: Shell): View {
         field(C('Clause title'), title),
         field(C('Category'), category),
         field(C('Content'), content),
-        check(clause.archived, C('Archive'), (on) => (clause.archived = on), { disabled: readOnly }),
+        check(clause.archived, C('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
         h(
           '.ns-row',
           !readOnly && button(C('Save new revision'), save, { kind: 'primary' }),
@@ -136,7 +136,7 @@ export function clausesView(shell: Shell): View {
       h(
         '.ct-search',
         search,
-        check(false, C('Archive'), (on) => {
+        check(false, C('Archive (place)'), (on) => {
           isArchive = on;
           close();
           void load();

@@ -51,7 +51,7 @@ export function optionListsView(shell: Shell): View {
         button(C('New option list'), () => show(newList(), []), { kind: 'primary', icon: 'plus' }),
     ),
     muted(C('Options are copied into this document. Library changes will not alter it.')),
-    check(false, C('Archive'), (on) => {
+    check(false, C('Archive (place)'), (on) => {
       isArchive = on;
       void load();
     }),

@@ -102,8 +102,11 @@ export function trailPanel(ctx: ScreenContext) {
       'li.acc-log-row.ns-row',
       h('span', has(key) ? t(key) : event),
       result === 'failed' && badge(t('acc_profile_sec_events_failed'), 'bad'),
-      h('span.ns-faint', joined(country, ip)),
-      h('time.ns-faint', ctx.fmtDate(created_at)),
+      h(
+        '.ns-row.ns-end',
+        h('span.ns-faint', joined(country, ip)),
+        h('time.ns-faint', ctx.fmtDate(created_at)),
+      ),
     );
   }
 
