@@ -249,7 +249,8 @@ test('an app is published, and a taken subdomain says so under its field', async
   await tab(app, 'Publish');
   await press(app, 'Edit');
   const field = page.getByLabel('Zevovozo subdomain');
-  await field.fill(' Bread ');
+  await field.selectText();
+  await field.pressSequentially(' Bread ');
   await field.press('Enter');
   await app.text('.studio-panel .failure').toContain('taken');
   expect(await field.inputValue()).toBe(' Bread ');

@@ -79,7 +79,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       const why = failureLine();
       const save = button(W('common.save'), write, { kind: 'primary' });
       const cancel = button(W('common.cancel'), () => rest().focus(), { kind: 'plain' });
-      box.onkeydown = ({ key }) => key === 'Enter' && save.click();
+      box.onkeydown = ({ key }) => void (key === 'Enter' && save.click());
       fill(row, h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save)));
       box.focus();
 

@@ -68,10 +68,13 @@ export function roomFrame(room: Room): HTMLElement {
   const head = h(
     'header.wr-head',
     title,
-    button(T('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
-    button(T('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
-    button(T('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
-    toggle,
+    h(
+      '.ns-row.ns-end',
+      button(T('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
+      button(T('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
+      button(T('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
+      toggle,
+    ),
   );
   const offline = h('p.wr-offline.ck-warn', { role: 'status', hidden: navigator.onLine }, T('cr_wr_offline'));
   for (const change of ['online', 'offline'])

@@ -52,7 +52,8 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
       tabIndex: 0,
       dataset: { writeRow: '' },
       ondblclick: open,
-      onkeydown: ({ key, target, currentTarget }) => key === 'Enter' && target === currentTarget && open(),
+      onkeydown: ({ key, target, currentTarget }) =>
+        void (key === 'Enter' && target === currentTarget && open()),
       ondragstart: pickUp,
       ondragend: () => (chart.dragId = ''),
     },

@@ -112,7 +112,9 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
           makeAll,
           queue
             ? `${queue.done} / ${queue.total}`
-            : T('cr_gr_generate_missing', { count, credits: count * COST }),
+            : count === 1
+              ? T('cr_gr_generate_missing_one')
+              : T('cr_gr_generate_missing', { count, credits: count * COST }),
         );
         progress.hidden = !queue;
         bar.style.setProperty('--done', `${Math.round((100 * (queue?.done ?? 0)) / (queue?.total || 1))}%`);

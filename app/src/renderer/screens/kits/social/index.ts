@@ -4,6 +4,7 @@ import './social.css';
 export { backChevron, forwardChevron, icon } from './icons.ts';
 export { accountLine, accountPicture, businessDot, networkTile, type SocialAccount } from './marks.ts';
 export { endingOf, mediaKind, type MediaKind } from './media-kind.ts';
-export { businessColor, networkIds, networkLabel } from './networks.ts';
+export { networkLabel } from '../../../shared/network-names.ts';
+export { businessColor, networkIds } from './networks.ts';
 export { failureText, formatSeconds, formatTime, pickLanguage, problemText } from './texts.ts';
 export { uploadVersion } from './upload.ts';

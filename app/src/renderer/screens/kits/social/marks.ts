@@ -1,6 +1,7 @@
 // How networks, accounts and businesses are shown: a tile, a picture with its network, a dot.
 import { h } from '../../host/index.ts';
-import { networkLabel, networkOf } from './networks.ts';
+import { networkLabel } from '../../../shared/network-names.ts';
+import { networkOf } from './networks.ts';
 
 const SVG = 'http://www.w3.org/2000/svg';
 

@@ -1,4 +1,4 @@
-// The social networks, in the order in which they are listed, with their brand marks; and the colors of businesses.
+// The social networks with their brand marks; and the colors of businesses.
 // These colors are data: they fill tiles and dots, never text.
 import bluesky from 'simple-icons/icons/bluesky.svg';
 import discord from 'simple-icons/icons/discord.svg';
@@ -12,9 +12,9 @@ import threads from 'simple-icons/icons/threads.svg';
 import tiktok from 'simple-icons/icons/tiktok.svg';
 import x from 'simple-icons/icons/x.svg';
 import youtube from 'simple-icons/icons/youtube.svg';
+import { networkNames, type NetworkId } from '../../../shared/network-names.ts';
 
 interface Network {
-  label: string;
   /** The path of its mark in a box of 24 by 24. */
   mark: string;
   ground: string;
@@ -30,29 +30,26 @@ const shop =
   'M4 3h16l2 6a3 3 0 0 1-5 2.2A3.4 3.4 0 0 1 12 11a3.4 3.4 0 0 1-5 .2A3 3 0 0 1 2 9zM4 13.6h2.5a6 6 0 0 0 .5-.2 6 6 0 0 0 5 .1 6 6 0 0 0 5-.1l.5.2H20V21h-6v-5h-4v5H4z';
 
 const networks = {
-  instagram: { label: 'Instagram', mark: markIn(instagram), ground: '#e1306c' },
-  tiktok: { label: 'TikTok', mark: markIn(tiktok), ground: '#000000' },
-  youtube: { label: 'YouTube', mark: markIn(youtube), ground: '#ff0000' },
-  facebook: { label: 'Facebook', mark: markIn(facebook), ground: '#0866ff' },
-  linkedin: { label: 'LinkedIn', mark: linkedin, ground: '#0a66c2' },
-  twitter: { label: 'X', mark: markIn(x), ground: '#000000' },
-  threads: { label: 'Threads', mark: markIn(threads), ground: '#000000' },
-  pinterest: { label: 'Pinterest', mark: markIn(pinterest), ground: '#bd081c' },
-  reddit: { label: 'Reddit', mark: markIn(reddit), ground: '#ff4500' },
-  bluesky: { label: 'Bluesky', mark: markIn(bluesky), ground: '#1185fe' },
-  googlebusiness: { label: 'Google Business', mark: shop, ground: '#4285f4' },
-  telegram: { label: 'Telegram', mark: markIn(telegram), ground: '#26a5e4' },
-  snapchat: { label: 'Snapchat', mark: markIn(snapchat), ground: '#fffc00', ink: '#000000' },
-  discord: { label: 'Discord', mark: markIn(discord), ground: '#5865f2' },
-} satisfies Record<string, Network>;
+  instagram: { mark: markIn(instagram), ground: '#e1306c' },
+  tiktok: { mark: markIn(tiktok), ground: '#000000' },
+  youtube: { mark: markIn(youtube), ground: '#ff0000' },
+  facebook: { mark: markIn(facebook), ground: '#0866ff' },
+  linkedin: { mark: linkedin, ground: '#0a66c2' },
+  twitter: { mark: markIn(x), ground: '#000000' },
+  threads: { mark: markIn(threads), ground: '#000000' },
+  pinterest: { mark: markIn(pinterest), ground: '#bd081c' },
+  reddit: { mark: markIn(reddit), ground: '#ff4500' },
+  bluesky: { mark: markIn(bluesky), ground: '#1185fe' },
+  googlebusiness: { mark: shop, ground: '#4285f4' },
+  telegram: { mark: markIn(telegram), ground: '#26a5e4' },
+  snapchat: { mark: markIn(snapchat), ground: '#fffc00', ink: '#000000' },
+  discord: { mark: markIn(discord), ground: '#5865f2' },
+} satisfies Record<NetworkId, Network>;
 
-export const networkIds = Object.keys(networks);
+export const networkIds = Object.keys(networkNames);
 
 export const networkOf = (id: string): Network | undefined =>
-  Object.hasOwn(networks, id) ? networks[id as keyof typeof networks] : undefined;
-
-/** A network that isn't known here is called by its id. */
-export const networkLabel = (id: string) => networkOf(id)?.label ?? id;
+  Object.hasOwn(networks, id) ? networks[id as NetworkId] : undefined;
 
 const businessColors = [
   '#0071E3',

@@ -63,10 +63,13 @@ function headOf(campaign: Campaign) {
     node: h(
       '.ns-row.vd-campaign-head',
       h('h3.ns-grow', W('videoStudio.campaign.title')),
-      channel,
-      count,
-      button(W('videoStudio.campaign.new'), campaign.begin, { icon: 'plus', small: true }),
-      history,
+      h(
+        '.ns-row',
+        channel,
+        count,
+        button(W('videoStudio.campaign.new'), campaign.begin, { icon: 'plus', small: true }),
+        history,
+      ),
     ),
     update() {
       const { channel: chosen } = state.work;

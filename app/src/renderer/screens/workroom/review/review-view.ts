@@ -226,7 +226,7 @@ export function reviewView(
     cueList,
     receipts(receiptsOf(result, made)),
     h(
-      '.ns-row.wr-review-foot',
+      '.ns-row.ns-end.wr-review-foot',
       note,
       button(T('cr_wr_dl_draft'), askForFix, { kind: 'plain' }),
       button(T('cr_wr_dl_save'), save, { kind: 'primary' }),

@@ -361,6 +361,7 @@ export function resultView(maker: Maker): HTMLElement {
         role.textContent = nameOf('role', slide.role);
         text.textContent = slide.text;
         subtext.textContent = slide.subtext;
+        subtext.hidden = !slide.subtext;
         if (note.value !== (notes.get(slide.index) ?? '')) note.value = notes.get(slide.index) ?? '';
         save.hidden = !slide.url;
         updateActs();

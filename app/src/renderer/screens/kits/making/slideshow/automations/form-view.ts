@@ -1,6 +1,7 @@
 // The automation that is being written: what it makes, how often, who approves it, where it goes, and when it rests.
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
+import { networkLabel } from '../../../../../shared/network-names.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { joined } from '../../../../../words/figures.ts';
 import { button, field, icon, input, select, textarea } from '../../elements.ts';
@@ -178,7 +179,7 @@ export function formView(planner: Planner) {
       h(
         'span',
         h('strong', { dir: 'auto' }, name),
-        h('span.ns-faint', joined(platform, !isUsable && T('cr_gr_au_reconnect'))),
+        h('span.ns-faint', joined(networkLabel(platform), !isUsable && T('cr_gr_au_reconnect'))),
       ),
     );
   }

@@ -1,6 +1,7 @@
 // The saved automations: when each runs next, how its runs ended, and what can be done with it.
 import { badge, fmtDate, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
+import { networkLabel } from '../../../../../shared/network-names.ts';
 import { formatNumber, joined } from '../../../../../words/figures.ts';
 import { button } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
@@ -42,7 +43,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
 
   function destination(id: string) {
     const account = state.readiness?.accounts.find((one) => one.id === id);
-    return account ? `${account.name} (${account.platform})` : id;
+    return account ? `\u2068${account.name}\u2069 (${networkLabel(account.platform)})` : id;
   }
 
   function textsOf(item: Automation) {
@@ -132,8 +133,12 @@ export function savedView(planner: Planner, onEdit: () => void) {
       '.ns-row',
       h(
         'span',
-        { class: outcome === 'failed' ? 'ck-error' : 'ns-faint', dir: 'auto' },
-        joined(`${mark} ${name}${platform && ` (${platform})`}`, status, error),
+        { class: outcome === 'failed' ? 'ck-error' : 'ns-faint' },
+        `${mark} `,
+        h('bdi', name),
+        platform && ` (${networkLabel(platform)})`,
+        status && ` · ${statusWord(status)}`,
+        error && [' · ', h('bdi', error)],
       ),
       outcome === 'published' && link(url, 'cr_gr_au_open_post'),
     );

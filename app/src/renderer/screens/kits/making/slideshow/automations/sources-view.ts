@@ -57,7 +57,7 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
     );
     return {
       row: h(
-        'li.ss-item',
+        'li.ss-item.au-source',
         { tabIndex: -1 },
         thumb ? h('img.ss-thumb', { src: ctx.shown(thumb), alt: '', loading: 'lazy' }) : h('span.ss-thumb'),
         h(
