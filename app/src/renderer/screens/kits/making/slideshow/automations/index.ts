@@ -51,7 +51,7 @@ function headOf(planner: Planner, toSaved: () => void) {
       const { draft, loadFailure, automations } = state;
       return [
         h(
-          '.ns-row',
+          '.ns-row.au-head',
           h('.ns-grow', h('h3', T('cr_gr_au_title')), h('p.muted', T('cr_gr_au_intro'))),
           automations.length > 0 &&
             button(`${T('cr_gr_au_saved_title')} (${automations.length})`, toSaved, {

@@ -3,6 +3,7 @@ import { badge, fmtDate, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { formatNumber, joined } from '../../../../../words/figures.ts';
+import { isolated } from '../../../../../words/isolated.ts';
 import { button } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
 import { nameOf } from '../vocabulary.ts';
@@ -43,7 +44,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
 
   function destination(id: string) {
     const account = state.readiness?.accounts.find((one) => one.id === id);
-    return account ? `\u2068${account.name}\u2069 (${networkLabel(account.platform)})` : id;
+    return account ? `${isolated(account.name)} (${networkLabel(account.platform)})` : id;
   }
 
   function textsOf(item: Automation) {
