@@ -58,23 +58,25 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
           )}
           <p className="ns-faint">{valueInText(say('Account ID: {value}'), <Ltr text={account} />)}</p>
         </div>
-        {!verified_name && (
-          <button type="button" className="ghost" disabled={isHeld} onClick={fetchNames}>
-            <Icon name="refresh" size={14} />
-            {say('Get name from WhatsApp')}
+        <div className="ns-row">
+          {!verified_name && (
+            <button type="button" className="ghost" disabled={isHeld} onClick={fetchNames}>
+              <Icon name="refresh" size={14} />
+              {say('Get name from WhatsApp')}
+            </button>
+          )}
+          <button
+            type="button"
+            aria-label={say('Edit name and description of this account')}
+            aria-expanded={!!form}
+            disabled={isHeld}
+            onClick={() =>
+              setForm(form ? undefined : { alias: account_alias, description: account_description })
+            }
+          >
+            {say('Edit name')}
           </button>
-        )}
-        <button
-          type="button"
-          aria-label={say('Edit name and description of this account')}
-          aria-expanded={!!form}
-          disabled={isHeld}
-          onClick={() =>
-            setForm(form ? undefined : { alias: account_alias, description: account_description })
-          }
-        >
-          {say('Edit name')}
-        </button>
+        </div>
       </div>
       {error && (
         <p className="failure" role="alert">
