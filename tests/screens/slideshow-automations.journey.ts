@@ -71,7 +71,7 @@ test(
     // the open list follows by itself
     await expect
       .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
-      .toContain('✓ Olive Street Bakery (instagram)');
+      .toContain('✓ Olive Street Bakery (Instagram)');
     expect(await own.locator('.au-run').innerText()).toContain('Published');
   },
 );
