@@ -79,7 +79,7 @@ function directionForm(held: HeldIdeas) {
 function categoryChips(held: HeldIdeas) {
   const chips = [undefined, ...categories].map((category) => {
     const press = () => held.start(category === held.state.filter ? undefined : category);
-    return { category, chip: button('', t(category ? `cat_${category}` : 'all'), press) };
+    return { category, chip: button('ns-chip', t(category ? `cat_${category}` : 'all'), press) };
   });
   return {
     node: h(

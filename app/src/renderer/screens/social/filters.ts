@@ -11,7 +11,7 @@ import type { Narrowing } from './views.ts';
 import { t } from './words.ts';
 
 const chip = (isPressed: boolean, press: () => void, ...label: Child[]) =>
-  h('button.hub-chip', { type: 'button', ariaPressed: String(isPressed), onclick: press }, label);
+  h('button.ns-chip', { type: 'button', ariaPressed: String(isPressed), onclick: press }, label);
 
 export function filterBar(hub: Hub) {
   const businesses = h('.hub-chips', { role: 'group', ariaLabel: t('businesses') });

@@ -45,7 +45,7 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
   choose(mode);
   return {
     node: h(
-      '.studio-composer',
+      '.ck-talk-column.studio-composer',
       box,
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', W('studio.sendHint')), go),
     ),

@@ -54,9 +54,9 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     send,
   });
   const scroller = h(
-    '.studio-scroller',
+    '.ck-talk',
     { tabIndex: 0, role: 'region', ariaLabel: plainLabel(W('studio.tabs.chat')) },
-    h('.studio-column', thread.node, live.node, ended),
+    h('.ck-talk-column.studio-column', thread.node, live.node, ended),
   );
   const node = h('.studio-chat', scroller, writing.node);
 

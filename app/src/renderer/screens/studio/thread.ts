@@ -36,4 +36,4 @@ export function threadView() {
 }
 
 const messageRow = ({ role, shown }: BuildMessage) =>
-  role === 'user' ? h('li.studio-said', h('p.ck-lines', { dir: 'auto' }, shown)) : h('li', md(shown));
+  role === 'user' ? h('li.studio-said', h('p.ck-said.ck-lines', { dir: 'auto' }, shown)) : h('li', md(shown));

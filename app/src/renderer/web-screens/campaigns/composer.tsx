@@ -321,11 +321,12 @@ export default function CampaignComposer(props: Props) {
           <Icon name="close" />
         </button>
       </header>
-      <nav className="cmp-steps" aria-label={say('Campaign setup')}>
+      <nav className="ns-tabs cmp-steps" aria-label={say('Campaign setup')}>
         {steps.map((one, index) => (
           <button
             key={one}
             type="button"
+            className="ns-tab"
             aria-current={one === current ? 'step' : undefined}
             disabled={isLocked}
             onClick={() => goTo(one)}

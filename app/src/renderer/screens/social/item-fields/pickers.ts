@@ -26,7 +26,7 @@ const group = (legend: string, ...buttons: HTMLElement[]) =>
 export function platformPicker(chosen: readonly string[], onChange?: () => void): Picker<string[]> {
   let value: string[] = [];
   const buttons = networkIds.map((id) =>
-    h('button.hub-chip', { type: 'button', onclick: () => toggle(id) }, networkLabel(id)),
+    h('button.ns-chip', { type: 'button', onclick: () => toggle(id) }, networkLabel(id)),
   );
   function toggle(id: string) {
     set(value.includes(id) ? value.filter((one) => one !== id) : [...value, id]);

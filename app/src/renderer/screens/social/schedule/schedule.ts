@@ -231,7 +231,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
 
   const choice = (isChosen: boolean, choose: () => void, label: Child, more = {}) =>
     h(
-      'button.hub-chip',
+      'button.ns-chip',
       {
         ...{ type: 'button', ariaPressed: String(isChosen), disabled: !mayChange || !!phase },
         onclick() {

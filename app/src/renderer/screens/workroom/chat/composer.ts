@@ -46,7 +46,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
   const stop = button(W('agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
   const go = button(T('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
   const node = h(
-    '.wr-composer',
+    '.ck-talk-column.wr-composer',
     files.node,
     box,
     h('.ns-row', toolsMenu(room, ways), attach, keep, hint, stop, go),

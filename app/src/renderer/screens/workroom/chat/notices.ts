@@ -16,7 +16,7 @@ export function notices(ctx: MakingContext, showResult: (result: Result) => void
     h('.ns-row.wr-notice', { role: 'status' }, h('span.ns-grow', text), acts);
 
   return {
-    node: h('.wr-notices', ready, replaced),
+    node: h('.ck-talk-column.wr-notices', ready, replaced),
     clearReady,
     offerResult(result: Result, text = T('cr_wr_result_ready')) {
       const open = button(T('cr_wr_open'), () => showResult(result), { kind: 'primary', small: true });

@@ -63,12 +63,18 @@ export function transcript(
   const replies = rowsById<Reply>(replyList, replyRow);
   const phrase = h('span');
   const typing = h('.wr-typing', h('span.spinner'), phrase);
-  const content = h('.wr-column', waiting, trouble, log, discovery, cardList, finished, replyList, typing);
-  const scroller = h(
-    '.wr-scroller',
-    { tabIndex: 0, role: 'region', ariaLabel: T('workroom_title') },
-    content,
+  const content = h(
+    '.ck-talk-column.wr-column',
+    waiting,
+    trouble,
+    log,
+    discovery,
+    cardList,
+    finished,
+    replyList,
+    typing,
   );
+  const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: T('workroom_title') }, content);
   /** The empty room is read from its top. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
   const latest = button(T('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });

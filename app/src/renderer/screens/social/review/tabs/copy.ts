@@ -80,7 +80,7 @@ export const copyTab: OpenTab = (_, review) => {
       repaint(networks, () =>
         choices.map((id) =>
           h(
-            'button.hub-chip',
+            'button.ns-chip',
             { type: 'button', ariaPressed: String(id === platform), onclick: () => choose(id) },
             id === 'default' ? t('copy.default') : networkLabel(id),
           ),
