@@ -20,3 +20,15 @@ test('after Arabic letters an amount keeps its order, also in Persian digits', (
   setLang('fa');
   expect(asFilled(dollars(9.5), 'fa')).toBe('\u2066$۹٫۵۰\u2069');
 });
+
+test('an abbreviation at the end of a sentence brings its stop along', () => {
+  setLang('en');
+  const ends = (value: string, next: string) => asFilled(value, 'de', next) + next;
+  expect(ends('26. Dez.', '. Das')).toBe('26. Dez. Das');
+  expect(ends('\u2068Acme Inc.\u2069', '.')).toBe('\u2068Acme Inc\u2069.');
+  expect([ends('26. Dez.', ', 14:29'), ends('v1.2', '.'), ends('so...', '.')]).toEqual([
+    '26. Dez., 14:29',
+    'v1.2.',
+    'so....',
+  ]);
+});

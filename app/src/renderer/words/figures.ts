@@ -15,7 +15,7 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
       useGrouping,
     });
   formats.set(key, format);
-  return format.format(value);
+  return format.format(Number(value.toFixed(digits)));
 }
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);

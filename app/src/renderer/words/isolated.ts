@@ -10,6 +10,12 @@ const WITH_ARABIC_LETTERS = new Set(['ar', 'fa', 'ur']);
 /** "$470", "$۹٫۵۰", "20 GB", "+972 52 123" */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
-/** What fills a placeholder. After Arabic letters an amount or a phone number would change its order: "470$". */
-export const asFilled = (value: unknown, language: string) =>
-  WITH_ARABIC_LETTERS.has(language) && FIGURE.test(String(value)) ? isolate(String(value)) : String(value);
+/**
+ * What fills a placeholder. After Arabic letters an amount or a phone number would change its order: "470$". `next` is
+ * the text behind it: "until 26. Dez." brings the stop of its sentence along.
+ */
+export function asFilled(value: unknown, language: string, next = ''): string {
+  const text = String(value);
+  if (WITH_ARABIC_LETTERS.has(language) && FIGURE.test(text)) return isolate(text);
+  return /^\.(?!\.)/.test(next) ? text.replace(/(?<!\.)\.(?=\u2069?$)/, '') : text;
+}

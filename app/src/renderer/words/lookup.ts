@@ -20,8 +20,8 @@ export function t(key: WordKey): string {
 
 /** `t` with "{name}" filled from `vars`; a placeholder without a value stays as written. */
 export function tf(key: WordKey, vars: Record<string, string | number | undefined>): string {
-  return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string) =>
-    asFilled(vars[name] ?? placeholder, current),
+  return t(key).replace(/\{(\w+)\}/g, (placeholder, name: string, at: number, text: string) =>
+    asFilled(vars[name] ?? placeholder, current, text.slice(at + placeholder.length)),
   );
 }
 

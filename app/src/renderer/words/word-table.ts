@@ -44,16 +44,16 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
   }
 
   function pieces(key: Key, values: Record<string, Node | string | number | undefined>) {
-    const filled = (piece: string) => {
+    const filled = (piece: string, next?: string) => {
       const value = values[piece.replace(/[${}]/g, '')];
       const sign = piece.startsWith('$') ? '$' : '';
       if (value == null) return piece;
       if (typeof value === 'object') return sign ? [sign, value] : value;
-      return asFilled(`${sign}${value}`, lookupLanguage());
+      return asFilled(`${sign}${value}`, lookupLanguage(), next);
     };
     return word(key)
       .split(PLACEHOLDER)
-      .flatMap((piece, at) => (at % 2 ? filled(piece) : piece));
+      .flatMap((piece, at, all) => (at % 2 ? filled(piece, all[at + 1]) : piece));
   }
 
   async function loadOwn(language: string) {

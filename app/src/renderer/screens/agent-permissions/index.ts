@@ -51,7 +51,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           below: () =>
             h(
               '.ns-row',
-              h('p.ns-faint.ns-grow.perm-note', t('acc_perms_conns_note', { screen: t('page_channels') })),
+              h('p.ns-faint.ns-grow.perm-hint', t('acc_perms_conns_note', { screen: t('page_channels') })),
               h(
                 '.ns-end',
                 button('', t('acc_perms_open_conns', { screen: t('page_channels') }), () =>

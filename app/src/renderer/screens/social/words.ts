@@ -10,9 +10,9 @@ type Values = Record<string, string | number | null | undefined>;
 
 /** A placeholder without a value is left out. A count of one has words of its own where "_one" ends a key. */
 export const t = (key: HubWord, values: Values = {}): string =>
-  words.t(keyFor(key, values)).replace(/(\ba )?\{(\w+)\}/g, (_, article = '', name: string) => {
+  words.t(keyFor(key, values)).replace(/(\ba )?\{(\w+)\}/g, (found, article = '', name, at, text) => {
     const language = lookupLanguage();
-    const value = asFilled(values[name] ?? '', language);
+    const value = asFilled(values[name] ?? '', language, text.slice(at + found.length));
     // "an image", but "a video"
     const isAn = article && language === 'en' && /^[aeiou]/i.test(value);
     return (isAn ? 'an ' : article) + value;

@@ -6,7 +6,11 @@ import { asFilled } from '../../words/isolated.ts';
  */
 export function fillPlaceholders(text: string | undefined, values: object, language = 'en'): string {
   const given = values as Record<string, unknown>;
-  return (text ?? '').replace(/(\$?)\{(\w+)\}/g, (placeholder, sign: string, name: string) =>
-    Object.hasOwn(given, name) ? asFilled(`${sign}${String(given[name] ?? '')}`, language) : placeholder,
+  return (text ?? '').replace(
+    /(\$?)\{(\w+)\}/g,
+    (placeholder: string, sign: string, name: string, at: number, all: string) =>
+      Object.hasOwn(given, name)
+        ? asFilled(`${sign}${String(given[name] ?? '')}`, language, all.slice(at + placeholder.length))
+        : placeholder,
   );
 }

@@ -57,7 +57,7 @@ function datesView(shell: Shell): View {
         milestones
           .toSorted((one, other) => one.date.localeCompare(other.date))
           .map(({ date, title: own, kind }) =>
-            h('li', `${date} · `, own ? h('bdi', own) : (wordIn(MILESTONES, kind) ?? kind)),
+            h('li', h('span', `${date} · `, own ? h('bdi', own) : (wordIn(MILESTONES, kind) ?? kind))),
           ),
       ),
     );
@@ -150,7 +150,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
             ? [
                 h('span', `${C('Open requests')}: ${item.open_requests}`),
                 h('span', item.follow_up || C('No follow-up date')),
-                h('span', { dir: 'auto' }, item.assignee_name || C('Unassigned')),
+                h('span', h('bdi', item.assignee_name || C('Unassigned'))),
               ]
             : [
                 h('span', C(TURNS[item.state] ?? 'Awaiting signature')),

@@ -185,7 +185,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
     '.ns-stack',
     term.node,
     h(
-      '.ct-fields',
+      '.ct-fields.ct-tracking',
       choice('start_mode', 'Term starts', STARTS),
       effective,
       date('end_date', 'End date (inclusive)'),

@@ -75,7 +75,7 @@ export function prepareStep(editing: Editing): View {
       documents().length
         ? h(
             'section.ns-card.ns-stack',
-            h('.ns-row', h('h3.ns-grow', C('Document')), ways()),
+            h('.ns-row', h('h3.ns-grow', C('Document')), h('.ns-row.ns-end', ways())),
             documents().map((file) =>
               h(
                 '.ct-file',
