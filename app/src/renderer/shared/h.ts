@@ -33,6 +33,9 @@ export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...res
   // children first: a select takes its value only once it has options
   element.append(...nodesOf([!isProps(first) && (first || null), rest]));
   if (isProps(first)) for (const [name, value] of Object.entries(first)) setProp(element, name, value);
+  // the styles let an empty field run as the window does, and know it is empty by its hint
+  if (element.dir === 'auto' && 'placeholder' in element && !element.hasAttribute('placeholder'))
+    element.setAttribute('placeholder', '');
   return element as ElementOf<Spec>;
 }
 

@@ -4,6 +4,8 @@ import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { keptRows } from '../kept-rows.ts';
+import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
 import { fill, h, takeFilesIn } from '../../host/index.ts';
 import { formatTime, icon } from '../../kits/social/index.ts';
 import { importVersion } from '../item-fields/import-version.ts';
@@ -246,7 +248,7 @@ export function reviewPlayer(review: Review) {
     );
     const source = version && named('review.uploadedBy', version.source, '');
     label.textContent = version
-      ? [t('version', { n: version.number }), source, version.note].filter(Boolean).join(' · ')
+      ? joined(t('version', { n: version.number }), source, version.note && isolated(version.note))
       : '';
     failed.hidden = !broken;
     failed.textContent = broken ? t('review.versionFailed', { n: broken.filename, e: broken.error }) : '';

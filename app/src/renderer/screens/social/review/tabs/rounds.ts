@@ -3,6 +3,7 @@ import { button } from '../../../../shared/element.ts';
 import { keptRows } from '../../kept-rows.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { joined } from '../../../../words/figures.ts';
+import { isolated } from '../../../../words/isolated.ts';
 import { badge, fill, h } from '../../../host/index.ts';
 import { ownTime } from '../../post-time.ts';
 import type { Round } from '../../records.ts';
@@ -38,13 +39,14 @@ export const roundsTab: OpenTab = (_, review) => {
 
 function describe({ number, source, created, note, fixed, comments, open, isApproved }: Round) {
   const own = comments > 0 && t('rounds.comments', { n: comments });
+  const time = ownTime(created);
   return [
     h(
       '.panel-row-title.ns-row',
       t('rounds.round', { n: number }),
       isApproved && badge(t('rounds.approved'), 'ok'),
     ),
-    h('.panel-row-line', joined(named('rounds.by', source, ''), ownTime(created))),
+    h('.panel-row-line', joined(named('rounds.by', source, ''), time && isolated(time))),
     note && h('.panel-row-line', { dir: 'auto' }, note),
     h(
       '.panel-row-line',
