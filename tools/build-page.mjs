@@ -5,22 +5,36 @@ import { build as bundle } from 'esbuild';
 
 /**
  * `entry` is the page's first module, `markup` its HTML file; `common` are the options of every bundle. `below` is where
- * the page's files are served, for a page whose own address lies elsewhere.
+ * the page's files are served, for a page whose own address lies elsewhere. `lateGrounds` are starts of late code, each
+ * the module `first` with the folders whose code is opened only once that module is there.
  */
-export async function buildPage({ entry, markup, outdir, below = '' }, common) {
-  const options = { ...common, entryPoints: { start: entry }, outdir, format: 'esm', metafile: true };
+export async function buildPage({ entry, markup, outdir, below = '', lateGrounds = [] }, common) {
+  const options = { ...common, outdir, format: 'esm', metafile: true };
   const named = (path) => relative(common.absWorkingDir, path);
-  const early = await bundle({ ...options, write: false, plugins: [asText(common), withoutLateImports] });
-  const isLate = (path) => !(named(path) in early.metafile.inputs);
+  /** Whether the module comes later than `first` and all that this imports at once. */
+  const laterThan = async (first) => {
+    const plugins = [asText(common), withoutLateImports];
+    const { metafile } = await bundle({ ...options, entryPoints: [first], write: false, plugins });
+    return (path) => !(named(path) in metafile.inputs);
+  };
+  const isLate = await laterThan(entry);
+  const grounds = [{ first: entry, isFor: isLate }];
+  for (const { first, folders } of lateGrounds) {
+    const isLater = await laterThan(first);
+    const isFor = (path) =>
+      isLate(path) && isLater(path) && folders.some((folder) => path.startsWith(folder));
+    grounds.push({ first, isFor });
+  }
 
   const { metafile } = await bundle({
     ...options,
+    entryPoints: { start: entry },
     splitting: true,
     minify: true,
     charset: 'utf8',
     sourcemap: 'external', // for the crash log
     sourcesContent: false,
-    plugins: [asText(common), withEnglish, lateModules(entry, isLate), lateSheets(isLate, common)],
+    plugins: [asText(common), withEnglish, lateWords, lateModules(grounds), lateSheets(isLate, common)],
   });
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
@@ -89,16 +103,30 @@ const withEnglish = {
   },
 };
 
+/** The bundler would make a variable and an export of each word, which a browser takes several times as long to read. */
+const lateWords = {
+  name: 'late words',
+  setup(build) {
+    build.onLoad({ filter: /\.json$/ }, ({ path, suffix }) => {
+      if (suffix) return null;
+      const words = JSON.stringify(JSON.parse(readFileSync(path, 'utf8')));
+      return { contents: `export default JSON.parse(${JSON.stringify(words)});`, loader: 'js' };
+    });
+  },
+};
+
 /**
  * The bundler makes a file for each set of users that some code has, which would cut the start into dozens. When every
- * late module uses all of the start, that stays one file.
+ * late module uses all of the start, that stays one file. The same holds for the start of a late screen.
  */
-const lateModules = (entry, isLate) => ({
+const lateModules = (grounds) => ({
   name: 'late modules',
   setup(build) {
     build.onLoad({ filter: /\.tsx?$/ }, ({ path }) => {
-      if (!isLate(path)) return null;
-      const contents = `${readFileSync(path, 'utf8')}\nimport ${JSON.stringify(entry)};`;
+      const used = grounds.filter(({ isFor }) => isFor(path));
+      if (!used.length) return null;
+      const imports = used.map(({ first }) => `import ${JSON.stringify(first)};`);
+      const contents = [readFileSync(path, 'utf8'), ...imports].join('\n');
       return { contents, loader: path.endsWith('x') ? 'tsx' : 'ts' };
     });
   },

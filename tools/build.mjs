@@ -129,7 +129,15 @@ async function buildAnew(buildFolder, { withTests }) {
     format: 'iife',
   });
   const page = (name, entry, folder) =>
-    buildPage({ entry, markup: join(renderer, name, 'index.html'), outdir: join(folder, name) }, common);
+    buildPage(
+      {
+        entry,
+        markup: join(renderer, name, 'index.html'),
+        outdir: join(folder, name),
+        lateGrounds: name === 'main-window' ? screenGrounds : [],
+      },
+      common,
+    );
   await Promise.all([
     bundle({
       ...nodePrograms,
@@ -198,6 +206,20 @@ async function buildAnew(buildFolder, { withTests }) {
     writeFileSync(file, JSON.stringify(Object.fromEntries(lines)));
   }
 }
+
+/** What screens fetch first, so that it comes in few files. */
+const screenGrounds = [
+  { first: 'screens/host/index.ts', folders: [''] },
+  { first: 'web-screens/host/index.ts', folders: ['web-screens'] },
+  {
+    first: 'web-screens/audience/index.ts',
+    folders: ['audience', 'campaigns', 'journeys', 'messages'].map((name) => `web-screens/${name}`),
+  },
+  { first: 'web-screens/voice-agents/index.ts', folders: ['web-screens/voice-agents'] },
+].map(({ first, folders }) => ({
+  first: join(renderer, first),
+  folders: folders.map((folder) => join(renderer, folder, '/')),
+}));
 
 /** A folder of words has a file for each language; the main process reads them from one. */
 function wordsByLanguage(folder) {

@@ -1,5 +1,6 @@
 // Words with a key, `t('common.loading')`: a table for each language that is spoken, and the English one.
 import { wordsIfWritten, type Words } from '../../words/lookup.ts';
+import { webScreenWords } from '../../words/web-screen-words.ts';
 import { withFamilies } from './families.ts';
 import everywhere from './families/everywhere/en.json';
 import hebrewOnly from './families/hebrew-only/en.json';
@@ -24,10 +25,10 @@ speak('en', english, englishFamilies);
 export async function loadLocale(language: string): Promise<void> {
   if (tables[language]) return;
   const [base = {}, ...families] = await Promise.all([
-    wordsIfWritten(() => import(`./locales/${language}.json`)),
-    wordsIfWritten(() => import(`./families/everywhere/${language}.json`)),
-    wordsIfWritten(() => import(`./families/studio-tabs/${language}.json`)),
-    wordsIfWritten(() => import(`./families/hebrew-only/${language}.json`)),
+    wordsIfWritten(() => webScreenWords.locale(language)),
+    wordsIfWritten(() => webScreenWords.everywhere(language)),
+    wordsIfWritten(() => webScreenWords.studioTabs(language)),
+    wordsIfWritten(() => webScreenWords.hebrewOnly(language)),
   ]);
   speak(language, base, Object.assign({}, ...families));
 }

@@ -2,6 +2,7 @@
 // the platform's English sentences. A language is loaded before anything is drawn in it.
 import { webScreenLanguage } from '../../../shared/languages.ts';
 import { wordsIfWritten } from '../../words/lookup.ts';
+import { webScreenWords } from '../../words/web-screen-words.ts';
 import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
 import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
 import { fillPlaceholders } from './fill-placeholders.ts';
@@ -63,7 +64,7 @@ async function loadHebrew() {
 }
 
 async function loadPack(lang: string) {
-  if (!packs.has(lang)) packs.set(lang, await wordsIfWritten(() => import(`../copy/${lang}.json`)));
+  if (!packs.has(lang)) packs.set(lang, await wordsIfWritten(() => webScreenWords.copy(lang)));
 }
 
 function makeSpeech(lang: string): Speech {

@@ -21,7 +21,8 @@ import {
   OWNED_PREFIX,
 } from '../../../shared/stored-choices.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
-import { t } from '../../../words/lookup.ts';
+import { lookupLanguage, t } from '../../../words/lookup.ts';
+import { fetchWebScreenWords } from '../../../words/web-screen-words.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import {
   destinations,
@@ -34,6 +35,7 @@ import {
   type MainArea,
 } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { openAgentBeside } from './agent-beside.ts';
 import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
@@ -81,12 +83,18 @@ export function startScreenPane() {
   window.addEventListener('desktop-language-change', () => afterwards(mount));
   // the canvas is loaded again by the main process
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
+  whenSignedIn(() => requestIdleCallback(warmWebScreens), { wait: false });
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
     forgetChoices(MAKING_PREFIX, { but: OWNED_PREFIX });
     CORE_PREFIXES.forEach((prefix) => forgetChoices(prefix));
   });
+}
+
+/** What the web screens share is longer than any whole screen, so it doesn't wait for the first of them to be opened. */
+function warmWebScreens() {
+  import('../../../web-screens/host/index.ts').catch(() => {}); // the screen asks again, and tells
 }
 
 /**
@@ -156,6 +164,7 @@ async function mount(opening: Opening) {
   const { name } = opening;
   unmount(opening);
   const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
+  if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());
   try {
     const [screen, { mountScreen }, { platform_origin }] = await Promise.all([
       loaders.get(name)!(),
