@@ -107,7 +107,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     changed();
     frame.panel(frame.current())?.querySelector<HTMLElement>('.perm-cell[tabindex="0"]')?.focus();
   });
-  const bar = h('.perm-bar.ns-row', { hidden: true }, count, discard, save);
+  const bar = h('.perm-bar.ns-row', { hidden: true }, count, h('.ns-row.ns-end', discard, save));
 
   function changed() {
     for (const { mark } of shown.values()) mark();

@@ -1,5 +1,6 @@
 // A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
 import { openMicrophone } from '../../shared/microphone.ts';
+import { fixed } from '../../words/figures.ts';
 import { partOf } from '../host/index.ts';
 import {
   button,
@@ -96,9 +97,9 @@ export function newVoice({ ctx, create, load }: Studio) {
       const { start, end } = segment;
       summary.textContent = isValidSegment(segment, duration)
         ? W('voiceStudio.selectionSummary', {
-            start: start.toFixed(1),
-            end: end.toFixed(1),
-            seconds: (end - start).toFixed(1),
+            start: fixed(start, 1),
+            end: fixed(end, 1),
+            seconds: fixed(end - start, 1),
           })
         : problem('invalid_selection');
     }

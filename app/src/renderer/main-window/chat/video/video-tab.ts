@@ -4,6 +4,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { fixed } from '../../../words/figures.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { sidePane } from '../../ground/layout/index.ts';
@@ -91,7 +92,7 @@ function exportCard({ aspect, path, view_url, duration_s, size_bytes, width, hei
   if (width && height) player.style.aspectRatio = `${width} / ${height}`;
   player.onerror = () => player.replaceWith(el('p', 'empty', () => t('video_unplayable')));
 
-  const facts = { seconds: Math.round(duration_s), size: (size_bytes / MEBIBYTE).toFixed(1) };
+  const facts = { seconds: Math.round(duration_s), size: fixed(size_bytes / MEBIBYTE, 1) };
   const showFile = button('ghost tiny-btn', undefined, () => qv2.activityShow(path));
   showFile.append(
     iconEl('folder', 14),

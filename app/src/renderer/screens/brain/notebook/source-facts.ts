@@ -1,5 +1,5 @@
 // What is said of a source wherever it is named.
-import { dollars } from '../../../words/figures.ts';
+import { dollars, fixed } from '../../../words/figures.ts';
 import { badge } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';
 import { has, t } from '../words.ts';
@@ -20,7 +20,7 @@ export function statusBadge(source: Pick<Source, 'status'>) {
 }
 
 export function sizeText(bytes: number): string {
-  if (bytes > 1_000_000) return `${(bytes / 1_000_000).toFixed(1)} MB`;
+  if (bytes > 1_000_000) return `${fixed(bytes / 1_000_000, 1)} MB`;
   if (bytes > 1000) return `${Math.round(bytes / 1000)} KB`;
   return bytes > 0 ? `${bytes} B` : '';
 }

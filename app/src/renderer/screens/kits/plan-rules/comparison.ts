@@ -1,5 +1,5 @@
 // The rows in which plans are compared, group by group.
-import { dollars } from '../../../words/figures.ts';
+import { dollars, formatNumber } from '../../../words/figures.ts';
 import { EVERY, count, planBucket, type Figure, type PlanRecord } from './catalogue.ts';
 import { t, type PlanWord } from './words.ts';
 
@@ -74,11 +74,9 @@ interface GrantRow {
   format(amount: number): string;
 }
 
-const inThrees = (amount: number) => amount.toLocaleString('en');
-
 /** From 1,000 GB on in TB. */
 export const formatHostingGb = (gigabytes: number) =>
-  gigabytes < 1000 ? `${inThrees(gigabytes)} GB` : `${Number((gigabytes / 1000).toFixed(3))} TB`;
+  gigabytes < 1000 ? `${formatNumber(gigabytes)} GB` : `${formatNumber(gigabytes / 1000)} TB`;
 
 const GRANT_ROWS: GrantRow[] = [
   {
@@ -97,7 +95,7 @@ const GRANT_ROWS: GrantRow[] = [
     group: 'agents',
     label: 'dom.upgrade.059',
     amount: ({ agent_credits }) => agent_credits,
-    format: inThrees,
+    format: formatNumber,
   },
   {
     group: 'marketing',

@@ -1,4 +1,5 @@
 // For a talking avatar: who speaks, and with which voice.
+import { fixed } from '../../../words/figures.ts';
 import { button, field, fill, h, input, note, select, toggle } from '../../kits/making/index.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { livePart } from '../../kits/making/live-part.ts';
@@ -58,7 +59,7 @@ export function avatarPickers(studio: Studio) {
         { small: true, disabled: isLoadingPeople },
       );
       if (!people) return isLoadingPeople ? note(W('videoStudio.heygen.loading')) : refresh;
-      const speedText = () => W('videoStudio.heygen.voiceSpeed', { speed: choices.speed.toFixed(1) });
+      const speedText = () => W('videoStudio.heygen.voiceSpeed', { speed: fixed(choices.speed, 1) });
       const speedLabel = h('span', speedText());
       const speed = h('input', {
         type: 'range',
@@ -70,7 +71,7 @@ export function avatarPickers(studio: Studio) {
         oninput() {
           state.choices.speed = Number(speed.value);
           speedLabel.textContent = W('videoStudio.heygen.voiceSpeed', {
-            speed: state.choices.speed.toFixed(1),
+            speed: fixed(state.choices.speed, 1),
           });
         },
       });
