@@ -11,16 +11,25 @@ import { build as bundle } from 'esbuild';
 export async function buildPage({ entry, markup, outdir, below = '', lateGrounds = [] }, common) {
   const options = { ...common, outdir, format: 'esm', metafile: true };
   const named = (path) => relative(common.absWorkingDir, path);
-  /** Whether the module comes later than `first` and all that this imports at once. */
-  const laterThan = async (first) => {
-    const plugins = [asText(common), withoutLateImports];
-    const { metafile } = await bundle({ ...options, entryPoints: [first], write: false, plugins });
-    return (path) => !(named(path) in metafile.inputs);
+  const early = await bundle({
+    ...options,
+    entryPoints: [entry, ...lateGrounds.map(({ first }) => first)],
+    write: false,
+    plugins: [asText(common), withoutLateImports],
+  });
+  /** Whether a module comes later than `first` and all that this imports at once. */
+  const laterThan = (first) => {
+    const atOnce = new Set([named(first)]);
+    for (const path of atOnce) {
+      for (const { path: next, external } of early.metafile.inputs[path].imports)
+        external || atOnce.add(next);
+    }
+    return (path) => !atOnce.has(named(path));
   };
-  const isLate = await laterThan(entry);
+  const isLate = laterThan(entry);
   const grounds = [{ first: entry, isFor: isLate }];
   for (const { first, folders } of lateGrounds) {
-    const isLater = await laterThan(first);
+    const isLater = laterThan(first);
     const isFor = (path) =>
       isLate(path) && isLater(path) && folders.some((folder) => path.startsWith(folder));
     grounds.push({ first, isFor });
