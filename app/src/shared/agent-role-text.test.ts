@@ -17,6 +17,7 @@ test.each([
   [agentNameText, `Dan · ${title} · Bakery`, `Dan · ${area} · Bakery`],
   [agentNameText, `${title} · Bakery`, `${title} · Bakery`],
   [agentNameText, `Dan·${title}`, `Dan·${title}`],
+  [agentNameText, 'Dana · constructor', 'Dana · constructor'],
   [agentDescriptionText, `${title} — orders — ${title}`, `${area} — orders — ${title}`],
   [agentDescriptionText, title, area],
   [agentDescriptionText, ` — ${title}`, ` — ${title}`],

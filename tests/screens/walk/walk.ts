@@ -122,6 +122,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
     for (;;) {
       await visit();
+      await painted(); // what was folded for a narrow look is tabs again
       const choices = await chooser
         .locator('option')
         .evaluateAll((found) =>

@@ -129,6 +129,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
   const answers = (Reflect.get(window, 'answers') as string[]).join('\n');
   const unheard = new Map<string, string[]>();
   const cut = new Set<string>();
+  const pen = document.createElement('canvas').getContext('2d')!;
   pane.style.cssText = `flex: none; inline-size: ${narrow}px`;
   for (const element of document.querySelectorAll<HTMLElement>(`:is(${within}), :is(${within}) *`)) {
     if (!element.checkVisibility() || element.closest('code, pre, textarea, bdi, [dir=auto], svg, option'))
@@ -150,9 +151,18 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
     }
     for (const text of texts)
       if (text.data.trim().length > 2 && isCut(text, element)) cut.add(text.data.trim());
+    if (element instanceof HTMLSelectElement && isChoiceCut(element))
+      cut.add(element.selectedOptions[0]!.label.trim());
   }
   pane.style.cssText = '';
   return { unheard: [...unheard], cut: [...cut] };
+
+  function isChoiceCut(select: HTMLSelectElement) {
+    const { font, paddingLeft, paddingRight } = getComputedStyle(select);
+    pen.font = font;
+    const { width } = pen.measureText(select.selectedOptions[0]?.label.trim() ?? '');
+    return width > select.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight) + 1;
+  }
 
   /** Also a word that is longer than its place, and lies over what stands beside it. */
   function isCut(node: Node, element: HTMLElement) {

@@ -4,20 +4,14 @@ import { isComposing } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
 import { t } from './words.ts';
 
-const HIGHEST = 190;
-
 export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
   const box = h('textarea', { rows: 1, placeholder: t('placeholder'), ariaLabel: t('placeholder') });
   const submit = h('button.primary', { ariaLabel: t('send'), title: t('send') }, iconEl('send', 16));
   const node = h('form.core-form', box, submit);
 
-  function fit() {
-    box.dir = box.value ? 'auto' : ctx.rtl ? 'rtl' : 'ltr';
-    box.style.blockSize = 'auto';
-    box.style.blockSize = `${Math.min(box.scrollHeight, HIGHEST)}px`;
-  }
+  const turn = () => void (box.dir = box.value ? 'auto' : ctx.rtl ? 'rtl' : 'ltr');
 
-  box.oninput = fit;
+  box.oninput = turn;
   box.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
@@ -28,7 +22,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
     const { value } = box;
     if (!value.trim()) return;
     box.value = '';
-    fit();
+    turn();
     send(value);
   };
 
@@ -45,7 +39,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
         lang: () => ctx.lang,
         surface: 'core',
         wrapClass: 'core-textwrap',
-        afterAccept: fit,
+        afterAccept: turn,
       }),
   };
 }

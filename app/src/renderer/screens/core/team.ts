@@ -1,6 +1,7 @@
 // The business's agents, standing around the Core.
 import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
+import { roleLabel } from '../../words/role-label.ts';
 import { h, type ScreenContext } from '../host/index.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
 import { t } from './words.ts';
@@ -170,7 +171,7 @@ export function ellipse(members: number, width: number, height: number) {
 /** "Omar - Marketing" is a name and what it does. */
 export function readName({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
   const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
-  return { id, name, part, role, avatar, isWorking };
+  return { id, name, part, role: roleLabel(role), avatar, isWorking };
 }
 
 type Faced = Pick<Member, 'id' | 'name' | 'avatar'>;

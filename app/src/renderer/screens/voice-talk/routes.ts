@@ -1,8 +1,9 @@
 // All that the screen asks of the platform, and the records it makes of the answers.
+import { agentNameText } from '../../../shared/agent-role-text.ts';
 import { route } from '../../../shared/platform-path.ts';
 import type { PendingApproval } from '../../../shared/records/waiting.ts';
+import { roleLabel } from '../../words/role-label.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
-import { agentName, agentRole } from './agent-names.ts';
 
 export interface Agent {
   id: string;
@@ -65,8 +66,8 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
         .filter(({ status }) => status !== 'archived')
         .map(({ id, name, role }) => ({
           id: asText(id),
-          name: agentName(asText(name)),
-          role: agentRole(asText(role)),
+          name: agentNameText(asText(name)),
+          role: roleLabel(asText(role)),
         }));
     },
 

@@ -84,7 +84,7 @@ export function JourneyLibrary(props: Props) {
             <Icon name="search" size={14} />
           </button>
         </form>
-        <span className="web-end">
+        <span className="web-end ns-row">
           <ViewToggle value={view} onChange={setView} />
           <button type="button" className="primary" disabled={busy} onClick={onCreate}>
             {tx('workflow.blank')}

@@ -2,7 +2,7 @@ import { createContext, useContext, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useNavigate } from 'react-router';
 import { useWideScreen } from './box-width.ts';
-import { Tabs, type PlaceTab } from './tabs.tsx';
+import { Chooser, Tabs, type PlaceTab } from './tabs.tsx';
 
 const Slot = createContext<HTMLElement | null>(null);
 
@@ -23,11 +23,17 @@ interface PlacesProps {
 export function Places({ label, tabs, current, foldsUnder = 0, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isWide = useWideScreen(foldsUnder);
+  const navigate = useNavigate();
   return (
     <div className="ns-page wide">
       <div className="web-head">
         {!isWide ? (
-          <Chooser label={label} tabs={tabs} current={current} />
+          <Chooser
+            label={label}
+            items={tabs}
+            current={current}
+            onChange={(next) => void navigate(tabs.find(({ id }) => id === next)?.to ?? '')}
+          />
         ) : (
           <Tabs label={label} items={tabs} current={current} />
         )}
@@ -36,24 +42,6 @@ export function Places({ label, tabs, current, foldsUnder = 0, tools, children }
       </div>
       <Slot value={slot}>{children}</Slot>
     </div>
-  );
-}
-
-function Chooser({ label, tabs, current }: Pick<PlacesProps, 'label' | 'tabs' | 'current'>) {
-  const navigate = useNavigate();
-  return (
-    <select
-      className="web-places"
-      aria-label={label}
-      value={current}
-      onChange={({ target }) => void navigate(tabs.find(({ id }) => id === target.value)?.to ?? '')}
-    >
-      {tabs.map((tab) => (
-        <option key={tab.id} value={tab.id}>
-          {tab.label}
-        </option>
-      ))}
-    </select>
   );
 }
 

@@ -2,6 +2,7 @@ import '../../controls/tabs.css';
 import type { KeyboardEvent, ReactNode } from 'react';
 import { Link } from 'react-router';
 import { useI18n } from '../runtime/index.ts';
+import { useWideScreen } from './box-width.ts';
 
 export interface PlaceTab {
   id: string;
@@ -27,18 +28,49 @@ export const Tabs = ({ label, items, current }: { label: string; items: PlaceTab
   </nav>
 );
 
-interface TabListProps<Id extends string> {
+interface ChooserProps<Id extends string> {
   label: string;
   items: { id: Id; label: ReactNode }[];
   current: Id;
   onChange(id: Id): void;
+}
+
+/** In place of many tabs, where there is no room for them. */
+export const Chooser = <Id extends string>({ label, items, current, onChange }: ChooserProps<Id>) => (
+  <select
+    className="web-places"
+    aria-label={label}
+    value={current}
+    onChange={({ target }) => onChange(target.value as Id)}
+  >
+    {items.map((item) => (
+      <option key={item.id} value={item.id}>
+        {item.label}
+      </option>
+    ))}
+  </select>
+);
+
+interface TabListProps<Id extends string> extends ChooserProps<Id> {
+  /** The width under which the tabs become one chooser, so that their labels are plain text. */
+  foldsUnder?: number;
   /** Of the panel that shows the open tab, by tab. */
   panelId?(id: Id): string;
 }
 
 /** Tabs within a place. They have no paths: the open one is a state of whoever draws them. */
-export function TabList<Id extends string>({ label, items, current, onChange, panelId }: TabListProps<Id>) {
+export function TabList<Id extends string>({
+  label,
+  items,
+  current,
+  onChange,
+  foldsUnder = 0,
+  panelId,
+}: TabListProps<Id>) {
   const { isRTL } = useI18n();
+  const isWide = useWideScreen(foldsUnder);
+  if (foldsUnder && !isWide)
+    return <Chooser label={label} items={items} current={current} onChange={onChange} />;
   // with none of them open, the keyboard reaches the first
   const reached = items.some(({ id }) => id === current) ? current : items[0]?.id;
   function press(event: KeyboardEvent<HTMLElement>) {

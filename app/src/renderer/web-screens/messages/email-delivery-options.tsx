@@ -61,7 +61,7 @@ export function EmailDeliveryOptions<Form extends MessageForm>({ value, onChange
       )}
       <label className="msg-check">
         <input type="checkbox" checked={!!experiment} onChange={({ target }) => tryTwo(target.checked)} />
-        {say('Test two versions and automatically select a winner')}
+        <span className="ns-grow">{say('Test two versions and automatically select a winner')}</span>
       </label>
       {experiment && (
         <Experiment

@@ -124,7 +124,9 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
           checked={form.accept_permission_based_sending}
           onChange={({ target }) => setForm({ ...form, accept_permission_based_sending: target.checked })}
         />
-        {say('I authorize this account for permission-based email with unsubscribe support.')}
+        <span className="ns-grow">
+          {say('I authorize this account for permission-based email with unsubscribe support.')}
+        </span>
       </label>
       <p className="ns-faint">
         {say(

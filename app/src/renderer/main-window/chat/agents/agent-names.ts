@@ -1,19 +1,11 @@
-// What an agent is called in the window, and what its role is called.
-import { agentRoleText } from '../../../../shared/agent-role-text.ts';
+// What an agent is called in the window.
 import type { Agent } from '../../../../shared/records/basics.ts';
-import { t, type WordKey } from '../../../words/lookup.ts';
+import { t } from '../../../words/lookup.ts';
 import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 
-/** The platform's keys for the jobs of the agents it makes. */
-const ROLE_AREAS = new Map<string, WordKey>([
-  ['operations', 'role_operations'],
-  ['marketing', 'role_marketing'],
-  ['sales', 'role_sales'],
-  ['finance', 'role_finance'],
-  ['support', 'role_support'],
-]);
+export { roleLabel } from '../../../words/role-label.ts';
 
 /** The open agent; null when none is, or when the roster doesn't list it. */
 export function currentAgent(): Agent | null {
@@ -27,13 +19,6 @@ export function agentById(id: string): Agent | null {
 }
 
 export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
-
-/** A role that the owner typed shows as written. */
-export function roleLabel(role: string | null | undefined): string {
-  const written = role?.trim() ?? '';
-  const key = ROLE_AREAS.get(written.toLowerCase());
-  return key ? t(key) : agentRoleText(written);
-}
 
 /** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */
 export function managerDisplayName(): string {

@@ -43,18 +43,24 @@ export default function WhatsAppReplyRules() {
   };
   const refresh = () => read.reload({ quiet: true });
 
+  const state = ({ enabled }: ReplyRule) => (
+    <ToneBadge tone={enabled ? 'green' : 'default'}>{enabled ? say('Enabled') : say('Disabled')}</ToneBadge>
+  );
+  const remove = (rule: ReplyRule) => (
+    <button type="button" className="ghost tiny-btn" onClick={() => setRemoved(rule)}>
+      {say('Delete')}
+    </button>
+  );
   const columns: Column<ReplyRule>[] = [
     {
       id: 'name',
       label: say('Rule'),
       sortValue: ({ name }) => name,
       stack: true,
-      cell: ({ name, enabled }) => (
+      cell: (rule) => (
         <>
-          <Own text={name} />
-          <ToneBadge tone={enabled ? 'green' : 'default'}>
-            {enabled ? say('Enabled') : say('Disabled')}
-          </ToneBadge>
+          <Own text={rule.name} />
+          {state(rule)}
         </>
       ),
     },
@@ -79,13 +85,16 @@ export default function WhatsAppReplyRules() {
           <button type="button" className="ghost tiny-btn" onClick={() => setEdited(rule)}>
             {say('Edit')}
           </button>
-          <button type="button" className="ghost tiny-btn" onClick={() => setRemoved(rule)}>
-            {say('Delete')}
-          </button>
+          {remove(rule)}
         </>
       ),
     },
   ];
+  const details = ({ detail: { name, rule, phone, actor, text } }: ReplyRuleEvent) => (
+    <>
+      <Own text={name || rule} /> {phone && <Ltr text={phone} />} <Own text={actor} /> <Own text={text} />
+    </>
+  );
   const eventColumns: Column<ReplyRuleEvent>[] = [
     {
       id: 'time',
@@ -103,18 +112,14 @@ export default function WhatsAppReplyRules() {
       id: 'details',
       label: say('Details'),
       sortValue: ({ detail }) => detail.name || detail.rule,
-      cell: ({ detail: { name, rule, phone, actor, text } }) => (
-        <>
-          <Own text={name || rule} /> {phone && <Ltr text={phone} />} <Own text={actor} /> <Own text={text} />
-        </>
-      ),
+      cell: details,
     },
   ];
 
   return (
     <section className="ns-stack" aria-label={say('WhatsApp reply rules')}>
       <div className="ns-row">
-        <p className="ns-grow muted">
+        <p className="aud-intro muted">
           {say(
             'Keywords trigger an action on an incoming message. הסר, STOP and UNSUBSCRIBE always opt out before any other rule. Opt-out stops future marketing from this business, including queued campaigns.',
           )}
@@ -140,6 +145,17 @@ export default function WhatsAppReplyRules() {
               onOpen={(rule) => setEdited(rule)}
               empty={say('No rules yet')}
               columns={columns}
+              phone={{
+                title: ({ name }) => <Own text={name} />,
+                sub: (rule) => (
+                  <>
+                    {state(rule)} {actions[rule.action] ?? rule.action}
+                    <br />
+                    <Own text={rule.keywords.join(', ')} />
+                  </>
+                ),
+                act: remove,
+              }}
             />
             <details className="aud-fields">
               <summary>{say('Rule and opt-out history')}</summary>
@@ -160,6 +176,14 @@ export default function WhatsAppReplyRules() {
                 rows={answer.events}
                 empty={say('No recorded actions yet.')}
                 columns={eventColumns}
+                phone={{
+                  title: ({ event_type }) => events[event_type] ?? event_type,
+                  sub: (event) => (
+                    <>
+                      {formatPlatformTime(event.created_at, lang)} · {details(event)}
+                    </>
+                  ),
+                }}
               />
             </details>
           </>

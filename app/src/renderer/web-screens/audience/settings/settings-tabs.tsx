@@ -46,6 +46,7 @@ export default function AudienceSettingsTabs({ query }: SectionProps) {
         label={say('Audience settings')}
         items={(Object.keys(PANELS) as Tab[]).map((tab) => ({ id: tab, label: labels[tab] }))}
         current={current}
+        foldsUnder={600}
         panelId={panelId}
         onChange={(tab) => {
           setCurrent(tab);

@@ -48,7 +48,7 @@ export default function AccountWhatsAppConnections() {
   return (
     <>
       <div className="ns-row">
-        <div className="ns-grow">
+        <div className="aud-intro">
           <h2>{say('WhatsApp numbers')}</h2>
           {read.data && (
             <p className="muted">

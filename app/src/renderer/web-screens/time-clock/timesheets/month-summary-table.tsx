@@ -99,8 +99,8 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
         title: name,
         sub: (row) =>
           joined(
-            `${t('days')} ${number(row.totals.days_worked)}`,
-            absent(row) > 0 && `${t('absence')} ${number(absent(row))}`,
+            `${t('days')}: ${number(row.totals.days_worked)}`,
+            absent(row) > 0 && `${t('absence')}: ${number(absent(row))}`,
           ),
         trail: ({ totals }) => minutes(totals.worked_minutes),
       }}

@@ -78,7 +78,7 @@ function Permission({ action, endpoints, currencies, onChange }: PermissionProps
         <Field label={say('Action name')}>
           <TextInput value={action.name} onChange={(name) => onChange({ name })} />
         </Field>
-        <Field label={say('Action type')}>
+        <Field label={say('Action type')} className="web-long">
           <select
             value={action.kind}
             onChange={({ target }) =>

@@ -210,7 +210,7 @@ function Source({ api, apps, endpoints, source, onChange }: SourceProps) {
             <option value="endpoint">{say('External API')}</option>
           </select>
         </Field>
-        <Field label={say('Who can access this information?')}>
+        <Field label={say('Who can access this information?')} className="web-long">
           <select
             value={isPublic(source) ? 'public' : 'customer'}
             onChange={({ target }) =>

@@ -342,6 +342,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           label={say('Parts of the agent')}
           items={tabs}
           current={tab}
+          foldsUnder={600}
           panelId={() => panelId}
           onChange={(next) => void (next === 'history' ? openActivity() : goTo(next))}
         />

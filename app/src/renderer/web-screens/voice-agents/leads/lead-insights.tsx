@@ -125,7 +125,7 @@ function Figures({ metrics }: { metrics: LeadMetrics }) {
   const inPoints =
     rate === undefined || rateBefore === undefined
       ? '—'
-      : `${Math.round((rate - rateBefore) * 1000) / 10} ${say('pp')}`;
+      : `${formatCount(Math.round((rate - rateBefore) * 1000) / 10, lang)} ${say('pp')}`;
   const tiles: [label: string, value: string, compared?: string][] = [
     [
       say('Conversation runs'),

@@ -50,7 +50,7 @@ export function DataValue({ type, value, onChange, label }: ValueProps) {
       </label>
     );
   return (
-    <Field label={label}>
+    <Field label={label} className={type === 'number' ? '' : 'web-long'}>
       {type === 'number' ? (
         <ParsedInput
           dir="ltr"
