@@ -69,7 +69,7 @@ export function roomFrame(room: Room): HTMLElement {
     'header.wr-head',
     title,
     h(
-      '.ns-row.ns-end',
+      '.ns-row.wr-head-acts',
       button(T('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
       button(T('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
       button(T('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
