@@ -48,6 +48,8 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await app.text('[role=alertdialog]').toMatch(/Couldn’t move .Omar/);
   await chart(app).toContain('Omar2 Clara3');
   await press(page.getByRole('alertdialog'), 'OK');
+  await nodeOf(app, 'ben').press('Tab'); // goes on, to the agent's own buttons
+  expect(await nodeOf(app, 'ben').locator('button:focus').count()).toBe(1);
   await nodeOf(app, 'ben').press('Enter');
   await app.text('#chat-title:visible').toBe('Ben');
 });
