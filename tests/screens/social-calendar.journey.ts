@@ -144,7 +144,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   await row(app, 'YouTube').scrollIntoViewIfNeeded();
   const id = (await chip.getAttribute('data-slot'))!;
   const own = page.locator(`[data-slot=${id}]`);
-  const time = await own.locator('time').innerText();
+  const time = await own.locator('time').textContent(); // also while its row is out of sight
   const cellOf = (network: string, day: number) => row(app, network).locator('.gantt-cell').nth(day);
 
   platform.answer('PATCH /api/content/slots/{slot}', {

@@ -15,6 +15,9 @@ interface Wanted {
   withSuggestions: boolean;
 }
 
+const isWithin = (days: ShownDay[], start: number, end: number) =>
+  days[0]!.start.getTime() >= start && days.at(-1)!.start.getTime() < end;
+
 export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
   const begin = ctx.newest();
   let loadedFor = '';
@@ -32,13 +35,15 @@ export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
   async function load() {
     stopWaiting();
     if (!wanted) return;
-    const isWanted = begin();
+    const isLatest = begin();
     const begunAt = performance.now();
     const { days, rows, withSuggestions } = wanted;
     const zone = hub.zone();
     const { businesses } = hub.filter;
     const start = days[0]!.start.getTime() - 7 * DAY;
     const end = days.at(-1)!.start.getTime() + 8 * DAY;
+    /** The owner may have gone far away meanwhile, and the next load waits for rest: what is on show stays until then. */
+    const isWanted = () => isLatest() && isWithin(wanted!.days, start, end);
     const from = Math.max(Date.now(), start);
     const count = Math.min(MOST_DAYS, Math.ceil((end - from) / DAY));
     const only = businesses.length === 1 ? businesses[0]! : '';
