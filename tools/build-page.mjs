@@ -47,6 +47,9 @@ export async function buildPage({ entry, markup, outdir, below = '', lateGrounds
   });
   // the bundler repeats the start's sheet for every late file
   for (const name of readdirSync(outdir)) if (/(?<!^start)\.css/.test(name)) rmSync(join(outdir, name));
+  for (const [file, { entryPoint }] of Object.entries(metafile.outputs)) {
+    if (entryPoint?.endsWith('.json')) rmSync(join(common.absWorkingDir, `${file}.map`)); // words have no lines to find
+  }
   // once late files share it, "start.js" only leads to the file with the code: the page goes there at once
   const [script, { imports }] = Object.entries(metafile.outputs).find(
     ([file, { inputs }]) => file.endsWith('.js') && named(entry) in inputs,

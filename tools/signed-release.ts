@@ -4,7 +4,12 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { zipSync } from 'fflate';
 import { sha256 } from '../app/src/foundation/file-digest.ts';
-import { PAYLOAD_ENTRY, payloadFiles } from '../app/src/loader/payload-archive.ts';
+import {
+  CONTENT_DIGEST,
+  contentDigest,
+  PAYLOAD_ENTRY,
+  payloadFiles,
+} from '../app/src/loader/payload-archive.ts';
 import { versionFolder } from '../app/src/loader/staged-state.ts';
 import {
   checkPayload,
@@ -42,7 +47,9 @@ export function writeRelease(
   fields: Pick<UpdateManifest, 'version'> & Partial<UpdateManifest>,
 ) {
   const bytesOf = (content: Files[string]) => (typeof content === 'string' ? Buffer.from(content) : content);
-  const archive = zipSync(Object.fromEntries(Object.entries(files).map(([name, it]) => [name, bytesOf(it)])));
+  const digest = contentDigest(Object.keys(files), (name) => bytesOf(files[name]!));
+  const entries = Object.entries({ ...files, [CONTENT_DIGEST]: digest });
+  const archive = zipSync(Object.fromEntries(entries.map(([name, it]) => [name, bytesOf(it)])));
   const manifest = manifestText({ ...fields, sha256: sha256(archive), size: archive.length });
   const release = versionFolder(releases, fields.version);
   mkdirSync(release.dir, { recursive: true });

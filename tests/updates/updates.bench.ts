@@ -1,7 +1,7 @@
 // What the loader adds to a start, and what a large download costs the page.
 import { randomBytes } from 'node:crypto';
 import { cpSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { readState, versionFolder, writeState } from '../../app/src/loader/staged-state.ts';
 import { MAX_PAYLOAD_BYTES } from '../../app/src/loader/update-verify.ts';
@@ -26,7 +26,9 @@ async function starts(): Promise<Figure[]> {
   const [fresh, updated] = [makePracticeComputer(), makePracticeComputer()];
   const plainStart = preparePlainStart();
   const workshop = join(dirname(fresh.profile), 'workshop');
-  const copyBuild = (code: string) => cpSync(plainStart.build, code, { recursive: true });
+  const ofTests = /driven-|practice-platform/; // no real payload has them, and each file is checked at every start
+  const copyBuild = (code: string) =>
+    cpSync(plainStart.build, code, { recursive: true, filter: (path) => !ofTests.test(basename(path)) });
   const loader = loaderOf(await makePracticeInstallation(workshop, copyBuild));
   const version = '999.0.0';
   makePracticeRelease(workshop, version, 'good');

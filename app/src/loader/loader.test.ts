@@ -9,6 +9,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { buildLoader } from '../../../tools/build.mjs';
 import { newPrivateKey, publicEntry, writeRelease, type Files } from '../../../tools/signed-release.ts';
 import { lockHolder } from '../shell/instance-lock.ts';
+import { CONTENT_DIGEST, contentDigest } from './payload-archive.ts';
 import { pickPayload } from './pick-payload.ts';
 import { readState, writeState } from './staged-state.ts';
 
@@ -132,6 +133,17 @@ test('a version that the installation has reached is passed over without blame',
 
 test.each<[string, (copy: string) => unknown]>([
   ['a changed file', (copy) => changeByte(join(copy, 'src/main.mjs'))],
+  [
+    'a changed file, with a digest to match',
+    (copy) => {
+      const file = join(copy, 'src/main.mjs');
+      changeByte(file);
+      fs.writeFileSync(
+        join(copy, CONTENT_DIGEST),
+        contentDigest(['src/main.mjs'], () => fs.readFileSync(file)),
+      );
+    },
+  ],
   ['an added file', (copy) => fs.writeFileSync(join(copy, 'src/planted.mjs'), '')],
   ['a missing file', (copy) => fs.rmSync(join(copy, 'src/main.mjs'))],
   [
@@ -147,7 +159,7 @@ test.each<[string, (copy: string) => unknown]>([
   pick();
   damage(unpacked);
   expect(pick().reason).toBe('ok');
-  expect(fs.readdirSync(unpacked, { recursive: true })).toEqual(['src', 'src/main.mjs']);
+  expect(fs.readdirSync(unpacked, { recursive: true })).toEqual(['content.sha256', 'src', 'src/main.mjs']);
   expect(fs.lstatSync(join(unpacked, 'src/main.mjs')).isFile()).toBe(true);
   expect(fs.readFileSync(join(unpacked, 'src/main.mjs'), 'utf8')).toBe(noting);
   expect(fs.readdirSync(dir)).not.toContain('app.part');
