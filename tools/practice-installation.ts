@@ -34,9 +34,10 @@ export function makePracticeRelease(workshop: string, version: string, kind: Rel
     [`release-notes/${version}.json`]: JSON.stringify(notes),
   };
   if (kind === 'throws') {
-    // the part that is read while the browser starts
-    const rest = Object.keys(files).find((name) => /^src\/main-\w+\.mjs$/.test(name)) ?? 'src/main.mjs';
-    files[rest] = `throw new Error('This practice version fails while it loads');\n${files[rest]}`;
+    // the part that is read while the browser starts; a build before may have left its own
+    const parts = Object.keys(files).filter((name) => /^src\/main-\w+\.mjs$/.test(name));
+    for (const part of parts.length ? parts : ['src/main.mjs'])
+      files[part] = `throw new Error('This practice version fails while it loads');\n${files[part]}`;
   }
   if (kind === 'no-window') files['src/main.mjs'] = 'setTimeout(() => process.exit(1), 300);';
   const key = kind === 'other-key' ? newPrivateKey() : readFileSync(keyIn(workshop), 'utf8');
