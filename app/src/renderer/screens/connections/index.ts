@@ -61,7 +61,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const manage = busyButton('ghost', t('connectionManager.openManager'), () =>
     openAddress('/connections/manage'),
   );
-  const intro = h('.ns-row', h('p.muted.ns-grow', t('connectionsPage.subtitle')), manage);
+  const about = h('p.muted.ns-grow.conn-intro', t('connectionsPage.subtitle'));
+  const intro = h('.ns-row', about, h('.ns-end', manage));
   root.append(h('.ns-page.conn', intro, bar.node));
   return {
     async refresh() {
