@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { dollars } from './figures.ts';
+import { dollars, joined } from './figures.ts';
 import { asFilled } from './isolated.ts';
 import { setLang } from './lookup.ts';
 
@@ -31,4 +31,11 @@ test('an abbreviation at the end of a sentence brings its stop along', () => {
     'v1.2.',
     'so....',
   ]);
+});
+
+test('in Hebrew a date stays behind the Latin name before it', () => {
+  const facts = () => [joined('Claude', undefined, '26 בדצמבר'), joined('דנה', 'Claude', 'מוכן'), joined('')];
+  expect(facts()).toEqual(['Claude · 26 בדצמבר', 'דנה · Claude · מוכן', '']);
+  setLang('he');
+  expect(facts()).toEqual(['Claude \u200f· 26 בדצמבר', 'דנה · Claude · מוכן', '']);
 });

@@ -1,3 +1,4 @@
+import { RTL_LANGS } from '../../shared/languages.ts';
 import { lookupLanguage } from './lookup.ts';
 
 export const formatNumber = (value: number) => value.toLocaleString(lookupLanguage());
@@ -29,7 +30,19 @@ export const formatMoney = (value: number, language: string, format: Intl.Number
   value.toLocaleString(language, { style: 'currency', ...format }).replace(/[A-Z]\$/, '$&\u200e');
 
 /** Facts in one line; those that are missing are left out. */
-export const joined = (...facts: (string | false | undefined)[]) => facts.filter(Boolean).join(' · ');
+export function joined(...facts: (string | false | undefined)[]): string {
+  const told = facts.filter((fact): fact is string => Boolean(fact));
+  return told.map((fact, at) => (at ? separatorOf(told[at - 1]!, fact) + fact : fact)).join('');
+}
+
+const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;
+const beginsInLatin = /^[^\p{L}]*(\p{Script=Latin}|\p{Nd})/u;
+
+/** In a line that runs to the left, a Latin name would change places with the date behind it. */
+const separatorOf = (before: string, after: string) =>
+  RTL_LANGS.has(lookupLanguage()) && endsInLatin.test(before) && beginsInLatin.test(after)
+    ? ' \u200f· '
+    : ' · ';
 
 /** Between what was and what is, or who asks and who is asked. It points along the text. */
 export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');
