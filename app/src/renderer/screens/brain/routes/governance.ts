@@ -1,5 +1,6 @@
 // Who reads the notebooks, what it costs, and the passages that are masked in them.
 import { route } from '../../../../shared/platform-path.ts';
+import { roleLabel } from '../../../words/role-label.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 import { readSource, type Source } from './notebook.ts';
@@ -82,7 +83,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
       return {
         agents: listIn(asRecord(answer), 'agents')
           .map(asRecord)
-          .map((one) => ({ name: asText(one.name) || asText(one.id), role: asText(one.role) })),
+          .map((one) => ({ name: asText(one.name) || asText(one.id), role: roleLabel(asText(one.role)) })),
         apps: listIn(asRecord(answer), 'apps')
           .map(asRecord)
           .map((one) => ({

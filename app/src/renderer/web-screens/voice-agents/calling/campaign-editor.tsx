@@ -209,18 +209,18 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
             </div>
             <div>
               <dt>{say('Time to finish')}</dt>
-              <dd>{say('{0} calling hours', [estimate.hours_to_finish])}</dd>
+              <dd>{say('{0} calling hours', [formatCount(estimate.hours_to_finish, lang)])}</dd>
             </div>
           </dl>
           <p className="ns-faint">
             {estimate.isReferencePrice
               ? say('Assumes {0} answered and {1} minutes per call. Engine cost from a reference price.', [
                   formatPercent(estimate.answer_rate),
-                  estimate.minutes_per_answered,
+                  formatCount(estimate.minutes_per_answered, lang),
                 ])
               : say(
                   'Assumes {0} answered and {1} minutes per call. Engine cost measured on this platform’s calls.',
-                  [formatPercent(estimate.answer_rate), estimate.minutes_per_answered],
+                  [formatPercent(estimate.answer_rate), formatCount(estimate.minutes_per_answered, lang)],
                 )}
           </p>
         </>
