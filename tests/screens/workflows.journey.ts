@@ -35,7 +35,7 @@ test('a workflow is mended, approved and launched, and a contact’s run is paus
   await press(app, 'WhatsApp template: choose a template');
   await box
     .getByRole('combobox', { name: 'Template', exact: true })
-    .selectOption({ label: 'weekly_news / en / APPROVED' });
+    .selectOption({ label: 'weekly_news / en / Approved' });
   await card(app, 'Wait for reply').click();
   await press(app, 'Add a reminder');
   await box.getByRole('textbox', { name: 'Message', exact: true }).fill('Still hungry?');

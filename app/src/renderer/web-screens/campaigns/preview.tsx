@@ -93,7 +93,7 @@ export function CampaignPreviewPanel(props: Props) {
           )}
         </div>
         {!form.channel ? (
-          <p className="muted">{say('Choose WhatsApp or email in Message to get started.')}</p>
+          <p className="muted">{say('Choose WhatsApp, email or SMS in Delivery to write your message.')}</p>
         ) : isEditing ? (
           <EditedHere {...props} />
         ) : (

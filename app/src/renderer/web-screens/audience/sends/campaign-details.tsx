@@ -24,7 +24,7 @@ import { FailureSummary } from './failure-summary.tsx';
 
 const campaignName = ({ name, subject, template_name }: Campaign) => name || subject || template_name;
 
-/** One campaign: whom it reached, and why others weren't. */
+/** One campaign: whom it address, and why others weren't. */
 export function CampaignDetails({ id }: { id: string }) {
   const { say } = useI18n();
   const { api, goToSection } = useAudience();
@@ -124,12 +124,12 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
   const { api } = useAudience();
   const nameOf = (one: Recipient) => one.full_name || one.first_name || one.channel_address || '—';
 
-  const contact = (one: Recipient) => (
+  const name = (one: Recipient) => <Own text={nameOf(one)} />;
+  const address = (one: Recipient) => (
     <>
-      <Own text={nameOf(one)} />
       <span className="ns-faint">
         <Ltr text={one.phone || one.email || one.channel_address} />
-      </span>
+      </span>{' '}
       {campaign.channel === 'whatsapp_template' && (
         <RecipientMessageCopy api={api.writing} campaignId={campaign.id} recipientId={one.id} />
       )}
@@ -139,7 +139,7 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
     <>
       <ToneBadge tone={statusTone(one.delivery_status || one.status)}>
         {statusLabel(one.delivery_status || one.status, speech)}
-      </ToneBadge>
+      </ToneBadge>{' '}
       {one.error && (
         <span className="ns-faint" dir="auto">
           {speech.localizeError(one.error)}
@@ -156,7 +156,18 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
         rows={recipients}
         empty={say('Nobody has been sent this campaign yet.')}
         columns={[
-          { id: 'contact', label: say('Contact'), stack: true, sortValue: nameOf, cell: contact },
+          {
+            id: 'contact',
+            label: say('Contact'),
+            stack: true,
+            sortValue: nameOf,
+            cell: (one) => (
+              <>
+                {name(one)}
+                {address(one)}
+              </>
+            ),
+          },
           {
             id: 'status',
             label: tx('table.status'),
@@ -177,7 +188,14 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
             cell: (one) => time(one.delivered_at),
           },
         ]}
-        phone={{ title: contact, sub: status }}
+        phone={{
+          title: name,
+          sub: (one) => (
+            <>
+              {status(one)} {address(one)}
+            </>
+          ),
+        }}
       />
     </section>
   );

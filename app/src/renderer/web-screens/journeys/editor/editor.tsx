@@ -368,17 +368,19 @@ export function JourneyEditor(props: EditorProps) {
           <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
             <Icon name="plus" /> {tx('workflow.openCommands')}
           </button>
-          <button type="button" disabled={isLocked || !isDirty} onClick={() => saveNow(say('Saved'))}>
-            {say('Save')}
-          </button>
-          <button
-            type="button"
-            className="primary"
-            disabled={isLocked || (!isDirty && journey.status !== 'draft')}
-            onClick={prepare}
-          >
-            {say('Approve')}
-          </button>
+          <span className="ns-row">
+            <button type="button" disabled={isLocked || !isDirty} onClick={() => saveNow(say('Saved'))}>
+              {say('Save')}
+            </button>
+            <button
+              type="button"
+              className="primary"
+              disabled={isLocked || (!isDirty && journey.status !== 'draft')}
+              onClick={prepare}
+            >
+              {say('Approve')}
+            </button>
+          </span>
         </span>
       </header>
       <div className="journey-body">

@@ -70,7 +70,7 @@ export function TemplateFields({
             id: one.id || name,
             name,
             language: one.language || 'he',
-            status: one.status || one.quality_score,
+            status: one.status ? tx(`workflow.status.${one.status}`) : one.quality_score,
           },
         ]
       : [];
