@@ -141,7 +141,7 @@ function readTexts({ within, narrow }: { within: string; narrow: number }) {
       ...names.map((name) => element.getAttribute(name)),
     ]) {
       // a name often stands behind a word, which may have letters of its own: "Edit: Spring tasting"
-      const parts = text?.split(/[·:()“”\n\u2066-\u2069]|(?!\p{Script=Latin})\p{L}+/u) ?? [];
+      const parts = text?.split(/[·:()“”\n\u200e\u200f\u2066-\u2069]|(?!\p{Script=Latin})\p{L}+/u) ?? [];
       const own = parts.filter((part) => part.trim() && !answers.includes(part.replace(/\s+/g, '')));
       if (own.length)
         unheard.set(
