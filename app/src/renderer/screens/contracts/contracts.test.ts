@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { dateAnswer, moment, relative } from './dates.ts';
+import { plainDate, moment, relative } from './dates.ts';
 import { actorName, eventLabel } from './detail/activity.ts';
 import { conditionSources, linkSources, setRule, withType } from './editor/field-rules.ts';
 import { inReadingOrder } from './editor/reading-order.ts';
@@ -225,7 +225,7 @@ test('an age is told in whole units, and a date as it was given', () => {
     'in 1 hour',
     'yesterday',
   ]);
-  expect(['2026-03-01', '01/03/2026'].map(dateAnswer)).toEqual(['March 1, 2026', '01/03/2026']);
+  expect(['2026-03-01', '01/03/2026'].map(plainDate)).toEqual(['March 1, 2026', '01/03/2026']);
 });
 
 test.each([

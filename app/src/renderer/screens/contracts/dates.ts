@@ -56,8 +56,8 @@ export function relative(value: string | null | undefined): string {
   }
 }
 
-/** A signer's answer to a date field, which has no zone. */
-export function dateAnswer(text: string): string {
+/** A date without a time, such as a signer's answer or a deadline. No zone moves it. */
+export function plainDate(text: string): string {
   if (!/^\d{4}-\d\d-\d\d$/.test(text)) return text;
   const time = new Date(`${text}T00:00:00Z`);
   if (Number.isNaN(time.getTime())) return text;

@@ -1,6 +1,7 @@
 // The whole workspace at a glance: its dates and obligations, what waits for the team, and how long signers take.
 import { asText } from '../../host/index.ts';
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
+import { plainDate } from '../dates.ts';
 import { check, errNote, loading, muted, type View } from '../parts.ts';
 import type { QueueItem, Tracked } from '../routes.ts';
 import type { Shell } from '../shell.ts';
@@ -57,7 +58,10 @@ function datesView(shell: Shell): View {
         milestones
           .toSorted((one, other) => one.date.localeCompare(other.date))
           .map(({ date, title: own, kind }) =>
-            h('li', h('span', `${date} · `, own ? h('bdi', own) : (wordIn(MILESTONES, kind) ?? kind))),
+            h(
+              'li',
+              h('span', `${plainDate(date)} · `, own ? h('bdi', own) : (wordIn(MILESTONES, kind) ?? kind)),
+            ),
           ),
       ),
     );
@@ -149,7 +153,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
           isQueue
             ? [
                 h('span', `${C('Open requests')}: ${item.open_requests}`),
-                h('span', item.follow_up || C('No follow-up date')),
+                h('span', plainDate(item.follow_up) || C('No follow-up date')),
                 h('span', h('bdi', item.assignee_name || C('Unassigned'))),
               ]
             : [

@@ -1,6 +1,6 @@
 // The pages of a contract with what was filled in ahead, each signer's answers, and the files to keep.
 import { button, h, livePart, type Child } from '../../kits/making/index.ts';
-import { dateAnswer } from '../dates.ts';
+import { plainDate } from '../dates.ts';
 import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.ts';
 import { styleOf } from '../pages/geometry.ts';
 import { muted } from '../parts.ts';
@@ -186,7 +186,7 @@ function answerOf({ kind, text, image, label }: AnswerRow): Child {
   if (kind === 'check') return '✓';
   if (kind === 'signature' && /^data:image\//.test(image))
     return h('img', { src: image, alt: label, dataset: { theme: 'light' } });
-  return kind === 'date' ? dateAnswer(text) : text;
+  return kind === 'date' ? plainDate(text) : text;
 }
 
 function recipientsCard(contract: Contract): Child {

@@ -1,5 +1,6 @@
 // The term that a document sets, and what it obliges to. Only tracked here: nothing of it reaches the other side.
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
+import { plainDate } from '../dates.ts';
 import { newId } from '../editor/state.ts';
 import { check, dateInput, liveRows, muted, numberInput, section, textInput } from '../parts.ts';
 import type { Contract } from '../records.ts';
@@ -72,7 +73,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
       ];
       return [
         h('strong', lifecycleState(record.state)),
-        dates.map(([word, date]) => date && h('span', `${C(word)}: ${date}`)),
+        dates.map(([word, date]) => date && h('span', `${C(word)}: ${plainDate(date)}`)),
       ];
     },
   );

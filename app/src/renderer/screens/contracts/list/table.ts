@@ -1,7 +1,7 @@
 // The rows of the list, as a table or as cards. A row is built once, and drawn again only when something of it changed.
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
-import { day, dayTime, moment, relative } from '../dates.ts';
+import { day, dayTime, moment, plainDate, relative } from '../dates.ts';
 import { liveRows, pill, statePill } from '../parts.ts';
 import { contractFiles, knownNames, signers } from '../readings.ts';
 import type { Contract } from '../records.ts';
@@ -131,7 +131,7 @@ function cellsOf(contract: Contract) {
     reference: contract.reference_code,
     folder: contract.folder,
     tags: contract.tags,
-    followUp: contract.follow_up,
+    followUp: plainDate(contract.follow_up),
     status,
     progress: !active
       ? ''
