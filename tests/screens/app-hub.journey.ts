@@ -27,7 +27,10 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
     await page.keyboard.press('Enter');
   }
   await press(app, 'Delete: Wrong');
-  await box.getByLabel('Budget').fill('1200');
+  await box.getByLabel('Budget').fill('1.200'); // a thousand or a little more than one: only its owner knows
+  await press(app, 'Post tender');
+  await app.text('#embed-host [role=alert]').toBe('Enter an amount like 1250 or 1250.50.');
+  await box.getByLabel('Budget').fill('1,200');
   await box.getByLabel('Deadline').fill('2020-01-01');
   await press(app, 'Post tender');
   await app.text('#embed-host [role=alert]').toBe('The deadline has already passed.');

@@ -1,4 +1,5 @@
 import { RTL_LANGS } from '../../shared/languages.ts';
+import { isolated } from './isolated.ts';
 import { lookupLanguage } from './lookup.ts';
 
 export const formatNumber = (value: number) => value.toLocaleString(lookupLanguage());
@@ -25,24 +26,41 @@ const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);
 export const dollars = (amount: number, digits = centsOf(amount), useGrouping = false) =>
   `$${fixed(amount, digits, useGrouping)}`;
 
+/**
+ * An amount as people type it: "2.50" and "2,50" are the same anywhere, with or without "$". A sign before three digits
+ * parts thousands where the owner's language writes them so: "1,000" in English, "1.000" in German. Elsewhere it could
+ * mean either, and nothing is read.
+ */
+export function readAmount(text: string): number | undefined {
+  const typed = text
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/^\s*\$|\$\s*$/, '')
+    .trim()
+    .replace(/(?<=\d)\s(?=\d{3}(?!\d))/g, '');
+  const [, sign = ''] = /^[1-9]\d{0,2}([.,٬])\d{3}(?:\1\d{3})*(?!\1|\d)/.exec(typed) ?? [];
+  const isParted = sign && formatNumber(1_000_000).includes(sign);
+  const amount = isParted ? typed.replaceAll(sign, '') : typed;
+  return /^\d+(?:[.,٫]\d{1,2})?$/.test(amount) ? Number(amount.replace(/[,٫]/, '.')) : undefined;
+}
+
 /** Arabic writes "79 US$". The mark keeps the sign behind its letters, where the text runs the other way. */
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
   value.toLocaleString(language, { style: 'currency', ...format }).replace(/[A-Z]\$/, '$&\u200e');
 
-/** Facts in one line; those that are missing are left out. */
+/**
+ * Facts in one line; those that are missing are left out. In a line that runs to the left, a Latin name would change places
+ * with the date behind it, so there each fact stands by itself.
+ */
 export function joined(...facts: (string | false | undefined)[]): string {
   const told = facts.filter((fact): fact is string => Boolean(fact));
-  return told.map((fact, at) => (at ? separatorOf(told[at - 1]!, fact) + fact : fact)).join('');
+  const wouldTurn = told.some(
+    (fact, at) => at && endsInLatin.test(told[at - 1]!) && beginsInLatin.test(fact),
+  );
+  return (wouldTurn && RTL_LANGS.has(lookupLanguage()) ? told.map(isolated) : told).join(' · ');
 }
 
 const endsInLatin = /\p{Script=Latin}[^\p{L}]*$/u;
 const beginsInLatin = /^[^\p{L}]*(\p{Script=Latin}|\p{Nd})/u;
-
-/** In a line that runs to the left, a Latin name would change places with the date behind it. */
-const separatorOf = (before: string, after: string) =>
-  RTL_LANGS.has(lookupLanguage()) && endsInLatin.test(before) && beginsInLatin.test(after)
-    ? ' \u200f· '
-    : ' · ';
 
 /** Between what was and what is, or who asks and who is asked. It points along the text. */
 export const arrow = () => (document.dir === 'rtl' ? ' ← ' : ' → ');

@@ -2,6 +2,7 @@
 import { dollars, joined } from '../../words/figures.ts';
 import { isolate, isolated } from '../../words/isolated.ts';
 import { badge, fmtDate, h, type Child } from '../host/index.ts';
+import { status } from '../kits/account/index.ts';
 import { t } from './words.ts';
 
 const tones = {
@@ -52,5 +53,11 @@ export const tag = (text: string, ...after: Child[]) => h('span.hub-tag', h('bdi
 export const tile = (value: Child, label: string) =>
   h('.hub-tile', h('strong', [value]), h('span.ns-faint', label));
 
-export const amountBox = (step: number) =>
-  h('input', { type: 'number', min: '0', step: String(step), value: '0' });
+/** Not the browser's number field, which makes 250 of "2,50". */
+export const amountBox = () =>
+  h('input', { inputMode: 'decimal', dir: 'ltr', autocomplete: 'off', value: '0' });
+
+export function sayWrongAmount(line: HTMLElement, box: HTMLElement) {
+  status(line, t('acc_hub_amount_wrong'), 'error');
+  box.focus();
+}

@@ -1,9 +1,9 @@
-// The owner's answer to somebody else's tender. No box is checked here: the platform judges the proposal.
+// The owner's answer to somebody else's tender. Only the price is read here: the platform judges the proposal.
 import { busyButton } from '../../controls/busy-button.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Hub } from './hub.ts';
-import { amountBox } from './parts.ts';
+import { amountBox, sayWrongAmount } from './parts.ts';
 import { amountOf } from './tenders.ts';
 import { t } from './words.ts';
 
@@ -11,7 +11,7 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
   const { ctx, routes } = hub;
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_p_title_ph') });
   const description = h('textarea', { dir: 'auto', rows: 4, placeholder: t('acc_hub_p_desc_ph') });
-  const price = amountBox(1);
+  const price = amountBox();
   const type = h(
     'select',
     new Option(t('acc_hub_p_human'), 'user'),
@@ -22,13 +22,15 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
   const line = statusLine();
 
   async function send() {
+    const amount = amountOf(price.value);
+    if (amount === undefined) return sayWrongAmount(line, price);
     status(line);
     try {
       await routes.propose({
         tender_id: tenderId,
         title: title.value,
         description: description.value,
-        price: amountOf(price.value),
+        price: amount,
         app_id: app.value || null,
         demo_url: demo.value,
         proposer_type: type.value,

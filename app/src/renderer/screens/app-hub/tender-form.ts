@@ -5,7 +5,7 @@ import { button } from '../../shared/element.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Hub } from './hub.ts';
-import { amountBox, tag } from './parts.ts';
+import { amountBox, sayWrongAmount, tag } from './parts.ts';
 import { amountOf } from './tenders.ts';
 import { t } from './words.ts';
 
@@ -13,7 +13,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
   const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
   const features = featureList();
-  const budget = amountBox(10);
+  const budget = amountBox();
   const deadline = h('input', { type: 'date' });
   const postButton = busyButton('primary', t('acc_hub_post'), post);
   const line = statusLine();
@@ -23,13 +23,15 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   }
 
   async function post() {
+    const amount = amountOf(budget.value);
+    if (amount === undefined) return sayWrongAmount(line, budget);
     status(line);
     try {
       await routes.post({
         title: title.value,
         description: description.value,
         features: features.all(),
-        budget: amountOf(budget.value),
+        budget: amount,
         deadline: deadline.value || null,
       });
       title.value = description.value = deadline.value = '';

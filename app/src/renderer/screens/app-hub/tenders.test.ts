@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { listIn } from '../host/readers.ts';
-import { amountOf, mayChoose, mayPropose, readProposal, readTender } from './tenders.ts';
+import { mayChoose, mayPropose, readProposal, readTender } from './tenders.ts';
 
 test.each([
   // the tender's state, whether it is the owner's, the proposal's state; then: may propose, may choose
@@ -32,8 +32,4 @@ test('answers of any shape are read', () => {
     proposal_count: 2,
   });
   expect(readTender({ proposal_count: 0, proposals: [{}] }).proposal_count).toBe(0);
-});
-
-test('amounts are never below 0', () => {
-  expect(['', 'much', '-5', '12.5'].map(amountOf)).toEqual([0, 0, 0, 12.5]);
 });

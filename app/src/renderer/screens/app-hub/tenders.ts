@@ -1,4 +1,5 @@
 // Tenders and proposals as the screen knows them, and who may do what with them.
+import { readAmount } from '../../words/figures.ts';
 import { asList, asNumber, asRecord, asText } from '../host/readers.ts';
 
 export type AppTender = ReturnType<typeof readTender>;
@@ -63,5 +64,5 @@ export const mayPropose = ({ status, is_owner }: AppTender) => status === 'open'
 export const mayChoose = (tender: AppTender, proposal: TenderProposal) =>
   tender.is_owner && tender.status !== 'completed' && proposal.status === 'submitted';
 
-/** What stands in a box for a budget or a price. */
-export const amountOf = (typed: string) => Math.max(0, Number.parseFloat(typed) || 0);
+/** What stands in a box for a budget or a price. An empty one is 0. */
+export const amountOf = (typed: string) => (typed.trim() ? readAmount(typed) : 0);

@@ -5,7 +5,7 @@ import { panelForm } from '../../../controls/panel-form.ts';
 import { h, type Props } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
-import { formatNumber } from '../../../words/figures.ts';
+import { formatNumber, readAmount } from '../../../words/figures.ts';
 import { t } from './words.ts';
 
 /** The business or an agent. Without `use` it has no cap. */
@@ -82,7 +82,8 @@ export function storedNumber(props: Props) {
   let stored: number | undefined;
   return {
     field,
-    typed: () => Math.round(field.valueAsNumber),
+    // the field would make 1 of "1.000"
+    typed: () => Math.round(readAmount(field.value) ?? NaN),
     show(value: number | undefined) {
       if (value !== stored) field.value = String(value ?? '');
       stored = value;

@@ -1,4 +1,4 @@
-import { readNumber } from '../../kit/index.ts';
+import { readAmount } from '../../../words/figures.ts';
 import { centsToAmount } from '../format.ts';
 import type { Schedule, TimeClockEmployee, TimeClockSettings } from '../records.ts';
 import type { TimeClockWord } from '../words.ts';
@@ -54,8 +54,8 @@ export function employeeBody(
   const days = Object.entries(form.schedule);
   if (days.some(([, { start, end }]) => !start || !end || start === end)) return { wrong: 'invalidTimes' };
   const isHourly = form.pay_type === 'hourly';
-  const rate = form.rate.trim() && isHourly ? readNumber(form.rate) : 0;
-  if (rate === undefined || rate < 0) return { wrong: 'errInvalid' };
+  const rate = form.rate.trim() && isHourly ? readAmount(form.rate) : 0;
+  if (rate === undefined) return { wrong: 'errInvalid' };
   const body = {
     name,
     title: form.title.trim(),

@@ -1,5 +1,6 @@
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
-import { formatCount, NumberInput, readNumber, useFocusBack, useUnsavedWork } from '../../kit/index.ts';
+import { readAmount } from '../../../words/figures.ts';
+import { formatCount, NumberInput, useFocusBack, useUnsavedWork } from '../../kit/index.ts';
 import { useI18n, useLife } from '../../runtime/index.ts';
 import { AgentSection } from './agent-section.tsx';
 import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
@@ -168,7 +169,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const { say, lang } = useI18n();
   const [size, setSize] = useState(USUAL_LIST);
   const [estimate, setEstimate] = useState<CostEstimate>();
-  const contacts = Math.max(1, Math.round(readNumber(size) || 1));
+  const contacts = Math.max(1, Math.round(readAmount(size) || 1));
 
   useLife(
     ({ later, newest }) => {

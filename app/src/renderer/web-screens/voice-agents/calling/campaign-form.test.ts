@@ -62,6 +62,12 @@ test('typed figures are stored as they stand, and an empty field as its usual va
     0.5, 0.5, 1, 1,
   ]);
   expect([readFigure('retry_after_minutes', ''), readFigure('budget_usd', '-3')]).toEqual([5, 0]);
+  expect(['', '1,000', '$500', '1.000'].map((text) => readFigure('budget_usd', text))).toEqual([
+    0,
+    1000,
+    500,
+    undefined,
+  ]);
   expect(linesOf(' One \n\n  Two')).toEqual(['One', 'Two']);
 });
 

@@ -1,4 +1,5 @@
 // The rules of the campaign form: what a new campaign starts from, and what it may hold.
+import { readAmount } from '../../../words/figures.ts';
 import { readNumber } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
 import type { Say } from './labels.ts';
@@ -129,9 +130,10 @@ export const FIGURES = {
   budget_usd: { from: 0, to: 100_000, usual: 0 },
 } satisfies Record<string, Range>;
 
-export function readFigure(name: FigureName, text: string): number {
-  const number = readNumber(text) || FIGURES[name].usual;
-  return name === 'budget_usd' ? Math.max(0, number) : number;
+/** Nothing for a budget that can't be read: 0 would lift the limit. */
+export function readFigure(name: FigureName, text: string): number | undefined {
+  if (name !== 'budget_usd') return readNumber(text) || FIGURES[name].usual;
+  return /^\s*(-|$)/.test(text) ? 0 : readAmount(text);
 }
 
 /** What stands in the way of saving, at the place of its setting. */

@@ -1,5 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { setLang } from '../../../words/lookup.ts';
+import { expect, test } from 'vitest';
 import {
   formatRateCents,
   formatSignedUsdCents,
@@ -7,9 +6,6 @@ import {
   formatUsdCents,
   parseUsdAmount,
 } from './money.ts';
-
-vi.stubGlobal('document', { documentElement: {} });
-afterEach(() => setLang('en'));
 
 test('amounts are written with their cents, rates as short as they are', () => {
   expect([undefined, 0, 5, -150, 123456].map((cents) => formatUsdCents(cents))).toEqual(
@@ -22,12 +18,6 @@ test('amounts are written with their cents, rates as short as they are', () => {
 
 test('only whole cents above nothing can be typed', () => {
   expect([' 25.5 ', '20', '0.01', '999999'].map(parseUsdAmount)).toEqual([25.5, 20, 0.01, 999999]);
-  const wrong = ['', '0', '0.00', '1.', '.5', '1.234', '1000000', '-5', '1e3', '12,50'];
+  const wrong = ['', '0', '0.00', '1.', '.5', '1.234', '1000000', '-5', '1e3'];
   expect(wrong.filter((text) => parseUsdAmount(text) !== undefined)).toEqual([]);
-});
-
-test('who reads a comma may type one', () => {
-  setLang('de');
-  expect(formatUsdCents(250)).toBe('$2,50');
-  expect(['2,50', '2.50', '1.234'].map(parseUsdAmount)).toEqual([2.5, 2.5, undefined]);
 });

@@ -1,6 +1,6 @@
 // Money of calls and numbers: whole US cents, unless a name says dollars.
 
-import { dollars, fixed } from '../../../words/figures.ts';
+import { dollars, readAmount } from '../../../words/figures.ts';
 
 const whole = (cents: number) => dollars(Math.abs(cents) / 100, 2);
 
@@ -15,11 +15,10 @@ export function formatRateCents(cents: number): string {
   return whole < 100 ? `${whole}¢` : formatUsdCents(whole);
 }
 
-/** Dollars as people type them: "2.50", in German also "2,50". Nothing for 0, for parts of a cent, and for no amount. */
+/** Dollars as they are typed. Nothing for 0 and from a million on. */
 export function parseUsdAmount(text: string): number | undefined {
-  const [sign = '.'] = fixed(0, 1).match(/\D/) ?? [];
-  const typed = text.trim().replace(sign, '.');
-  return /^\d{1,6}(\.\d{1,2})?$/.test(typed) && Number(typed) > 0 ? Number(typed) : undefined;
+  const amount = readAmount(text) ?? 0;
+  return amount > 0 && amount < 1_000_000 ? amount : undefined;
 }
 
 /** The end of a range, in dollars: "$5", "$2.50". */
