@@ -24,7 +24,7 @@ export function appCard(ctx: ScreenContext, app: PublicApp, showPage: () => void
         h('span.sub', joined(isolated(categoryOf(app)), updated(app))),
       ),
     ),
-    summaryOf(app),
+    summaryOf(app, 'ns-lines'),
     h(
       '.gallery-card-foot',
       h('span.ns-faint', app.remix_count > 0 && remixCount(app)),

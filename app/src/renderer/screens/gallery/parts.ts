@@ -30,10 +30,10 @@ function picture(className: string, src: string, alt: string, otherwise: () => H
 
 export const categoryOf = (app: PublicApp) => app.gallery_category || t('public_app');
 
-export const summaryOf = (app: PublicApp) =>
+export const summaryOf = (app: PublicApp, look = '') =>
   h(
     'p.gallery-summary',
-    { dir: 'auto' },
+    { class: look, dir: 'auto' },
     app.gallery_summary || app.tagline || app.description || t('fallback_description'),
   );
 

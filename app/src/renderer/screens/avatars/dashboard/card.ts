@@ -101,7 +101,7 @@ export function avatarCard(
       !!publishedRevision &&
         publishedRevision !== revision &&
         h('span.ns-badge.warn', A('operationsCopy.draftSaved')),
-      h('p.av-greeting', { dir: 'auto' }, asText(config.greeting) || asText(config.instructions)),
+      h('p.av-greeting.ns-lines', { dir: 'auto' }, asText(config.greeting) || asText(config.instructions)),
       h(
         '.av-figures',
         h('div', figure(A('dashboardCopy.calls'), figures?.conversations, figures?.hasMoreCalls)),

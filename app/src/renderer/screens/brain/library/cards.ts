@@ -61,7 +61,7 @@ export function notebookCard(changes: Changes, notebook: Notebook, open: () => u
   return card(
     { dragged: { type: 'notebook', id }, name, menu: () => changes.notebookMenu(notebook), open },
     h('span.brain-card-name', h('bdi', name)),
-    description && h('span.brain-card-about', { dir: 'auto' }, description),
+    description && h('span.brain-card-about.ns-lines', { dir: 'auto' }, description),
     created_at && h('span.ns-faint', fmtDate(created_at, { dateStyle: 'medium' })),
   ).node;
 }

@@ -37,7 +37,7 @@ function lines(hub: Hub, item: Item) {
   const holder = named('holder', item.holder, '');
   return h(
     'span.hub-card-lines',
-    h('span.hub-card-title', { dir: 'auto' }, item.title),
+    h('span.hub-card-title.ns-lines', { dir: 'auto' }, item.title),
     h('span.hub-card-business', businessDot(color), h('bdi', label)),
     h(
       'span.hub-card-foot',

@@ -59,7 +59,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
   function card(first: Job): LiveRow<Job> {
     let job = first;
     const media = h('.vd-media');
-    const title = h('strong', { dir: 'auto' });
+    const title = h('strong.ns-lines', { dir: 'auto' });
     const facts = h('span.ns-faint', { dir: 'ltr' });
     const row = h(
       'button.vd-card',

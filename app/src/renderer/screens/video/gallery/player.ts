@@ -37,7 +37,7 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     preload: 'metadata',
   });
   const opened = ctx.host.dialog({
-    title: h('span.vd-title', { dir: 'auto' }, job.prompt),
+    title: h('span.ns-lines', { dir: 'auto' }, job.prompt),
     class: 'wide',
     body: h(
       '.ns-stack.vd-player',
