@@ -1,5 +1,5 @@
 import { memo, useRef, useState } from 'react';
-import { Field, ParsedInput, readNumber, TextInput } from '../kit/index.ts';
+import { Field, numberText, ParsedInput, readNumber, TextInput } from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import type { MessageForm } from '../messages/message-form.ts';
@@ -158,7 +158,7 @@ const Send = memo(function Send({ step, at, channel, templates, edits }: SendPro
                 const size = readNumber(text);
                 return size !== undefined && size >= 0 ? size : undefined;
               }}
-              format={String}
+              format={numberText}
               onChange={(size) => set({ offset_minutes: signed(size * unit) })}
             />
           </Field>

@@ -1,4 +1,5 @@
 import { useState, type ChangeEvent, type ComponentProps, type ReactNode } from 'react';
+import { formatNumber, readAmount } from '../../words/figures.ts';
 
 /** A control under its name. A click on the name reaches the control. */
 export const Field = ({
@@ -75,11 +76,19 @@ export const NumberInput = ({ whole, ...rest }: Omit<TextInputProps, 'type'> & {
   />
 );
 
-/** A typed number, with a decimal comma or point. Nothing for an empty text and for what isn't a number. */
+/**
+ * A typed number, with a decimal comma or point; thousands may be parted as the owner's language does it. Nothing for an
+ * empty text and for what isn't a number.
+ */
 export function readNumber(text: string): number | undefined {
-  const number = Number(text.trim().replace(',', '.'));
-  return text.trim() && Number.isFinite(number) ? number : undefined;
+  const [, minus, typed = ''] = /^\s*(-?)(.*)$/.exec(text) ?? [];
+  const number = readAmount(typed) ?? Number(typed.trim().replace(',', '.'));
+  return typed.trim() && Number.isFinite(number) ? (minus ? -number : number) : undefined;
 }
+
+/** A number in a field, so that it reads the same when it is typed on. */
+export const numberText = (value: number) =>
+  formatNumber(1.5).includes(',') ? String(value).replace('.', ',') : String(value);
 
 interface ParsedInputProps<Value> extends InputProps {
   value: Value;

@@ -10,7 +10,16 @@ export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './co
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
-export { Field, NumberInput, ParsedInput, ParsedText, readNumber, Switch, TextInput } from './fields.tsx';
+export {
+  Field,
+  NumberInput,
+  numberText,
+  ParsedInput,
+  ParsedText,
+  readNumber,
+  Switch,
+  TextInput,
+} from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { Guard } from './guard.tsx';
 export { Icon } from './icon.tsx';

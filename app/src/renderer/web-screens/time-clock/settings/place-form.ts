@@ -13,13 +13,19 @@ export const placeToForm = (site?: Site): PlaceForm => ({
   lng: String(site?.lng ?? ''),
 });
 
+/** Maps write "52.520" in any language, which as a number could be a thousand and more. */
+function readDegrees(text: string): number | undefined {
+  const degrees = Number(text.trim().replace(',', '.'));
+  return text.trim() && Number.isFinite(degrees) ? degrees : undefined;
+}
+
 /** What the platform is sent, or the word of what is wrong. A position is whole or missing. */
 export function placeBody(form: PlaceForm): { body: object } | { wrong: TimeClockWord } {
   const [name, address] = [form.name.trim(), form.address.trim()];
   if (!name) return { wrong: 'nameRequired' };
   const radius_m = readNumber(form.radius);
   const hasPosition = !!(form.lat.trim() || form.lng.trim());
-  const [lat, lng] = [form.lat, form.lng].map((text) => (hasPosition ? readNumber(text) : null));
+  const [lat, lng] = [form.lat, form.lng].map((text) => (hasPosition ? readDegrees(text) : null));
   const isRadius = Number.isInteger(radius_m) && radius_m! >= 10 && radius_m! <= 10_000;
   if (!isRadius || lat === undefined || lng === undefined) return { wrong: 'errInvalid' };
   return { body: { name, address, radius_m, lat, lng } };

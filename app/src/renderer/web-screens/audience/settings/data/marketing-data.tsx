@@ -7,6 +7,7 @@ import {
   Field,
   formatPlatformTime,
   Loaded,
+  numberText,
   Own,
   ParsedInput,
   readNumber,
@@ -57,7 +58,7 @@ export function DataValue({ type, value, onChange, label }: ValueProps) {
           className="web-ltr"
           inputMode="decimal"
           value={value}
-          format={(given) => String(given ?? '')}
+          format={(given) => (typeof given === 'number' ? numberText(given) : String(given ?? ''))}
           parse={(text) => (text.trim() ? readNumber(text) : '')}
           onChange={onChange}
         />
