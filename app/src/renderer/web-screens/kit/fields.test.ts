@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setLang } from '../../words/lookup.ts';
-import { placeBody } from '../time-clock/settings/place-form.ts';
 import { numberText, readNumber } from './index.ts';
 
 vi.stubGlobal('document', { documentElement: {} });
@@ -14,10 +13,4 @@ test.each([
   expect(typed.map(readNumber)).toEqual([1000, -1000, 1.125, 12.5]);
   expect(readNumber(numberText(1.125))).toBe(1.125);
   expect(['', '-', 'x', '1e'].filter((text) => readNumber(text) !== undefined)).toEqual([]);
-});
-
-test('a position from a map is the same in any language', () => {
-  setLang('de');
-  const place = { name: 'Shop', address: '', radius: '150', lat: '52.520', lng: '13,405' };
-  expect(placeBody(place)).toMatchObject({ body: { lat: 52.52, lng: 13.405 } });
 });

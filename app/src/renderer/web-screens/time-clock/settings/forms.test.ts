@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { setLang } from '../../../words/lookup.ts';
 import { employeeBody, employeeFormValues } from '../employees/employee-form.ts';
 import { readRules, readSettings } from '../records.ts';
 import { weekOrder, weekStartOf } from '../work-rules.ts';
@@ -96,4 +97,12 @@ test('a place has a whole position or none, and a radius within its bounds', () 
     { lat: '1', lng: 'x' },
   ];
   for (const change of wrong) expect(body(change)).toEqual({ wrong: 'errInvalid' });
+});
+
+test('a position from a map is the same in any language', () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  setLang('de');
+  const place = { ...placeToForm(), name: 'Shop', lat: '52.520', lng: '13,405' };
+  expect(placeBody(place)).toMatchObject({ body: { lat: 52.52, lng: 13.405 } });
+  setLang('en');
 });
