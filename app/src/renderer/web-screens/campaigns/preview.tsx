@@ -82,14 +82,16 @@ export function CampaignPreviewPanel(props: Props) {
         <div className="ns-row">
           <h4 className="ns-grow">{say('Message')}</h4>
           {form.channel && (
-            <button
-              type="button"
-              className="ghost"
-              disabled={disabled}
-              onClick={() => onEditingChange(!isEditing)}
-            >
-              {isEditing ? say('Done editing message') : say('Edit message here')}
-            </button>
+            <span className="ns-end">
+              <button
+                type="button"
+                className="ghost"
+                disabled={disabled}
+                onClick={() => onEditingChange(!isEditing)}
+              >
+                {isEditing ? say('Done editing message') : say('Edit message here')}
+              </button>
+            </span>
           )}
         </div>
         {!form.channel ? (
