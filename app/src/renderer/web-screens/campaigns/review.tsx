@@ -80,7 +80,7 @@ export function CampaignReview(props: Props) {
           <Own text={conditions} />
         </p>
       )}
-      {isWhatsApp(form) && (
+      {isWhatsApp(form) && chosen.length > 0 && (
         <p>
           {say('Sending numbers: {0}', [
             joined(
