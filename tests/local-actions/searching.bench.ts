@@ -14,6 +14,8 @@ import { openWorkFolder } from '../support/work-folder.ts';
 
 const FILES = 1000;
 const ROUNDS = 15;
+/** The first search would pay for what the engine compiles on the way. */
+const WARM_UP = 10;
 const rows = { search_text: searchText, find_files: findFiles } satisfies Record<string, KindRow>;
 
 interface Search {
@@ -78,6 +80,7 @@ async function besidePlainCalls(
   };
   const ours: number[] = [];
   const plain: number[] = [];
+  for (let round = 0; round < WARM_UP; round++) await rows[kind].execute(allowed);
   for (let round = 0; round < ROUNDS; round++) {
     const began = performance.now();
     walkPlainly(root, plainly);
