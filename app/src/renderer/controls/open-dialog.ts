@@ -59,7 +59,7 @@ export function openDialog({
     event.preventDefault();
     onSubmit?.();
   }
-  node.append(onSubmit ? h('form', { noValidate: true, onsubmit }, parts) : h('div', parts));
+  node.append(onSubmit ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts) : h('.ns-dialog-content', parts));
   if (mayClose)
     node.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;

@@ -127,11 +127,11 @@ export function Dialog({
       <h2 id={titleId}>{title}</h2>
       <WideBox value={node}>
         {onSubmit ? (
-          <form noValidate onSubmit={submit}>
+          <form className="ns-dialog-content" noValidate onSubmit={submit}>
             {content}
           </form>
         ) : (
-          <div>{content}</div>
+          <div className="ns-dialog-content">{content}</div>
         )}
       </WideBox>
       <button
