@@ -63,7 +63,10 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
   return { open, use, tell: async (run) => void (loading && (await use(run))) };
 }
 
-/** Only for what must stand within two frames of its first call. All else waits until it is wanted. */
+/**
+ * Only for what must stand within two frames of its first call, or is too long to come in time. All else waits until it is
+ * wanted.
+ */
 export function loadAtIdle(feature: Late<unknown>) {
   wantedAtIdle.push(feature);
 }

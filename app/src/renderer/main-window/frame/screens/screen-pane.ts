@@ -11,6 +11,7 @@ import {
 import { onAccountEnd } from '../../../shared/account.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
+import { late, loadAtIdle } from '../../../shared/late.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import {
@@ -35,7 +36,6 @@ import {
   type MainArea,
 } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
-import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { openAgentBeside } from './agent-beside.ts';
 import { buildScreenFrame, type ScreenFrame } from './screen-frame.ts';
@@ -83,18 +83,14 @@ export function startScreenPane() {
   window.addEventListener('desktop-language-change', () => afterwards(mount));
   // the canvas is loaded again by the main process
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
-  whenSignedIn(() => requestIdleCallback(warmWebScreens), { wait: false });
+  // what the web screens share is longer than any whole screen
+  loadAtIdle(late(() => import('../../../web-screens/host/index.ts')));
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
     forgetChoices(MAKING_PREFIX, { but: OWNED_PREFIX });
     CORE_PREFIXES.forEach((prefix) => forgetChoices(prefix));
   });
-}
-
-/** What the web screens share is longer than any whole screen, so it doesn't wait for the first of them to be opened. */
-function warmWebScreens() {
-  import('../../../web-screens/host/index.ts').catch(() => {}); // the screen asks again, and tells
 }
 
 /**
