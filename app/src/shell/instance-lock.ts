@@ -1,5 +1,5 @@
 // A second launch on the same profile finds the first by a local socket in the profile folder.
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,8 +31,10 @@ export async function claimInstance(
     });
   const release = () => void server.close();
   if (await listen()) return release;
+  const found = madeAt(path);
   if (await handOver(path, args)) return null;
-  rmSync(path, { force: true }); // left behind by a launch that was killed
+  // Left behind by a launch that was killed. A double click starts two, and the other may have taken its place by now.
+  if (madeAt(path) === found) rmSync(path, { force: true });
   return (await listen()) ? release : null; // null: another launch was faster
 }
 
@@ -52,6 +54,10 @@ function socketPath(profile: string) {
   const path = join(profile, 'instance');
   return path.length < 100 ? path : join(tmpdir(), `zevovozo-${process.getuid?.()}-${mark}`); // sockets have short names
 }
+
+/** On Windows nothing is left behind, and a look at the pipe would count as a launch. */
+const madeAt = (path: string) =>
+  process.platform === 'win32' ? undefined : statSync(path, { bigint: true, throwIfNoEntry: false })?.ctimeNs;
 
 function handOver(path: string, args: string[]) {
   return new Promise<boolean>((resolve) => {

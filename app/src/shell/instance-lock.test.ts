@@ -1,0 +1,28 @@
+import { mkdtempSync, renameSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { claimInstance } from './instance-lock.ts';
+
+/** The socket of a launch that was killed. */
+async function leaveSocketBehind(path: string) {
+  const killed = createServer();
+  await new Promise<void>((listening) => killed.listen(path, listening));
+  renameSync(path, `${path}.kept`);
+  await new Promise((closed) => killed.close(closed));
+  renameSync(`${path}.kept`, path);
+  await pause(20); // file times are coarse
+}
+
+test('of two launches at once, as by a double click, one runs, also after a killed one', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'lock-'));
+  await leaveSocketBehind(join(profile, 'instance'));
+  const launches = await Promise.all([1, 2].map(() => claimInstance(profile, [], () => {})));
+  onTestFinished(() => launches.forEach((release) => release?.()));
+  expect(launches.filter(Boolean)).toHaveLength(1);
+
+  const told = await claimInstance(profile, ['--hidden'], () => {});
+  expect(told).toBeNull();
+});
