@@ -219,6 +219,7 @@ function followDesktop() {
     outsideSignIns.clearAll();
   });
   for (const awake of ['resume', 'unlock'] as const) {
+    app.on(awake, openPlatformClient); // first: the connections from before the sleep are dead, and nobody says so
     app.on(awake, wakeNow);
     app.on(awake, followedRuns.resumeAll);
   }
