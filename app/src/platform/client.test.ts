@@ -1,8 +1,10 @@
 import type { RequestListener } from 'node:http';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { clearSession } from '../settings/session-secret.ts';
 import { withBusiness } from './business-scope.ts';
 import { api, apiDataUrl, apiUpload, PlatformError } from './client.ts';
+import { openPlatformClient } from './request.ts';
 import { received, startPlatform } from './test-platform.ts';
 
 type Received = Awaited<ReturnType<typeof received>>;
@@ -59,6 +61,24 @@ test.each([
   const failure = await api('POST', '/api/x', {}).catch((thrown: unknown) => thrown);
   expect(failure).toBeInstanceOf(PlatformError);
   expect(failure).toMatchObject({ message, status, data });
+});
+
+test('a web page that something in between answers as a success fails the call', async () => {
+  await answering(200, '\n<!DOCTYPE html><title>Hotel Wi-Fi</title>');
+  const sent = [api('POST', '/api/x', {}), apiUpload('/api/up', 'a', Buffer.from('a'), 'text/plain')];
+  for (const call of sent) await expect(call).rejects.toThrow('The network answered');
+});
+
+test('after the computer slept no call waits on a connection from before', async () => {
+  const used = new WeakSet();
+  await startPlatform(({ socket }, response) => {
+    if (!used.has(socket)) response.end('{}');
+    used.add(socket);
+  });
+  await api('GET', '/api/x');
+  await pause(50); // only then is the connection free again
+  openPlatformClient();
+  expect(await api('GET', '/api/x', undefined, { timeoutMs: 5000 })).toEqual({});
 });
 
 test('the deadline and the caller are told apart, also while the answer arrives', async () => {

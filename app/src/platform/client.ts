@@ -1,5 +1,6 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
 import { dataAddress } from '../foundation/data-address.ts';
+import { isWebPage } from '../shared/web-page.ts';
 import { apiBase } from './address.ts';
 import { keepEarlyAnswer, takeEarlyAnswer } from './early-answers.ts';
 import type { FormPart } from './request-body.ts';
@@ -63,7 +64,7 @@ export function apiUpload<Answer = unknown>(
   return abortable({ signal }, async (signal) => {
     const file: FormPart = ['file', { name: filename, type: contentType, data: buffer }];
     const answer = await request(path, { method: 'POST', form: [file, ...Object.entries(fields)], signal });
-    const data = parsed(await answer.text(), {});
+    const data = parsed(await textOf(answer), {});
     if (!answer.ok) throw new PlatformError(`upload ${path} -> ${answer.status}`, answer.status, data);
     return data as Answer;
   });
@@ -82,8 +83,16 @@ export async function apiDataUrl(path: string, mime = 'image/jpeg'): Promise<str
 
 /** An answer's JSON value. An empty answer is an empty record, and other text is `raw`. */
 export async function readData(answer: Response): Promise<unknown> {
-  const text = await answer.text();
+  const text = await textOf(answer);
   return text ? parsed(text, { raw: text }) : {};
+}
+
+/** Fails when something between here and the platform has answered. */
+export async function textOf(answer: Response): Promise<string> {
+  const text = await answer.text();
+  if (answer.ok && isWebPage(text))
+    throw new Error('The network answered with a web page in place of the platform');
+  return text;
 }
 
 export function parsed(text: string, otherwise: unknown): unknown {

@@ -1,5 +1,5 @@
 /** The door for the screens that the app draws itself: any "/api/" route, in the business of the call. */
-import { api, apiBase, parsed, PlatformError, readData } from '../platform/client.ts';
+import { api, apiBase, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
 import { streamSSE } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { abortable, isPlatformAddress, request } from '../platform/request.ts';
@@ -67,7 +67,7 @@ export async function putChunk({ data, range, ...asked }: ChunkRequest): Promise
   };
   return abortable({ timeoutMs: LONGEST_WAIT }, async (signal) => {
     const answer = await request(path, { method: 'PUT', body: safeBytes(data), headers, signal });
-    return { status: answer.status, data: parsed(await answer.text(), {}) };
+    return { status: answer.status, data: parsed(await textOf(answer), {}) };
   });
 }
 

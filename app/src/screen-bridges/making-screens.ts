@@ -1,5 +1,5 @@
 /** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
-import { api, apiDataUrl, parsed, PlatformError, readData } from '../platform/client.ts';
+import { api, apiDataUrl, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
@@ -75,7 +75,7 @@ export async function makingUpload(
     ...textEntries(fields).map(([name, value]): FormPart => [cut(name, 60), cut(value, 4000)]),
   ];
   const answer = await requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`);
-  return parsed(await answer.text(), {});
+  return parsed(await textOf(answer), {});
 }
 
 /** Answers where the file stands now; empty when the owner cancelled, and then nothing was asked. */

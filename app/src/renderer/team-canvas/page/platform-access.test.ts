@@ -81,10 +81,16 @@ test('an unknown business leads home for good; other failures say what the platf
     '/api/b': [[500, 'no JSON']],
     '/api/c': [[502, { detail: 'network' }]],
     '/api/d': [[200, '[{"id": 1}, {"i']],
+    '/api/e': [[200, '<!doctype html><title>Hotel Wi-Fi</title>']],
   });
   expect(await access.api('/api/agents/x')).toBeUndefined();
   expect(asked.map(({ business }) => business)).toEqual([undefined, 'shop', 'default']);
-  const failing = { '/api/a': [422, 'a; b'], '/api/b': [500, 'HTTP 500'], '/api/c': [0, ''] } as const;
+  const failing = {
+    '/api/a': [422, 'a; b'],
+    '/api/b': [500, 'HTTP 500'],
+    '/api/c': [0, ''],
+    '/api/e': [0, ''],
+  } as const;
   for (const [path, [status, detail]] of Object.entries(failing))
     await expect(access.api(path)).rejects.toMatchObject({ status, detail });
   await expect(access.api('/api/d', { whole: true })).rejects.toMatchObject({ status: 0 });

@@ -1,5 +1,6 @@
 // The one way to the platform. In the app the requests are sent on with the signed-in session; on the platform's site the
 // browser's session serves. Either way the page carries a short-lived token made of that session.
+import { isWebPage } from '../../../shared/web-page.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { makeLanes, type Lane } from './connections.ts';
 import { desktop, fromAddress } from './environment.ts';
@@ -165,7 +166,7 @@ async function call(
   // what the app answers when it can't reach the platform
   if (status === 502 && detail === 'network') throw new HttpError(0);
   if (status < 200 || status > 299) throw new HttpError(status, detail || `HTTP ${status}`);
-  if (whole && value === undefined) throw new HttpError(0);
+  if ((whole && value === undefined) || isWebPage(text)) throw new HttpError(0);
   if (onlyNews) lastAnswers.set(path, text);
   return value;
 }

@@ -1,5 +1,6 @@
 // The way to the platform that all routes of the time clock take.
 import type { Route } from '../../../shared/platform-path.ts';
+import { isWebPage } from '../../../shared/web-page.ts';
 import { platformFetch } from '../runtime/index.ts';
 import { errorFromAnswer, TimeClockError } from './errors.ts';
 
@@ -11,6 +12,7 @@ interface Options {
 /** The answer's JSON; nothing for an empty one. Fails with a `TimeClockError`. */
 export async function timeClockRequest(path: Route, { method, body }: Options = {}): Promise<unknown> {
   const text = await (await send(path, { method, body })).text();
+  if (isWebPage(text)) throw unreadable();
   return parsed(text);
 }
 

@@ -1,5 +1,6 @@
 // The way to the platform that everything on this screen takes.
 import { route, type Route } from '../../../shared/platform-path.ts';
+import { isWebPage } from '../../../shared/web-page.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { platformFetch } from '../runtime/index.ts';
 
@@ -36,6 +37,7 @@ export async function phoneApiRequest(path: Route, options: RequestOptions = {})
   }).catch((failure: unknown) => {
     throw signal?.aborted ? failure : new PhoneError('network');
   });
+  if (answer.ok && isWebPage(await answer.clone().text())) throw new PhoneError('network');
   const data: unknown = await answer.json().catch(() => ({}));
   if (answer.ok) return data;
   const { detail } = asRecord(data);
