@@ -214,6 +214,15 @@ test.each([
   expect(told).toEqual([['stop', 'signing_in']]);
 });
 
+test('a password follows no redirect to another site', async () => {
+  const other = await startPracticePlatform();
+  onTestFinished(other.stop);
+  const headers = { location: `${other.address}/api/auth/login` };
+  platform.answer('POST /api/auth/login', { status: 307, headers });
+  expect(await signInByPassword(...dana)).toMatchObject({ ok: false, status: 307 });
+  expect(other.requests()).toEqual([]);
+});
+
 test('the same owner keeps the device, unless the platform forgot it; another gets a new one, and none of the pages’ sign-ins', async () => {
   const signIn = async (who: readonly [string, string]) => {
     await signInByPassword(...who);

@@ -2,7 +2,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { defaultPlatform, platformAddress } from '../platform/address.ts';
 import { apiBase } from '../platform/client.ts';
-import { abortable, SESSION_COOKIE } from '../platform/request.ts';
+import { abortable, requestOutside, SESSION_COOKIE } from '../platform/request.ts';
 import { saveSessionSecret, wasSignedInElsewhere } from '../settings/session-secret.ts';
 import { saveConfig, type Settings } from '../settings/settings-record.ts';
 import type { Account, ConnectOutcome, ConnectStarted, PasswordOutcome } from '../shared/records/basics.ts';
@@ -66,12 +66,8 @@ export function signInByPassword(email: string, password: string): Promise<Passw
 /** Not through the platform client: whoever was signed in before has no part in this call. */
 function logIn(credentials: { email: string; password: string }, signal: AbortSignal) {
   return abortable({ signal, timeoutMs: ANSWER_LIMIT }, async (signal) => {
-    const answer = await fetch(`${apiBase()}/api/auth/login`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(credentials),
-      signal,
-    });
+    const options = { method: 'POST', json: credentials, signal };
+    const answer = await requestOutside(`${apiBase()}/api/auth/login`, options);
     const data: unknown = await answer.json().catch(() => ({}));
     const start = `${SESSION_COOKIE}=`;
     const cookie = answer.headers.getSetCookie().find((cookie) => cookie.startsWith(start));
