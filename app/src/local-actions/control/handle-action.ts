@@ -19,7 +19,7 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
     case 'control_session':
       return startSession(action, signal);
     case 'control_step':
-      return runStep(payload);
+      return runStep(action);
     case 'control_end':
       return endSession(asText(payload.session_id), asText(payload.reason), { tellServer: false });
     default:

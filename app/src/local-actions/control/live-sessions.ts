@@ -16,6 +16,7 @@ import {
   sendStop,
   type Flushed,
 } from '../journal.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { release } from '../resource-locks.ts';
 
 export interface LiveSession {
@@ -42,6 +43,10 @@ export const controlNews = news<[update: ControlStateUpdate]>();
 export const sessionState = (): ControlSession[] => [...sessions.values()].map(({ facts }) => ({ ...facts }));
 
 export const liveSession = (id: string) => sessions.get(id);
+
+/** The owner allowed a session to one agent: that another one knows its id opens nothing. */
+export const isOfAnother = ({ facts }: LiveSession, { agent_id }: OutboxAction) =>
+  Boolean(agent_id && facts.agent_id && agent_id !== facts.agent_id);
 
 export function addSession(session: LiveSession) {
   sessions.set(session.facts.id, session);

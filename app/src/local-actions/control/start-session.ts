@@ -10,6 +10,7 @@ import {
   addSession,
   emitState,
   endSession,
+  isOfAnother,
   liveSession,
   sessionRow,
   withdrawSession,
@@ -31,6 +32,8 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (!id)
     return { approved: false, error: 'missing_session_id', note: 'control_session without a session_id' };
   const live = liveSession(id);
+  if (live && isOfAnother(live, action))
+    return { approved: false, error: 'no_active_session', note: 'this session belongs to another agent' };
   if (live) {
     const minutes = Math.max(1, Math.round((live.facts.expires_at - Date.now()) / MINUTE));
     return { approved: true, minutes, already_active: true };

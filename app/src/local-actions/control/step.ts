@@ -1,15 +1,17 @@
 /** One step of a live session, within its time. */
 import { asText } from '../../foundation/outside-values.ts';
+import type { OutboxAction } from '../outbox-action.ts';
 import { browserStep } from './browser-step.ts';
 import { Cancelled, withDeadline } from './cancellable.ts';
 import { computerStep } from './computer-step.ts';
-import { emitState, endSession, liveSession } from './live-sessions.ts';
+import { emitState, endSession, isOfAnother, liveSession } from './live-sessions.ts';
 
-export async function runStep(payload: Record<string, unknown>): Promise<object> {
+export async function runStep(action: OutboxAction): Promise<object> {
+  const { payload } = action;
   const id = asText(payload['session_id']);
   const session = liveSession(id);
   if (session && session.facts.expires_at <= Date.now()) void endSession(id, 'expired');
-  if (!session || session !== liveSession(id))
+  if (!session || session !== liveSession(id) || isOfAnother(session, action))
     return { error: 'no_active_session', note: 'session missing, expired, or stopped by the owner' };
 
   const { facts, running } = session;
