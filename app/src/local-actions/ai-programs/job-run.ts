@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { startCommandLine, type ProcessTree, type TreeOptions } from '../../foundation/process-tree.ts';
+import { realPath } from '../../foundation/real-path.ts';
 import { api } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
 import { messageOf } from '../../shared/error-mark.ts';
+import { withinApproval } from '../executors/within-approval.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction } from '../outbox-action.ts';
 import { endOf, trackChild } from '../running-children.ts';
 import { childEnv, spawnProgram } from './child-programs.ts';
@@ -198,12 +200,20 @@ async function postNote(action: OutboxAction, { agentName, output, signal }: Job
   }
 }
 
-async function uploadAll({ owner, signal }: Job, made: MadeFile[]) {
+async function uploadAll(job: Job, made: MadeFile[]) {
   const uploads = [];
-  for (const { path, name } of made.slice(0, MOST_UPLOADS)) {
-    if (signal.aborted) break;
+  for (const { name } of made.slice(0, MOST_UPLOADS)) {
+    if (job.signal.aborted) break;
     const failed = (failure: unknown) => ({ error: cut(messageOf(failure), 200) });
-    uploads.push({ name, ...(await uploadAgentFile(path, owner, signal).catch(failed)) });
+    uploads.push({ name, ...(await uploadOpen(job, name).catch(failed)) });
   }
   return uploads;
+}
+
+/** The program had its folder whole. What the owner keeps closed in there still goes no further. */
+async function uploadOpen({ owner, cwd, signal }: Job, name: string) {
+  const path = join(realPath(cwd), name);
+  const { openFiles } = withinApproval({ kind: 'read_file', agent_id: owner, place: [cwd] }, cwd);
+  if (openFiles([path]).has(path)) return uploadAgentFile(path, owner, signal);
+  return { skipped: 'the owner has not opened this file to agents; it stays on this computer' };
 }

@@ -88,6 +88,18 @@ test('an owner’s own program: inputs replace no file, and twenty notes arrive,
   expect(notes().slice(18)).toMatchObject([{ text: '19' }, { text: 'last' }]);
 });
 
+test('a file that the owner closed is not uploaded, though the job changed it', async () => {
+  const { run, answer, cwd, platform } = await openJobs();
+  addRule({ effect: 'deny', kind: 'read_file', pattern: join(cwd, 'pay.csv') });
+  addCustom({ name: 'My Tool', command: 'touch pay.csv open.csv' });
+  const report = run({ agent: 'my-tool', upload: true });
+  await answer({ choice: 'allow' });
+  const { result } = await report;
+  expect(result?.uploads).toHaveLength(2);
+  expect(result?.uploads).toContainEqual({ name: 'pay.csv', skipped: expect.stringContaining('not opened') });
+  expect(platform.requests('POST /api/desktop/files/upload')).toHaveLength(1);
+});
+
 test('what cannot start says why, and leaves nothing', async () => {
   const { run, ask, signOutProgram, scratch, cwd } = await openJobs();
   setMode('bypass');
