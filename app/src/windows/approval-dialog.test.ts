@@ -4,13 +4,20 @@ import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { askInDialog } from './approval-dialog.ts';
 
-test('the system’s own question also says what can’t be undone', async () => {
+test('the system’s own question also says what can’t be undone, and spells what would disguise a text', async () => {
   const shell = makeShellInMemory();
   useShell(shell);
   makeComputer();
   const question = vi.spyOn(shell.desktop.dialogs, 'question').mockResolvedValue(false);
   const asker = { agent_id: 'maya', agent_name: 'Maya', conversation_id: '' };
-  const view = { ...asker, kind: 'write_file', subject: '/work/a', remember: [], allow_bypass: true };
+  const view = {
+    ...asker,
+    kind: 'write_file',
+    subject: '/work/\u202etxt.exe',
+    remember: [],
+    allow_bypass: true,
+  };
   await askInDialog({ ...view, note_keys: ['perm_no_undo_note'] }, new AbortController().signal);
   expect(question.mock.lastCall?.[0].detail).toContain('can’t be undone');
+  expect(question.mock.lastCall?.[0].detail).toContain('/work/‹202E›txt.exe');
 });

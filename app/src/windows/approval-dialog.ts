@@ -2,6 +2,7 @@
 import { tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
+import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { shell } from '../shell/index.ts';
 
 /** Such a dialog doesn't scroll. */
@@ -14,9 +15,13 @@ const WARNINGS = ['perm_background_note', 'perm_replaces_note', 'perm_no_undo_no
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
   const changed = view.change?.hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
   const warnings = WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
-  const text = [view.subject, view.real_place && `→ ${view.real_place}`, ...warnings, changed ?? view.detail]
-    .filter(Boolean)
-    .join('\n\n');
+  const parts = [
+    view.subject,
+    view.real_place && `→ ${view.real_place}`,
+    ...warnings,
+    changed ?? view.detail,
+  ];
+  const text = withUnseenSpelled(parts.filter(Boolean).join('\n\n'));
   const shown = cut(text, room.characters).split('\n', room.lines).join('\n');
   const fits = shown === text;
   return shell.desktop.dialogs.question({

@@ -1,6 +1,6 @@
 // How an approval of the platform reads. Its record comes in several shapes; tool and id are never shown.
 import type { PendingApproval } from '../../shared/records/waiting.ts';
-import { withUnseenSpelled } from './shown-text.ts';
+import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { t } from '../words/lookup.ts';
 
 const separator = ' — ';

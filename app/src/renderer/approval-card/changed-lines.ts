@@ -1,8 +1,9 @@
 // What an edit would change in a file, line by line.
 import type { DiffLine, LineDiff } from '../../shared/line-diff.ts';
+import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
-import { endsOfLines, withUnseenSpelled } from './shown-text.ts';
+import { endsOfLines } from './shown-text.ts';
 import { leftOutMark, scrollingBlock } from './text-blocks.ts';
 
 type Row = DiffLine | { t: 'gap'; text: string; o?: never; n?: never };

@@ -13,6 +13,5 @@ export {
 export { changedLines } from './changed-lines.ts';
 export { offersOf, rememberLabel } from './offers.ts';
 export { isWarning, noteKeys, noteLines, riskLines } from './risk-lines.ts';
-export { withUnseenSpelled } from './shown-text.ts';
 export { detailBlock, subjectBlock } from './text-blocks.ts';
 export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { endsOfLines, endsOfText, withUnseenSpelled } from './shown-text.ts';
+import { endsOfLines, endsOfText } from './shown-text.ts';
 
 test.each([
   ['12345678', '12345678', 0, ''],
@@ -16,10 +16,4 @@ test.each([
 ])('of the lines %j too', (texts, beginning, leftOut, end) => {
   const lines = (some: string[]) => some.map((text) => ({ text }));
   expect(endsOfLines(lines(texts), 8)).toEqual({ beginning: lines(beginning), leftOut, end: lines(end) });
-});
-
-test('characters that would disguise a text are spelled out; line ends and tabs are not', () => {
-  expect(withUnseenSpelled('bill\u202efdp.exe\r\n\tls\rrm\u001b')).toBe(
-    'bill‹202E›fdp.exe\r\n\tls‹000D›rm‹001B›',
-  );
 });

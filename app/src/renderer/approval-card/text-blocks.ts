@@ -1,9 +1,10 @@
 // The request's own texts, whole, in blocks that scroll.
 import type { ApprovalView } from '../../shared/records/approval.ts';
+import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { el } from '../shared/element.ts';
 import { formatNumber } from '../words/figures.ts';
 import { t, tf, type WordKey } from '../words/lookup.ts';
-import { endsOfText, withUnseenSpelled } from './shown-text.ts';
+import { endsOfText } from './shown-text.ts';
 
 /** Kinds whose subject is written for people. Every other one is a path, a command or an address. */
 const proseSubjects = new Set(['clipboard_write', 'control_session']);

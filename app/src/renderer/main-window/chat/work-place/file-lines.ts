@@ -2,7 +2,7 @@
 import { cut } from '../../../../shared/cut.ts';
 import type { DiffLine } from '../../../../shared/line-diff.ts';
 import type { WorkChange, WorkDifference } from '../../../../shared/records/work.ts';
-import { withUnseenSpelled } from '../../../approval-card/index.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { button, el } from '../../../shared/element.ts';

@@ -1,7 +1,8 @@
 // One thing that was done on this computer, and the button that takes it back.
 import { cut } from '../../../../shared/cut.ts';
 import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
-import { kindPhrase, withUnseenSpelled } from '../../../approval-card/index.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
+import { kindPhrase } from '../../../approval-card/index.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
 import { secondClick } from '../../../controls/second-click.ts';

@@ -4,7 +4,7 @@ import type {
   RestorePreview,
   RestoreRefusal,
 } from '../../../../shared/records/restore.ts';
-import { withUnseenSpelled } from '../../../approval-card/index.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
 import { secondClick } from '../../../controls/second-click.ts';

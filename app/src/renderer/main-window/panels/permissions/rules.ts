@@ -1,6 +1,7 @@
 // The standing answers that the owner gave on cards. Here they are only taken away.
 import type { Decision, PolicyRule } from '../../../../shared/records/permission.ts';
-import { kindPhrase, withUnseenSpelled } from '../../../approval-card/index.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
+import { kindPhrase } from '../../../approval-card/index.ts';
 import { literal, panelRow, panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';

@@ -1,6 +1,6 @@
 // The folders that agents work in, and whether they must stay there.
 import type { FolderAccess, WorkFolder } from '../../../../shared/records/permission.ts';
-import { withUnseenSpelled } from '../../../approval-card/index.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
