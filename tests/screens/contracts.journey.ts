@@ -253,6 +253,9 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
   expect(await area.getAttribute('dir', SLOW)).toBe('rtl');
   await area.click();
   await page.keyboard.type('הסכם חדש');
+  await page.keyboard.press('Escape');
+  await app.text('dialog[open]:last-of-type').toContain('The text you wrote isn’t saved yet.');
+  await press(app, 'Cancel', 'dialog[open]:last-of-type');
   await dialog.getByLabel('Insert from clause library').selectOption({ label: 'סודיות' });
   await area.evaluate((node) => {
     const carried = new DataTransfer();

@@ -73,6 +73,8 @@ export function openArea(
     },
     editorProps: {
       attributes: { 'aria-label': label, role: 'textbox', 'aria-multiline': 'true', dir },
+      // the editor would take Escape for itself, and its dialog never hear of it
+      handleDOMEvents: { keydown: (_view, event) => event.key === 'Escape' },
       transformPastedHTML(html) {
         if (/<table[\s>]/i.test(html)) onTable();
         return cleanEditorHtml(html);
