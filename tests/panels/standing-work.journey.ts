@@ -123,13 +123,19 @@ test('a flow is created, its steps are added, moved and removed, and it is archi
 test('a skill is created, edited, shared one save at a time, and run with its inputs by a chosen agent', async () => {
   const app = await sharedApp();
   const panel = await openPanel(app, 'btn-skills');
+  await press(panel, 'New skill');
+  await app.page.keyboard.type('Count the');
+  await openPanel(app, 'btn-goals');
+  await openPanel(app, 'btn-skills');
   const card = cardOf(app, 'Write a quote');
   await press(card, 'Run');
   await card.getByLabel('customer').fill('Eva Stern');
   await press(panel, 'New skill');
-  await app.page.keyboard.type('Count the stock');
+  await app.page.keyboard.type(' stock'); // what was begun has waited
   await press(panel, 'Save');
   await cardOf(app, 'Count the stock').waitFor();
+  await press(panel, 'New skill');
+  expect(await panel.getByLabel('Name').inputValue()).toBe('');
 
   await press(card, 'Edit');
   await card.getByLabel('Inputs').fill('customer, date');

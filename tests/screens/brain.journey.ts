@@ -110,6 +110,13 @@ test('text and files are pasted in; a file that fails says so in its row, and th
 
   await press(app, 'Paste text');
   await page.locator(`${DIALOG} textarea`).fill('Plan: A/B\nThe terrace gets new chairs.');
+  // a written text stands nowhere else: it waits after Escape, and after a failure
+  await page.keyboard.press('Escape');
+  await press(app, 'Paste text');
+  platform.answer(UPLOAD, { status: 500, times: 1 });
+  await press(app, 'Save', DIALOG);
+  await rows().toEqual([expect.stringContaining('Couldn’t upload')]);
+  await press(app, 'Paste text');
   await press(app, 'Save', DIALOG);
   await app.texts('.brain-source-list .name').toContain('Plan_ A_B.txt');
   await page.evaluate(
@@ -126,6 +133,7 @@ test('text and files are pasted in; a file that fails says so in its row, and th
   await dropInto(app, [{ name: 'a.txt' }, { name: 'b.txt', bytes: 7 }]);
   await press(app, 'Upload', DIALOG);
   await rows().toEqual([
+    any,
     any,
     any,
     expect.stringContaining('Couldn’t upload'),

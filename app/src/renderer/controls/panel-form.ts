@@ -7,6 +7,11 @@ import { oneWrite, sayWhy } from './one-write.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
+/** The texts of a form that was left before it was sent. The next such form begins with them. */
+export interface Begun {
+  texts?: string[];
+}
+
 interface Form {
   className: string;
   /** With a heading the form stands in a box; without, its button is in line with its fields. */
@@ -22,6 +27,8 @@ interface Form {
   opener?: HTMLElement;
   /** Marks the save as `oneWrite` does for a setting. */
   marks?: boolean;
+  /** Keeps what is typed until it is sent or canceled. It outlives the panel, and never holds a secret. */
+  begun?: Begun;
 }
 
 export function panelForm({
@@ -34,6 +41,7 @@ export function panelForm({
   explain,
   opener,
   marks = false,
+  begun = {},
 }: Form) {
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
@@ -52,13 +60,24 @@ export function panelForm({
     refused.ariaInvalid = null;
     sayWhy(go, null);
   }
-  form.oninput = forgetRefusal;
+  const texts = () => [...form.querySelectorAll<HTMLInputElement>('input, textarea')];
+  const keepTexts = () => (begun.texts = texts().map(({ value }) => value));
+  for (const [at, text] of (begun.texts ?? []).entries()) texts()[at]!.value = text;
+  form.oninput = () => {
+    forgetRefusal();
+    keepTexts();
+  };
+  async function sendBegun() {
+    await send();
+    if (form.isConnected) keepTexts();
+    else begun.texts = undefined;
+  }
   form.onsubmit = (event) => {
     event.preventDefault();
     if (go.ariaDisabled || go.ariaBusy) return;
     forgetRefusal();
     const [field, allowed] = check?.() || [];
-    if (!field || !allowed) return void oneWrite(go, send, { marks, explain });
+    if (!field || !allowed) return void oneWrite(go, sendBegun, { marks, explain });
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
@@ -69,6 +88,7 @@ export function panelForm({
   function close() {
     if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
     form.remove();
+    begun.texts = undefined;
   }
 
   return { form, go, actions, close };

@@ -17,6 +17,9 @@ const FR_STATUS = {
 } as const;
 const tones: Record<string, 'ok' | 'warn' | undefined> = { done: 'ok', resolved: 'ok', in_progress: 'warn' };
 
+/** The suggestion that is being written, until it is sent. */
+const BEGUN = 'begun';
+
 const isKnown = (status: string): status is keyof typeof FR_STATUS => Object.hasOwn(FR_STATUS, status);
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
@@ -52,6 +55,8 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
   const line = statusLine();
   const isBlank = () => !title.value.trim() && !details.value.trim();
   const enable = () => void (send.disabled = isBlank());
+  const begun = ctx.kept<string[]>(BEGUN);
+  if (begun) [title.value, details.value] = begun as [string, string];
   enable();
 
   async function submit() {
@@ -70,6 +75,7 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
         page_url: 'desktop://feature_request',
       });
       title.value = details.value = '';
+      ctx.keep(BEGUN, undefined);
       pictures.remove(attachments);
       status(line, t('feature.submitted'), 'ok');
       void reload();
@@ -84,9 +90,13 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
     event.preventDefault();
     if (!isBlank()) void whileBusy(send, submit);
   }
+  function oninput() {
+    ctx.keep(BEGUN, [title.value, details.value]);
+    enable();
+  }
   return h(
     'form.ns-card.ns-stack',
-    { noValidate: true, onsubmit, oninput: enable },
+    { noValidate: true, onsubmit, oninput },
     h('p', t('feature.description')),
     field(t('feature.form.titleLabel'), title),
     field(t('feature.form.detailsLabel'), details),

@@ -3,19 +3,21 @@ import './flows.css';
 import type { Flow } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
-import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
+import { focusFirstField, panelForm, type Begun } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { agentName, place } from '../../ground/place/index.ts';
+import { agentName, keptFor, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
+
+const begun = keptFor('business', (): Begun => ({}));
 
 export const openFlows = () => openWithTeam('flows_title', showFlows);
 
@@ -70,6 +72,7 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     ],
     submit: () => t('create'),
     opener,
+    begun: begun(),
     check: () => !title.value.trim() && [title, () => t('flow_needs_title')],
     async send() {
       await qv2.createFlow(place.agentId, {

@@ -1,7 +1,7 @@
 // The panel: the goals that every agent sees, then those of the open agent.
 import './goals.css';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
-import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
+import { panelForm, sendAndClear, type Begun } from '../../../controls/panel-form.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import type { Words } from '../../../shared/element.ts';
@@ -10,12 +10,15 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { agentName, place } from '../../ground/place/index.ts';
+import { agentName, keptFor, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
+
+const begunForCompany = keptFor('business', (): Begun => ({}));
+const begunForAgent = keptFor('agent', (): Begun => ({}));
 
 export const openGoals = () => openWithTeam('goals_title', showGoals);
 
@@ -28,12 +31,14 @@ function showGoals() {
     () => t('company_goals'),
     () => t('no_company_goals'),
     companyLayer,
+    begunForCompany(),
     readAgain,
   );
   const own = goalSection(
     () => joined(t('agent_goals'), name && isolated(name)),
     () => t('no_agent_goals'),
     agentLayer(agentId),
+    begunForAgent(),
     readAgain,
   );
   const reading = panelRead({
@@ -62,17 +67,23 @@ const agentLayer = (agentId: string): GoalLayer => ({
   remove: (id) => qv2.deleteAgentGoal(agentId, id),
 });
 
-function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
+function goalSection(
+  heading: Words,
+  empty: Words,
+  layer: GoalLayer,
+  begun: Begun,
+  readAgain: () => Promise<void>,
+) {
   const section = panelSection(heading);
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
   section.append(
-    goalComposer((goal) => layer.create(goal).then(readAgain)),
+    goalComposer((goal) => layer.create(goal).then(readAgain), begun),
     list.node,
   );
   return { section, show: list.show };
 }
 
-function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
+function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>, begun: Begun) {
   const named = (key: 'goal_title' | 'goal_objective') => ({
     dir: 'auto',
     placeholder: () => t(key),
@@ -84,6 +95,7 @@ function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
     className: 'goal-composer',
     fields: [title, objective],
     submit: () => t('create'),
+    begun,
     check: () => !title.value.trim() && [title, () => t('goal_needs_title')],
     send: () =>
       sendAndClear([title, objective], () =>

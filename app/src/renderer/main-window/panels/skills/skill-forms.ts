@@ -1,15 +1,17 @@
 // Writing a skill, and running one.
 import type { Skill } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
-import { panelForm } from '../../../controls/panel-form.ts';
+import { panelForm, type Begun } from '../../../controls/panel-form.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { place } from '../../ground/place/index.ts';
+import { keptFor, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { inputsOf } from './skill-rules.ts';
 import { t } from './words.ts';
+
+const begun = keptFor('business', (): Begun => ({}));
 
 /** Without `edited` it creates one. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
@@ -30,6 +32,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
     ],
     submit: () => t('save'),
     opener,
+    begun: edited ? undefined : begun(),
     check: () => !title.value.trim() && [title, () => t('skill_needs_title')],
     async send() {
       const skill = edited?.();

@@ -23,12 +23,13 @@ function linesOf(brain: Brain, notebook: string) {
   return lines;
 }
 
-/** Files into this notebook, also those that are pasted while it is open. */
+/** Files into this notebook, also those that are pasted while it is open. Answers whether all of them arrived. */
 export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
   const { ctx } = brain;
   const files = await confirmBatch(ctx, given);
-  if (!files.length) return;
+  if (!files.length) return false;
   const lines = linesOf(brain, book.id);
+  let haveArrived = true;
   await sendOneByOne(brain, files, async (file, upload) => {
     const row = progressRow(file.name);
     lines.append(row.node);
@@ -37,10 +38,12 @@ export async function sendInto(brain: Brain, book: Book, given: GivenFiles) {
       const { duplicate } = await upload({ notebook: book.id, onProgress: (share) => row.set(share) });
       row.set(1, t(duplicate ? 'duplicate_skipped' : 'added'));
     } catch (failure) {
+      haveArrived = false;
       row.fail(ctx.errorText(failure, t('upload_failed')));
     }
   });
   await book.reload();
+  return haveArrived;
 }
 
 export function addSources(brain: Brain, book: Book) {
@@ -48,30 +51,45 @@ export function addSources(brain: Brain, book: Book) {
   const lines = h('div');
   const send = (given: GivenFiles) => sendInto(brain, book, given);
 
+  /** A text that was neither saved nor canceled waits here, and so does one that could not be sent. */
+  const begun = `text:${book.id}`;
+
   function pasteText() {
     const text = h('textarea', {
       rows: 8,
       dir: 'auto',
       ariaLabel: t('paste_text'),
       placeholder: t('paste_text_hint'),
+      value: ctx.kept<string>(begun) ?? '',
     });
     const name = h('input', { dir: 'auto', maxLength: 120 });
-    text.oninput = () => (name.placeholder = firstLine(text.value));
+    const suggestName = () => (name.placeholder = firstLine(text.value));
+    suggestName();
+    text.oninput = () => {
+      ctx.keep(begun, text.value);
+      suggestName();
+    };
     const dialog = ctx.dialog({
       title: t('paste_text'),
       class: 'wide',
       body: [h('.field', text), h('label.field', h('span', t('source_name')), name)],
       actions: [
-        button('', t('cancel'), () => dialog.close()),
+        button('', t('cancel'), close),
         h('button.primary', { type: 'submit' }, t('save')),
       ],
-      onSubmit() {
+      async onSubmit() {
         if (!text.value.trim()) return text.focus();
-        dialog.close();
+        close();
         const file = `${asFileName(name.value.trim() || firstLine(text.value) || 'note')}.txt`;
-        void send({ files: [new File([text.value.trim()], file, { type: 'text/plain' })], unreadable: 0 });
+        const written = new File([text.value.trim()], file, { type: 'text/plain' });
+        const hasArrived = await send({ files: [written], unreadable: 0 });
+        if (!hasArrived && !ctx.kept(begun)) ctx.keep(begun, text.value);
       },
     });
+    function close() {
+      ctx.keep(begun, undefined);
+      dialog.close();
+    }
   }
 
   const way = (icon: string, text: string, open: () => unknown) =>
