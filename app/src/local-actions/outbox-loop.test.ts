@@ -1,9 +1,15 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { deviceCalls, openActions, openPracticeDevice } from '../../../tests/support/practice-actions.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
-import { reauthorizeDevice, serviceState, wakeNow } from './action-service.ts';
+import {
+  reauthorizeDevice,
+  serviceState,
+  startActionService,
+  stopActionService,
+  wakeNow,
+} from './action-service.ts';
 import { handleAction } from './claimed-action.ts';
 import { entries, markExecuting, recordClaimed } from './journal.ts';
 import { readAction } from './outbox-action.ts';
@@ -123,10 +129,15 @@ test('at boot a device that is gone is revoked, and a missing one is registered 
   expect(sleeps).toEqual([300_000]);
 });
 
-test('a journal that cannot be read at boot keeps the loop from taking anything on', async () => {
+test('a journal that cannot be read at boot keeps the loop from taking anything on until it can', async () => {
   const { platform, profile } = await openPracticeDevice();
   mkdirSync(join(profile, 'action-journal.json'));
-  startHurriedLoop();
+  startActionService(deviceCalls, {});
+  onTestFinished(() => stopActionService());
   await expect.poll(() => serviceState().phase).toBe('crashed');
   expect(platform.requests(polls)).toEqual([]);
+
+  rmdirSync(join(profile, 'action-journal.json'));
+  wakeNow();
+  await expect.poll(() => platform.requests(polls)).toHaveLength(1);
 });

@@ -47,11 +47,22 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
   let flushing: Promise<unknown> | undefined;
   let failedPolls = 0;
 
-  const ended = run().catch((failure: Error) => {
-    if (signal.aborted) return;
-    console.error('action service crashed:', failure);
-    setPhase('crashed', { last_error: failure.message });
-  });
+  const ended = keepRunning();
+
+  /** A full disk has room again some time, and nobody would think of starting the app anew. */
+  async function keepRunning() {
+    while (!signal.aborted) {
+      await run().catch((failure: Error) => {
+        if (signal.aborted) return;
+        console.error('action service crashed:', failure);
+        setPhase('crashed', { last_error: failure.message });
+      });
+      if (signal.aborted) return;
+      round = new AbortController();
+      await plainSleep(MINUTE, round.signal);
+      await Promise.all(inflight.values()); // the next boot takes whatever the journal holds for interrupted
+    }
+  }
 
   async function run() {
     await boot();
