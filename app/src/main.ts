@@ -125,6 +125,7 @@ export async function start({
     app.exit(1);
     return false;
   }
+  app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
   app.on('process-gone', ({ type }) => {
     if (type !== 'browser') return;
     console.error('The browser has ended, and every window with it.');
@@ -223,7 +224,6 @@ function followDesktop() {
     app.on(awake, wakeNow);
     app.on(awake, followedRuns.resumeAll);
   }
-  app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
 }
 
 /** Nothing is read from the browser meanwhile, so no page is answered before all of it stands. */

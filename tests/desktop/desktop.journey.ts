@@ -1,8 +1,15 @@
 // What the shell does with the real browser and a real window manager.
-import { expect, test } from 'vitest';
+import { execFile } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import { findBrowser } from '../../app/src/shell/browser/find-browser.mjs';
 import type { Picture, ShellPage } from '../../app/src/shell/types.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { openBareShell } from '../support/bare-shell.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
 
 /** Red, green and blue at one point of a picture, each as 0 or 1. */
 function colourAt(page: ShellPage, { type, bytes }: Picture, x: number, y: number) {
@@ -36,6 +43,23 @@ test('without a display there is a clipboard and pictures are scaled, but there 
   expect(small.bytes.toString('hex', 0, 2)).toBe('ffd8');
   expect(await colourAt(window.page, small, 50, 30)).toBe('001');
   await expect(shell.fitPicture(Buffer.from('no picture'), {})).rejects.toThrow('could not be decoded');
+});
+
+test('a browser that the one of a killed launch sends away is started again', async () => {
+  const sentAwayOnce = join(mkdtempSync(join(tmpdir(), 'browser-')), 'browser');
+  const script = `[ -e "$0.once" ] || { touch "$0.once"; exit 0; }\nexec '${findBrowser()}' "$@"\n`;
+  writeFileSync(sentAwayOnce, `#!/bin/sh\n${script}`, { mode: 0o755 });
+  const { shell } = await openBareShell({ QV_BROWSER: sentAwayOnce });
+  expect(shell.app.version).toContain('/');
+});
+
+test('an app whose browser cannot start ends, and leaves its profile to the next launch', async () => {
+  const computer = makePracticeComputer();
+  onTestFinished(computer.remove);
+  const own = { QV_DESKTOP_USERDATA: computer.profile, QV_BROWSER: '/bin/false' };
+  const env = { ...process.env, ...computer.env, ...own };
+  const launch = promisify(execFile)(process.execPath, ['.local/build/main.mjs'], { env, timeout: 30_000 });
+  await expect(launch).rejects.toMatchObject({ code: 1 });
 });
 
 test.skipIf(!hasPracticeDesktop)(

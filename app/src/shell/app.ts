@@ -31,8 +31,12 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   async function end(code: number) {
     if (isEnding) return;
     isEnding = true;
-    events.emit('will-quit');
-    await stop();
+    try {
+      events.emit('will-quit');
+      await stop();
+    } catch (failure) {
+      console.error(failure); // a process that stays would keep every later launch out
+    }
     release();
     if (nextArguments) startAgain(nextArguments);
     process.exit(code);

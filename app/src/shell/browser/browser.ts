@@ -3,6 +3,8 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { inTime } from '../../foundation/in-time.ts';
 import { serveFiles } from '../../foundation/serve-files.ts';
 import { launchBrowser, type Connection } from './pipe.ts';
 import type { LoopbackServer } from './loopback-server.ts';
@@ -42,20 +44,44 @@ export interface BrowserOptions {
   locale: string;
 }
 
+/** On a full disk the browser comes up and never answers; the owner's next click should then find no app that hangs. */
+const START_WITHIN_MS = 60_000;
+/** The browser of a launch that was killed needs a moment to end. Until then it sends every other one away, which exits with 0. */
+const OTHER_ENDS_WITHIN_MS = 10_000;
+
 export async function startBrowser(options: BrowserOptions): Promise<Connection> {
-  const { profile, hostApp, server } = options;
+  const { hostApp, server } = options;
   server.serve(hostSource, serveFiles(hostApp), { open: true }); // the browser itself asks for them, without cookies
-  const connection = await launch(options, join(profile, 'browser'), [
+  const since = performance.now();
+  for (;;) {
+    const connection = await launchWindows(options);
+    try {
+      if (await inTime(START_WITHIN_MS, prepare(connection))) return connection;
+      throw new Error('The browser did not come up. Is the disk full?');
+    } catch (failure) {
+      const exitCode = await Promise.race([connection.ended, undefined]);
+      await connection.close();
+      if (exitCode !== 0 || performance.now() - since > OTHER_ENDS_WITHIN_MS) throw failure;
+      await pause(200);
+    }
+  }
+}
+
+function launchWindows(options: BrowserOptions) {
+  return launch(options, join(options.profile, 'browser'), [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
     // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud; reports
     // that a site asks for are posted by the browser itself, past every filter and also when the page is long gone
     '--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging',
   ]);
+}
+
+async function prepare(connection: Connection) {
   const { browser } = connection;
   const install = browser
     .send('PWA.install', { manifestId: `${hostOrigin}/`, installUrlOrBundleUrl: hostSource })
     .catch(async (error: Error) => {
-      if (error.message.includes('already installed')) return;
+      if (/already installed|browser is gone/.test(error.message)) return;
       console.error(error.message);
       throw new UnfitBrowser((await browser.send('Browser.getVersion')).product);
     });
@@ -64,7 +90,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
     browser.send('Target.setDiscoverTargets', { discover: true }),
     grant(connection, hostOrigin, ['window-management', 'microphone']),
   ]);
-  return connection;
+  return true;
 }
 
 /** The frames of films are taken as fast as they can be drawn; any other page that moves would keep a processor busy. */
