@@ -77,7 +77,7 @@ const asked: [keyof typeof parts, RegExp, string][] = [
   ['film', /\b(film|video|system)\b|סרטון/i, 'video'],
 ];
 
-export const OPENING = [
+const OPENING = [
   {
     question: 'Who is it for?',
     many: true,

@@ -20,7 +20,7 @@ const CONTACTS = 5000;
 const CONVERSATIONS = 120;
 const LONG_THREAD = 500;
 const MINUTE = 60_000;
-export const MEDIA = '/api/audience/whatsapp/messages';
+const MEDIA = '/api/audience/whatsapp/messages';
 
 type Name = [name: string, latin: string];
 const hebrew = (text: string): Name[] => text.split(' ').map((pair) => pair.split('=') as Name);

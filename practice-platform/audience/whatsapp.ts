@@ -19,11 +19,7 @@ const READ_AFTER = 4 * SECOND;
 const OPT_OUT_WORDS = ['הסר', 'stop', 'unsubscribe'];
 
 /** A message of the business is delivered and read by itself. */
-export function messageRow(
-  { at, failed, ...message }: Message,
-  conversation: Conversation,
-  contact: Contact,
-) {
+function messageRow({ at, failed, ...message }: Message, conversation: Conversation, contact: Contact) {
   const isOwn = message.direction === 'outbound';
   const age = Date.now() - at;
   const [isDelivered, isRead] = [age >= DELIVERED_AFTER, age >= READ_AFTER].map(
@@ -44,7 +40,7 @@ export function messageRow(
 
 const contactOf = ({ contacts }: Audience, { contact }: Conversation) => contacts.get(contact)!;
 
-export function conversationRow(audience: Audience, conversation: Conversation) {
+function conversationRow(audience: Audience, conversation: Conversation) {
   const contact = contactOf(audience, conversation);
   const { messages } = conversation;
   const rows = messages.slice(-3).map((message) => messageRow(message, conversation, contact));

@@ -14,7 +14,7 @@ export function textOfFile(name: string, type: string, bytes: Uint8Array): strin
 
 export const isSound = (name: string) => !/\.(pdf|txt|md|csv|tsv|docx)$/i.test(name);
 
-export const passagesOf = (text: string) =>
+const passagesOf = (text: string) =>
   text
     .split(/\n+|(?<=[.!?])\s+/)
     .map((one) => one.trim())

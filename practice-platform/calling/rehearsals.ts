@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { timeNow } from '../server/routes.ts';
 import type { Campaign, Rehearsal } from './records.ts';
 
-export const OWNERS_PHONE = '+12125550177';
+const OWNERS_PHONE = '+12125550177';
 const STEP_MS = 900;
 
 /** Answers the number that is called. It goes on by itself, a turn in each step. */

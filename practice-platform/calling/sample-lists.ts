@@ -27,8 +27,7 @@ const hebrew = [
   ['מאיה לוי', 'אין', 'כן', 'רוגלך'],
 ];
 
-export const rowsToPaste =
-  'Emma Clarke, +1 212 555 0110\nHenry Adams, +1 646 555 0150\nNora Quinn, +1 646 555 0169';
+const rowsToPaste = 'Emma Clarke, +1 212 555 0110\nHenry Adams, +1 646 555 0150\nNora Quinn, +1 646 555 0169';
 
 /** The code page in which each letter is one byte. */
 const inHebrewCodePage = (text: string) =>

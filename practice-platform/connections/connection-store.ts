@@ -32,7 +32,7 @@ export interface Saved {
 export type ProviderState = Record<string, unknown> & { connected: boolean };
 
 /** Each kind of connection is reached under its own routes only. */
-export function familyOf({ provider }: Instance) {
+function familyOf({ provider }: Instance) {
   if (provider === 'imap' || provider === 'gmail_composio') return 'imap';
   return provider.startsWith('composio:') ? 'apps' : 'instances';
 }
@@ -75,8 +75,6 @@ const providersAtStart = (isBakery: boolean): Record<string, ProviderState> => (
   },
   facebook: { connected: false, oauth_available: true },
 });
-
-export type ConnectionStore = ReturnType<typeof openConnectionStore>;
 
 export function openConnectionStore({ accountOf }: Accounts) {
   let all = atStart();

@@ -367,7 +367,7 @@ export function envelopeRoutes(desk: Desk): Routes {
   }
 }
 
-export function recipientOf({ spec }: Contract, id: unknown) {
+function recipientOf({ spec }: Contract, id: unknown) {
   const recipient = signersOf(spec).find((one) => one.id === id);
   if (!recipient) throw new Refusal(404, 'Recipient not found');
   return recipient;

@@ -17,7 +17,7 @@ const shifted = (date: string, { months = 0, days = 0 }) => {
   return new Date(at.getTime() + days * DAY).toISOString().slice(0, 10);
 };
 
-export function projection({ tracking = {}, completed_at }: Contract) {
+function projection({ tracking = {}, completed_at }: Contract) {
   const now = today();
   const {
     start_mode,

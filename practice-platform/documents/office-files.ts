@@ -17,7 +17,7 @@ export const each = <Item>(items: Item[], write: (item: Item, at: number) => str
 export const numbers = (count: number) => Array.from({ length: count }, (_, at) => at + 1);
 
 /** Each target is its own id. */
-export const relationships = (targets: string[]) =>
+const relationships = (targets: string[]) =>
   `<Relationships>${each(targets, (target) => `<Relationship Id="${target}" Target="${target}"/>`)}</Relationships>`;
 
 const table = (prefix: string, rows: string[][], cell: (text: string) => string) =>

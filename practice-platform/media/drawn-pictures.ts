@@ -45,7 +45,7 @@ export function openCanvas() {
   }));
 }
 
-export const sizeOf = (ratio: string, longest = 900): [width: number, height: number] => {
+const sizeOf = (ratio: string, longest = 900): [width: number, height: number] => {
   const [across = 1, down = 1] = ratio.split(':').map(Number);
   const scale = longest / Math.max(across, down);
   return [Math.round((across * scale) / 2) * 2, Math.round((down * scale) / 2) * 2];

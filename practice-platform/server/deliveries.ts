@@ -27,7 +27,7 @@ export const MAX_ATTEMPTS = 4;
 const ANSWER_WITHIN_MS = 5000;
 
 /** What stands in `X-QVE2-Signature`. */
-export const signatureOf = (secret: string, body: string | Buffer) =>
+const signatureOf = (secret: string, body: string | Buffer) =>
   `sha256=${createHmac('sha256', secret).update(body).digest('hex')}`;
 
 export function openDeliveries(mostAttempts = MAX_ATTEMPTS) {

@@ -42,14 +42,14 @@ export function takes(network: string, format: string, kind: string) {
   return !!offered && (!offered.kinds || offered.kinds.includes(kind));
 }
 
-export const captionOf = (item: Item, network: string) => {
+const captionOf = (item: Item, network: string) => {
   const copy =
     item.copy.find(({ platform }) => platform === network) ??
     item.copy.find(({ platform }) => platform === 'default');
   return [copy?.hook, copy?.caption, copy?.cta].filter(Boolean).join('\n\n');
 };
 
-export const goingOut = (item: Item) =>
+const goingOut = (item: Item) =>
   readyVersions(item).find(({ id }) => id === item.approved_version_id) ?? currentVersion(item);
 
 const clock = (seconds: number) =>

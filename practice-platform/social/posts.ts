@@ -26,7 +26,7 @@ const listed = (value: string | null) => value?.split(',').filter(Boolean) ?? []
 const refused = (code: string, english: string, hebrew: string, status = 422) =>
   new Refusal(status, { code, message: `${english} / ${hebrew}` });
 
-export const isApproved = ({ kind, stage, approved_version_id }: Item) =>
+const isApproved = ({ kind, stage, approved_version_id }: Item) =>
   kind === 'text'
     ? ['approved', 'scheduled', 'published', 'measured'].includes(stage)
     : !!approved_version_id && stage !== 'archived';

@@ -24,7 +24,7 @@ export const readyVideo = (seed: number) => ({
   width: 360,
   height: 480,
 });
-export const readyPicture = (seed: number, isWide = false) => ({
+const readyPicture = (seed: number, isWide = false) => ({
   media_type: 'image/png',
   media_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,
   poster_url: `${FILES}/bread-${seed}${isWide ? '-wide' : ''}.png`,

@@ -267,7 +267,7 @@ export const currentVersion = (item: Item) => readyVersions(item).at(-1);
 const countOf = ({ comments }: Item, wanted: Comment['status']) =>
   comments.filter(({ status }) => status === wanted).length;
 
-export function holderOf(item: Item): string {
+function holderOf(item: Item): string {
   const { stage } = item;
   if (stage === 'idea' || stage === 'archived') return stage;
   if (stage === 'published' || stage === 'measured') return 'done';

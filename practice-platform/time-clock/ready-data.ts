@@ -139,7 +139,7 @@ let made = 0;
 const instantOf = (date: string, time: string, zone: string) =>
   fromLocalInput(`${date}T${time}`, zone)!.getTime();
 
-export function addShift(clock: Clock, employee: Employee, date: string, late = 0): Entry {
+function addShift(clock: Clock, employee: Employee, date: string, late = 0): Entry {
   const { start, end } = Object.values(employee.schedule)[0] ?? { start: '09:00', end: '17:00' };
   const zone = clock.settings.timezone;
   const entry = {

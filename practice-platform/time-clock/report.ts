@@ -115,7 +115,7 @@ const entryRecord = ({ id, start, end, break_minutes }: Entry) => ({
   break_minutes,
 });
 
-export function minutesOf({ settings }: Clock, { start, end, break_minutes }: Entry) {
+function minutesOf({ settings }: Clock, { start, end, break_minutes }: Entry) {
   if (!end) return 0;
   const step = settings.rounding_minutes || 1;
   return Math.max(0, Math.round((end - start) / MINUTE / step) * step - break_minutes);

@@ -109,7 +109,7 @@ export function agentRoutes(ground: Ground, { read, write, ofProfile }: Doors): 
   };
 }
 
-export const recordOf = ({ revisions: _, ...profile }: Profile) => ({ ...profile, name: profile.draft.name });
+const recordOf = ({ revisions: _, ...profile }: Profile) => ({ ...profile, name: profile.draft.name });
 
 export function change(profile: Profile, changes: Partial<Profile>) {
   return recordOf(Object.assign(profile, changes, { version: profile.version + 1 }));

@@ -109,5 +109,5 @@ function openLeadWebhooks({ shared }: Ground) {
 }
 
 /** What stands in `X-Voice-Signature`. */
-export const signatureOf = (secret: string, timestamp: string, body: string) =>
+const signatureOf = (secret: string, timestamp: string, body: string) =>
   `v1=${createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')}`;

@@ -16,8 +16,6 @@ export const hasPracticeDesktop = ['Xvfb', 'openbox', 'dbus-daemon', 'xdotool'].
   existsSync(`/usr/bin/${name}`),
 );
 
-export type PracticeDesktop = Awaited<ReturnType<typeof startPracticeDesktop>>;
-
 /** Lasts for one test. The app gets `env`. */
 export async function startPracticeDesktop({ keepsKeys = true } = {}) {
   const [bus, screen] = await Promise.all([startPracticeBus(), startPracticeDisplay({ keepsKeys })]);

@@ -89,7 +89,7 @@ function numberForms(language: string): [form: string, only?: number][] {
   });
 }
 
-export const fileOf = (family: Family, language: string) => join(family.folder, `${language}.json`);
+const fileOf = (family: Family, language: string) => join(family.folder, `${language}.json`);
 
 export const wordsOf = (family: Family, language: string) =>
   (language === 'he' && family.said?.hebrew) || readWords(fileOf(family, language));

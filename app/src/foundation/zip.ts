@@ -4,7 +4,7 @@ import { errorCode } from './file-errors.ts';
 
 const MIB = 1024 * 1024;
 /** One entry, unpacked. */
-export const MAX_PART = 40 * MIB;
+const MAX_PART = 40 * MIB;
 /** All entries that are read. */
 export const MAX_UNPACKED = 200 * MIB;
 

@@ -4,7 +4,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
 
 /** The platform paths that belong to one business when the team canvas asks for them. */
-export const SCOPED = /^\/api\/(agents|voice)(\/|$)/;
+const SCOPED = /^\/api\/(agents|voice)(\/|$)/;
 
 const scope = new AsyncLocalStorage<string>();
 

@@ -64,7 +64,7 @@ export async function savePrivateFile(path: string, name: string) {
   await saveAt(place, fetched.body);
 }
 
-export function normalizeArtifact(record: unknown): Artifact {
+function normalizeArtifact(record: unknown): Artifact {
   const text = (field: keyof Artifact) => String(Object(record)[field] ?? '');
   return {
     ts: text('ts'),
@@ -77,7 +77,7 @@ export function normalizeArtifact(record: unknown): Artifact {
   };
 }
 
-export function classify(url: string): Artifact['origin'] {
+function classify(url: string): Artifact['origin'] {
   if (url.startsWith('/') || isPlatformAddress(url)) return 'platform';
   return URL.canParse(url) ? 'external' : 'invalid';
 }

@@ -49,7 +49,7 @@ export async function fetchMedia(
 }
 
 /** The path without its query, when it lies in one of the platform's media folders. */
-export function validatePath(given: unknown): { ok: true; path: string } | { ok: false; reason: string } {
+function validatePath(given: unknown): { ok: true; path: string } | { ok: false; reason: string } {
   const text = String(given ?? '').trim();
   if (!text.startsWith('/')) return { ok: false, reason: 'not a platform path' };
   const path = checkedPath(text);

@@ -40,7 +40,7 @@ export async function startConnect({ signal, signup = false }: { signal: AbortSi
   return code;
 }
 
-export function signupUrl(verification: string): string {
+function signupUrl(verification: string): string {
   const { origin, pathname, search } = new URL(verification);
   return `${origin}/register?next=${encodeURIComponent(pathname + search)}`;
 }

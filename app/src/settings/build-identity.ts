@@ -84,7 +84,7 @@ export function appVersion(): string {
 }
 
 /** The kinds of action that this build executes. */
-export function supportedKinds(): string[] {
+function supportedKinds(): string[] {
   const executed = build.executors?.() ?? [];
   return SUPPORTED_KINDS.filter((kind) => executed.includes(kind));
 }

@@ -9,7 +9,7 @@ interface Feature {
 }
 
 /** In the order of every list of switches. */
-export const FEATURES = {
+const FEATURES = {
   command_guard: {
     on: true,
     about:

@@ -1,7 +1,7 @@
 // A Hebrew job title is masculine or feminine, and an agent is neither. So a title that the platform wrote is shown as
 // the area of work it stands for. What the owner typed stays as it is.
 
-export const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
+const HEBREW_AREA_BY_PLATFORM_TITLE: ReadonlyMap<string, string> = new Map([
   ['עוזר אישי', 'סיוע אישי'],
   ['מנהל סושיאל', 'ניהול סושיאל'],
   ['מנהל/ת סגירת עסקאות', 'סגירת עסקאות'],

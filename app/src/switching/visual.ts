@@ -1,7 +1,7 @@
 // The last screens that the platform has confirmed, each with a small picture, for the panel.
 import type { CapturedScreen, CaptureVisual } from '../shared/records/capture.ts';
 
-export const MOST_SCREENS = 12;
+const MOST_SCREENS = 12;
 export const MOST_IMAGE = 120_000;
 
 const KINDS = ['page', 'menu', 'modal', 'variant'] as const;

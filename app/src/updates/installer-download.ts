@@ -4,7 +4,7 @@ import { lstat, mkdir, open, rename, rm, type FileHandle } from 'node:fs/promise
 import { join } from 'node:path';
 import { isDigest } from '../loader/update-verify.ts';
 
-export const MAX_INSTALLER_BYTES = 400 * 1024 * 1024;
+const MAX_INSTALLER_BYTES = 400 * 1024 * 1024;
 const INSTALLER_PATH =
   /^\/downloads\/desktop\/(\d{1,6}\.\d{1,6}\.\d{1,6})\/(Zevovozo-Setup-\1-win-x64(?:-beta)?\.exe)$/;
 const WRONG_SIZE = 'the installer is not the size the server named';

@@ -32,8 +32,8 @@ import {
   type Loader,
 } from './update-status.ts';
 
-export const FIRST_CHECK_AFTER_MS = 5000;
-export const CHECK_EVERY_MS = 4 * 3600_000;
+const FIRST_CHECK_AFTER_MS = 5000;
+const CHECK_EVERY_MS = 4 * 3600_000;
 
 export interface CheckOptions {
   /** Other than the running payload's own. */
@@ -65,7 +65,7 @@ export function startChecks(given: CheckOptions) {
   ];
 }
 
-export function stop() {
+function stop() {
   timers.splice(0).forEach(clearTimeout);
   running?.abort.abort();
 }

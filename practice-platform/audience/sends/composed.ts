@@ -154,7 +154,7 @@ export const composedFields = (campaign: Campaign): Record<string, unknown> => (
 });
 
 /** Its bank refuses to pay for messages to this number. */
-export const UNPAID_NUMBER = '+15550199';
+const UNPAID_NUMBER = '+15550199';
 
 /** A campaign with one recipient. A repeated request sends nothing more. */
 export function sendTest(audience: Audience, { body }: Call, account: string): Campaign {

@@ -1,7 +1,7 @@
 // Every message that was sent, put together from what happened to it. All counts of campaigns and reports come from here.
 import type { Audience, EventKind } from '../records.ts';
 
-export const METRICS = ['messages', 'sent', 'delivered', 'read', 'failed', 'opened', 'clicked'] as const;
+const METRICS = ['messages', 'sent', 'delivered', 'read', 'failed', 'opened', 'clicked'] as const;
 type Outcome = Exclude<(typeof METRICS)[number], 'messages'>;
 
 export interface SentMessage {

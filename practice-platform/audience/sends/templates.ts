@@ -6,7 +6,7 @@ import { found } from '../contact-store.ts';
 import { SECOND, type Audience } from '../records.ts';
 import type { Component, Template } from './records.ts';
 
-export const JUDGED_AFTER = 3 * SECOND;
+const JUDGED_AFTER = 3 * SECOND;
 const REJECTED_WORD = /guaranteed/i;
 
 const partOf = ({ components }: Pick<Template, 'components'>, type: string) =>

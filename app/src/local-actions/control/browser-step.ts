@@ -41,7 +41,7 @@ const keyNames: Record<string, string> = {
   end: 'End',
 };
 
-export const normalizeKey = (key: string) => keyNames[key.toLowerCase()] ?? key;
+const normalizeKey = (key: string) => keyNames[key.toLowerCase()] ?? key;
 
 export async function browserStep(
   session: LiveSession,
@@ -152,7 +152,7 @@ async function snapshot({ facts }: LiveSession, browser: ControlBrowser) {
 
 type PageRead = { ok: true; page: PageSnapshot } | { ok: false; page: Partial<PageSnapshot>; error: string };
 
-export async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> {
+async function readPage(page: ShellPage, snapshotId: string): Promise<PageRead> {
   try {
     const answer = await inTime(
       ANSWER_MS,
@@ -168,7 +168,7 @@ export async function readPage(page: ShellPage, snapshotId: string): Promise<Pag
 }
 
 /** Of a minimised window none ever comes, and whatever is asked of the page later would wait behind it. */
-export async function capture({
+async function capture({
   window,
   page,
 }: ControlBrowser): Promise<{ ok: true; image: Picture } | { ok: false; error: string }> {
@@ -226,11 +226,11 @@ async function viewOf({ page, size }: ControlBrowser) {
   return { width: width || size.width, height: height || size.height };
 }
 
-export function imageToView({ width, height }: { width: number; height: number }, { fx, fy }: Payload) {
+function imageToView({ width, height }: { width: number; height: number }, { fx, fy }: Payload) {
   return { x: Math.round((Number(fx) || 0) * width), y: Math.round((Number(fy) || 0) * height) };
 }
 
-export function keyOf(keys: string): PageInput {
+function keyOf(keys: string): PageInput {
   const parts = keys
     .split('+')
     .map((part) => part.trim())

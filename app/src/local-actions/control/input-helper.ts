@@ -71,7 +71,7 @@ async function send(request: HelperRequest, timeoutMs: number, signal?: AbortSig
   }
 }
 
-export function ensurePs(): Helper {
+function ensurePs(): Helper {
   if (helper) return helper;
   const command = shell.inputHelper();
   if (!command) throw new Error('this desktop lets no program use its keyboard and mouse');

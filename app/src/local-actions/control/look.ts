@@ -4,7 +4,7 @@ import { shell, type Picture } from '../../shell/index.ts';
 
 /** What made the observation. */
 export const SOURCE = 'chromium';
-export const MAX_SHOT_CHARS = 170_000;
+const MAX_SHOT_CHARS = 170_000;
 /** The first form of every picture. */
 export const shotForm = { maxWidth: 1280, jpegQuality: 62 };
 

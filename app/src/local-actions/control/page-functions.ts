@@ -39,7 +39,7 @@ type Resolve = (
 ) => { element: HTMLElement; stale?: undefined } | { element?: undefined; stale: PageAnswer };
 
 /** Lists what can be used, and stamps each with its index and the look's id. */
-export function pageSnapshot(snapshotId: string): PageSnapshot {
+function pageSnapshot(snapshotId: string): PageSnapshot {
   const joined = (text: string) => text.replace(/\s+/g, ' ').trim();
   for (const old of document.querySelectorAll('[data-qve2-testidx]')) {
     old.removeAttribute('data-qve2-testidx');
@@ -104,14 +104,14 @@ export function pageSnapshot(snapshotId: string): PageSnapshot {
 }
 
 /** Both functions below get it as their first argument. */
-export function resolveObserved(index: number | null, snapshotId: string): ReturnType<Resolve> {
+function resolveObserved(index: number | null, snapshotId: string): ReturnType<Resolve> {
   const element = document.querySelector<HTMLElement>(`[data-qve2-testidx="${Number(index ?? NaN)}"]`);
   if (element && (!snapshotId || element.getAttribute('data-qve2-snap') === snapshotId)) return { element };
   const detail = `element ${index} is not from the current snapshot (page changed? take a new snapshot)`;
   return { stale: { ok: false, stale_observation: true, code: 'stale_observation', detail } };
 }
 
-export function pageClick(resolve: Resolve, index: number | null, snapshotId: string): PageAnswer {
+function pageClick(resolve: Resolve, index: number | null, snapshotId: string): PageAnswer {
   const { element, stale } = resolve(index, snapshotId);
   if (!element) return stale;
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
@@ -126,7 +126,7 @@ export function pageClick(resolve: Resolve, index: number | null, snapshotId: st
   return { ok: true, detail: `clicked ${element.tagName.toLowerCase()}` };
 }
 
-export function pageFill(
+function pageFill(
   resolve: Resolve,
   index: number | null,
   text: string,

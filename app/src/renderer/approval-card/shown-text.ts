@@ -2,7 +2,7 @@
 import type { DiffLine } from '../../shared/line-diff.ts';
 
 /** Beyond this a page takes too long to draw; the beginning and the end are shown instead. */
-export const mostCharacters = 200_000;
+const mostCharacters = 200_000;
 
 export interface Ends<Piece> {
   beginning: Piece;

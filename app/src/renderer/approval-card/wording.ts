@@ -49,7 +49,7 @@ export function kindPhrase(kind: string): string {
 }
 
 /** The agent's reason, made ready to follow the sentence's own "to". */
-export function purposeOf(text: string): string {
+function purposeOf(text: string): string {
   return text
     .replace(/\s+/g, ' ')
     .trim()

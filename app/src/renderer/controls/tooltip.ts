@@ -34,7 +34,7 @@ export function startTooltip() {
 const tipped = (target: EventTarget | null) =>
   (target as Element | null)?.closest<HTMLElement>('[data-tip]') ?? undefined;
 
-export function showTooltip(next: HTMLElement | undefined) {
+function showTooltip(next: HTMLElement | undefined) {
   hideTooltip();
   const text = next?.dataset.tip;
   if (!next || !text || !next.checkVisibility()) return;
@@ -49,7 +49,7 @@ export function showTooltip(next: HTMLElement | undefined) {
   describe(next, (ids) => [...ids, id]);
 }
 
-export function hideTooltip() {
+function hideTooltip() {
   if (!owner || !tooltip) return;
   if (tooltip.matches(':popover-open')) tooltip.hidePopover();
   tooltip.hidden = true;

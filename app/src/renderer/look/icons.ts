@@ -197,7 +197,7 @@ export function drawnIcon(svg: string, size = 18): HTMLElement {
 }
 
 /** Draws what the markup names with `data-icon`, at the size of `data-icon-size`. */
-export function paintIcons(root: ParentNode = document) {
+function paintIcons(root: ParentNode = document) {
   for (const place of root.querySelectorAll<HTMLElement>('[data-icon]')) {
     const icon = iconEl(place.dataset.icon ?? '', Number(place.dataset.iconSize) || undefined);
     place.replaceChildren(...icon.childNodes);

@@ -13,7 +13,7 @@ export function startErrorReports() {
   });
 }
 
-export async function reportWindowError(message: unknown, stack: unknown, source: string) {
+async function reportWindowError(message: unknown, stack: unknown, source: string) {
   try {
     await qv2.reportError({
       message: cut(message, MAX_MESSAGE),

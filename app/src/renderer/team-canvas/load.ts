@@ -12,7 +12,7 @@ import type { DataSource } from './page/routes.ts';
 import { t } from './words/words.ts';
 
 /** Every read answers a copy, so that nobody changes the file's own records. */
-export function fixtureSource(file: Record<string, unknown>): DataSource {
+function fixtureSource(file: Record<string, unknown>): DataSource {
   const copyOf = (member: string) => async () => structuredClone(file[member] ?? {});
   return { agents: copyOf('agents'), ops: copyOf('operations'), dels: copyOf('delegations') };
 }

@@ -26,7 +26,7 @@ export function systemLanguage(tag: string | undefined): string {
 }
 
 /** Rewrites only the interface's own texts: forms and streamed replies stay as they are. */
-export async function changeLang(code: string) {
+async function changeLang(code: string) {
   chosen = code;
   storeChoice(storageKey, code);
   await Promise.all([loadWords(code), loadLateWords(code)]);

@@ -24,7 +24,7 @@ const PRIORITIES: Record<string, number> = {
   ...{ menu: 0, tab: 0, toggle: 1, postback: 2, button: 2, anchor: 2, action: 3, submit: 4 },
 };
 
-export const probePriority = (control: Control) =>
+const probePriority = (control: Control) =>
   (PRIORITIES[control.kind] ?? 5) + (isDestructive(control) ? 5 : 0);
 
 /**

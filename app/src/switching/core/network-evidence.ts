@@ -47,7 +47,7 @@ export const headerNames = (headers: Record<string, string> = {}, most = 25) =>
     .filter((name) => !name.startsWith(':') && name.toLowerCase() !== 'cookie')
     .slice(0, most);
 
-export function headerOf(headers: Record<string, string> = {}, name: string): string {
+function headerOf(headers: Record<string, string> = {}, name: string): string {
   const found = Object.entries(headers).find(([key]) => key.toLowerCase() === name);
   return String(found?.[1] ?? '');
 }

@@ -187,7 +187,7 @@ export function isCloserLabel(label: string): boolean {
   return /^(cancel|ביטול)$/i.test(text) || !isDestructiveLabel(text);
 }
 
-export function isPageSizeLabel(label: string): boolean {
+function isPageSizeLabel(label: string): boolean {
   const text = plain(label);
   return text.length <= 24 && matches(SAFETY.PAGE_SIZE_LABELS, text);
 }
@@ -211,7 +211,7 @@ const WRITE_WORDS = new Set(
 );
 
 /** "deleteUser", "delete_user" and "delete.user" are two words each; "settings" doesn't hold "set". */
-export function urlWords(text: string): string[] {
+function urlWords(text: string): string[] {
   const spaced = text.replace(/([a-z0-9])([A-Z])/g, '$1 $2').replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2');
   return spaced.toLowerCase().match(/[a-z0-9]+/g) ?? [];
 }

@@ -314,7 +314,7 @@ function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, ov
 type Part = Record<string, unknown>;
 const listOf = (value: unknown) => (Array.isArray(value) ? (value as Part[]) : []);
 
-export function slimMeta(meta: Record<string, unknown>): Record<string, unknown> {
+function slimMeta(meta: Record<string, unknown>): Record<string, unknown> {
   const slimTable = ({ rows, deep, ...table }: Part) => {
     const { samples: _samples, ...kept } = (deep ?? {}) as Part;
     return { ...table, rows: listOf(rows).slice(0, 4), ...(deep !== undefined && { deep: kept }) };

@@ -25,7 +25,7 @@ export interface ContentFrame {
 export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
 
 /** No value, secret or record's id is in it. */
-export function diagnosticEndpoint(address: string): string {
+function diagnosticEndpoint(address: string): string {
   const url = parseUrl(address);
   if (!url) return 'unavailable';
   const plain = (segment: string) => (!segment || /^[a-z][a-z_-]{0,31}$/i.test(segment) ? segment : '{id}');

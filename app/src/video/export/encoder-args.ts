@@ -12,7 +12,7 @@ export interface Frame {
   fps: number;
 }
 
-export const SAMPLE_RATE = 48_000;
+const SAMPLE_RATE = 48_000;
 
 /** The filters of a chain; what is empty falls out. */
 export const chain = (...filters: (string | false)[]) => filters.filter(Boolean).join(',');

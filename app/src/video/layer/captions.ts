@@ -25,7 +25,7 @@ const ENDS_PHRASE = /[.!?…:;,،؟]["'”’)]*$/;
 const RIGHT_TO_LEFT = /[\u0590-\u05FF\uFB1D-\uFB4F\u0600-\u06FF\u0750-\u077F\uFB50-\uFDFF\uFE70-\uFEFF]/;
 
 /** Hebrew and Arabic. */
-export const isRtlText = (text: string) => RIGHT_TO_LEFT.test(text);
+const isRtlText = (text: string) => RIGHT_TO_LEFT.test(text);
 
 export function captionPages(
   words: CaptionWord[],

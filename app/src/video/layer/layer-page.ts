@@ -53,7 +53,7 @@ ${fontService ? `<link rel="stylesheet" href="${escapeHtml(`${fontService}/css2?
 }
 
 /** A page's own background would hide the video. */
-export function transparentPage(html: string, transparent: boolean): string {
+function transparentPage(html: string, transparent: boolean): string {
   if (!transparent) return html;
   const rule = '<style>html, body { background: transparent !important; }</style>';
   const at = html.search(/<\/head>/i);
@@ -61,7 +61,7 @@ export function transparentPage(html: string, transparent: boolean): string {
 }
 
 /** What two spellings of a keyword have in common. */
-export const normalize = (text: string) =>
+const normalize = (text: string) =>
   text
     .toLowerCase()
     .replace(/[\u0591-\u05C7]/g, '')

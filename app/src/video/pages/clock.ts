@@ -169,7 +169,7 @@ function installClock() {
     }));
 }
 
-export const CLOCK = `(${installClock.toString()})();`;
+const CLOCK = `(${installClock.toString()})();`;
 
 /** The page's text with the clock as its first script. */
 export function withClock(html: string): string {

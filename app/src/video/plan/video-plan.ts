@@ -3,7 +3,7 @@
 export const PLAN_VERSION = 1;
 export const ASPECTS = ['9:16', '16:9', '1:1', '4:5'] as const;
 /** Pixels of the output's short side. */
-export const QUALITY_SHORT_SIDE = { '720p': 720, '1080p': 1080, '4k': 2160 } as const;
+const QUALITY_SHORT_SIDE = { '720p': 720, '1080p': 1080, '4k': 2160 } as const;
 /** All but "cut" are names that the encoder's cross-fade knows. */
 export const TRANSITIONS = [
   'cut',

@@ -6,8 +6,6 @@ import { readReport, readReview, type Review } from './cases/cases.ts';
 import type { Recording } from './voice/recording.ts';
 import { readAvatar, readList, type Config } from './records.ts';
 
-export type Routes = ReturnType<typeof avatarRoutes>;
-
 export const avatarRoutes = (ctx: MakingContext) => ({
   list: async () => readList(await ctx.get(route`/api/avatars`)),
   connect: (key: string) => ctx.post(route`/api/avatars/connection`, { api_key: key }),

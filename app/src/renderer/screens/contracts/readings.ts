@@ -1,6 +1,6 @@
 // What a contract tells a person: who signs, how far it has come, which files there are, and what was answered.
 import { day, dayTime, relative } from './dates.ts';
-import type { Contract, ContractFile, Field, Recipient, Values } from './records.ts';
+import type { Contract, Field, Recipient, Values } from './records.ts';
 import { C } from './words.ts';
 
 export const signers = ({ spec }: Pick<Contract, 'spec'>) =>
@@ -99,8 +99,6 @@ export function contractFiles({ artifacts, documents }: Contract) {
     other: artifacts.filter(({ kind }) => kind !== 'signed' && kind !== 'audit'),
   };
 }
-
-export type Files = Record<keyof ReturnType<typeof contractFiles>, ContractFile[]>;
 
 export const shownField = ({ condition }: Pick<Field, 'condition'>, values: Values) =>
   !condition || values[condition.field_id] === condition.equals;

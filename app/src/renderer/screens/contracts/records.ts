@@ -1,8 +1,6 @@
 // The records of the contracts screen, as the platform sends them, and the readers that make them of its answers.
 import { asList, asNumber, asRecord, asText } from '../host/index.ts';
 
-export type Role = 'owner' | 'admin' | 'editor' | 'sender' | 'viewer' | '';
-
 export interface Workspace {
   id: string;
   name: string;

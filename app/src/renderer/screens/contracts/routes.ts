@@ -228,8 +228,6 @@ const readRows = (value: unknown): RowAnswer[] =>
 const linksIn = (value: unknown): Record<string, string> =>
   Object.fromEntries(Object.entries(asRecord(value)).map(([of, link]) => [of, asText(link)]));
 
-export type Api = ReturnType<typeof contractsApi>;
-
 export function contractsApi(ctx: MakingContext) {
   const get = (path: string) => ctx.get(BASE + path);
   const post = (path: string, body?: unknown) => ctx.post(BASE + path, body);

@@ -72,7 +72,6 @@ function startState() {
     notice: '',
   };
 }
-export type State = ReturnType<typeof startState>;
 
 export type Shell = ReturnType<typeof openShell>;
 

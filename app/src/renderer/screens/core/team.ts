@@ -159,7 +159,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
 }
 
 /** How large the faces are and how far from the Core they stand, on a stage of this size. */
-export function ellipse(members: number, width: number, height: number) {
+function ellipse(members: number, width: number, height: number) {
   const face = Math.round(
     Math.max(58, Math.min(Math.max(members, 1) > 8 ? 88 : 108, height * 0.135, width * 0.12)),
   );
@@ -169,7 +169,7 @@ export function ellipse(members: number, width: number, height: number) {
 }
 
 /** "Omar - Marketing" is a name and what it does. */
-export function readName({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
+function readName({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
   const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
   return { id, name, part, role: roleLabel(role), avatar, isWorking };
 }

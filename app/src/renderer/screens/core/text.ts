@@ -6,7 +6,7 @@ const ADDRESS = /(https?:\/\/[^\s"'<>)\]}\\*`]+|[\w.+-]+@[\w-]+(?:\.[\w-]+)+)/;
 const TAG = /<[^>]+>/g;
 const ADDRESS_IN_BRACKETS = /<((?:https?:\/\/|[\w.+-]+@)[^<>\s]+)>/g;
 
-export const noMarks = (text: string) =>
+const noMarks = (text: string) =>
   text
     .split(ADDRESS)
     .map((piece, at) => (at % 2 ? piece : piece.replace(/[#*_`>|~]/g, '')))

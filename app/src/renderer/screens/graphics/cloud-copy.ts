@@ -27,8 +27,6 @@ export interface CopyDoor {
   onStatus(): void;
 }
 
-export type CloudCopy = ReturnType<typeof cloudCopy>;
-
 export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor) {
   let status: CopyStatus = 'loading';
   let revision = 0;

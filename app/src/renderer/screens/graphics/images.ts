@@ -34,7 +34,7 @@ async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
 }
 
 /** Answers whether an image was made; `isFatal` when the next one would fail the same way. */
-export async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {}) {
+async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {}) {
   const { work, routes, status } = studio;
   const result = studio.resultWith(id);
   if (!result) return { ok: false, isFatal: false };

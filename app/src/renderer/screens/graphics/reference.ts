@@ -88,7 +88,7 @@ export async function analyzeLanding(studio: Studio) {
 }
 
 /** What the analysis of a page says about the brief; what it doesn't know stays. */
-export function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
+function filledBrief(form: Brief, analysis: unknown): Partial<Brief> {
   const found = asRecord(analysis);
   return {
     goal: [asText(found.goal) || form.goal, asText(found.example)].filter(Boolean).join('\n\n'),

@@ -17,8 +17,6 @@ export interface ImageRequest {
   isQuiet: boolean;
 }
 
-export type GraphicsRoutes = ReturnType<typeof graphicsRoutes>;
-
 export function graphicsRoutes(ctx: MakingContext) {
   const own = { 'x-business-id': ctx.business };
 

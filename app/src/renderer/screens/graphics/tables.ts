@@ -142,7 +142,6 @@ export const VIBES = [
 ] as const;
 
 export type Target = (typeof TARGETS)[number];
-export type Vibe = (typeof VIBES)[number];
 
 /** Each answers the first of its list for an id that it doesn't know. */
 export const targetOf = (id: string) => TARGETS.find((one) => one.id === id) ?? TARGETS[0];

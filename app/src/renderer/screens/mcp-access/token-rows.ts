@@ -48,7 +48,7 @@ export function readToken(entry: unknown) {
   };
 }
 
-export function statusOf({ status, isActive, expiresAt }: Token, now: number): string {
+function statusOf({ status, isActive, expiresAt }: Token, now: number): string {
   if (status) return status;
   if (!isActive) return 'revoked';
   return expiresAt && expiresAt <= now ? 'expired' : 'active';

@@ -98,7 +98,6 @@ export interface Account extends SocialAccount {
 }
 
 /** How many accounts the plan has room for. */
-export type AccountSlots = ReturnType<typeof readAccountSlots>;
 export function readAccountSlots(entry: unknown) {
   const { enforced, bypass, can_connect, used, pending, allowance, price_usd } = asRecord(entry);
   return {

@@ -155,14 +155,14 @@ function readMessages(answer: unknown): BuildMessage[] | undefined {
 }
 
 /** A text, a record with one, or a list of such parts. */
-export function textOf(content: unknown): string {
+function textOf(content: unknown): string {
   if (Array.isArray(content))
     return content.map((part) => textOf(Array.isArray(part) ? '' : part)).join('\n');
   return typeof content === 'string' ? content : asText(asRecord(content).text);
 }
 
 /** However the tree nests its folders. */
-export function filePaths(tree: unknown): string[] {
+function filePaths(tree: unknown): string[] {
   const found: string[] = [];
   const open = [tree];
   while (open.length) {

@@ -5,7 +5,7 @@ import { count, pricingCountdown, pricingOffer, type PlanRecord } from '../kits/
 import { pricesOf, type Upgrade } from './state.ts';
 import { t, tNodes } from './words.ts';
 
-export const known = (value: unknown) => {
+const known = (value: unknown) => {
   const figure = count(value);
   return figure === undefined ? t('upgrade.clarity.unknown') : formatNumber(figure);
 };

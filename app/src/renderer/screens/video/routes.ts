@@ -19,8 +19,6 @@ import {
 } from './records.ts';
 import { writtenClips, type Choices, type Texts } from './rules.ts';
 
-export type VideoRoutes = ReturnType<typeof videoRoutes>;
-
 export interface PostRequest {
   caption: string;
   /** Empty for now. */

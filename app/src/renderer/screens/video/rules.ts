@@ -121,7 +121,7 @@ export interface Price {
 }
 
 /** What the owner paid; for an admin, who pays nothing, what the provider takes. */
-export function priceOf(job: Job, isAdmin: boolean): Price | undefined {
+function priceOf(job: Job, isAdmin: boolean): Price | undefined {
   if (job.chargedUsd > 0) return { usd: job.chargedUsd, isEstimated: false };
   if (!isAdmin || job.costUsd === undefined) return undefined;
   return { usd: job.costUsd, isEstimated: job.isCostEstimated };

@@ -5,7 +5,7 @@ import type { Persona } from './call/instructions.ts';
 import type { Agent } from './routes.ts';
 import { t } from './words.ts';
 
-export const MODES = ['build', 'agent', 'chat', 'meeting'] as const;
+const MODES = ['build', 'agent', 'chat', 'meeting'] as const;
 const VOICES = ['marin', 'cedar', 'shimmer', 'coral', 'sage', 'alloy'] as const;
 const PERSONAS: Persona[] = ['free', 'service', 'sales'];
 const DECIDING = ['voice', 'click'] as const;

@@ -141,7 +141,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
 }
 
 /** The platform answers in several shapes; the first that holds words counts. */
-export function replyIn(answer: Record<string, unknown>): string {
+function replyIn(answer: Record<string, unknown>): string {
   const last = asList(answer.messages)
     .map(asRecord)
     .findLast(({ role }) => role === 'assistant');

@@ -2,11 +2,11 @@
 import { h, type ScreenContext } from '../host/index.ts';
 import type { Status } from './call/index.ts';
 
-export const BARS = 36;
+const BARS = 36;
 const MIDDLE = (BARS - 1) / 2;
 
 /** How high bar `at` stands in frame `frame`, from 0.05 to 1. `pitches` are the owner's, from low to high. */
-export function barHeight(at: number, frame: number, isSpeaking: boolean, pitches?: Uint8Array): number {
+function barHeight(at: number, frame: number, isSpeaking: boolean, pitches?: Uint8Array): number {
   const away = Math.abs(at - MIDDLE);
   const shape = 0.55 + 0.45 * Math.cos((away / MIDDLE) * 1.45);
   const height = () => {

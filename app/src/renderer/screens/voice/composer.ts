@@ -4,7 +4,7 @@ import { formatNumber } from '../../words/figures.ts';
 import type { Studio, Voice } from './studio.ts';
 import { failureWords, problem, W } from './words.ts';
 
-export const MAX_TEXT = 10_000;
+const MAX_TEXT = 10_000;
 const QUOTE_PAUSE_MS = 350;
 const MOST_RESULTS = 2;
 

@@ -71,7 +71,7 @@ export function cmOpen(agentId: string, x: number, y: number) {
   menu.querySelector<HTMLElement>(ENTRY)?.focus({ preventScroll: true });
 }
 
-export function cmClose(giveFocusBack = false) {
+function cmClose(giveFocusBack = false) {
   if (!CM.open) return;
   const { back } = CM;
   Object.assign(CM, { open: false, back: null });

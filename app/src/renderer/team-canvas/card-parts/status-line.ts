@@ -56,7 +56,7 @@ export const agentBusy = (id: string) =>
   [...S.missions.values()].some((mission) => mission.agentId === id && !mission.finished) ||
   opsRuns(id).length > 0;
 
-export const agentWaits = (id: string) =>
+const agentWaits = (id: string) =>
   ['approval', 'input'].includes(statusOf(agentKey(id))) ||
   (S.ops.get(id)?.pending_approvals ?? 0) > 0 ||
   waitItems(id).some(({ convId }) => convId);

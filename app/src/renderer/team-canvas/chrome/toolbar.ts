@@ -148,7 +148,7 @@ function search(text: string) {
   if (text) currentView()?.refit?.();
 }
 
-export function clearSearch() {
+function clearSearch() {
   field.value = '';
   search('');
   currentView()?.refit?.();

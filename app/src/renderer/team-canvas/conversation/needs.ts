@@ -192,7 +192,7 @@ async function dismiss(request: AccessRequest) {
 }
 
 /** The page holds the owner's token: it opens nothing but a web address, or a path of the site. */
-export function safeConnectUrl(given: string, provider: string): string {
+function safeConnectUrl(given: string, provider: string): string {
   const own = `/connections?connect=${enc(provider.split(':').at(-1)!)}`;
   const address = given ? URL.parse(given, location.origin) : null;
   return address && /^https?:$/.test(address.protocol) ? address.href : own;

@@ -64,7 +64,7 @@ const isLive = (convId: string) =>
     (one) => !one.finished && one.agentId === RS.agentId && one.convId === convId,
   );
 
-export function paintList() {
+function paintList() {
   const rows = LIST.rows.map((row) => ({ row, id: str(row.id), live: isLive(str(row.id)) }));
   const others = rows.filter(({ id }) => id !== RS.convId);
   const minute = Math.floor(Date.now() / 60_000);

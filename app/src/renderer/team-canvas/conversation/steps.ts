@@ -106,7 +106,7 @@ const PLAIN = [
 ];
 const BAD = ['run_failed', 'run_error', 'run_blocked', 'tool_error', 'tool_blocked'];
 
-export function stepOf(event: RunEvent): Step | undefined {
+function stepOf(event: RunEvent): Step | undefined {
   const { event_type: type, metadata, message, created_at } = event;
   const step = { detail: '', isBad: BAD.includes(type), at: serverMs(created_at), n: 1 };
   if (type === 'delegation_started') {
@@ -130,7 +130,7 @@ function detailOf(detail: unknown): string {
   return clip(named, 120);
 }
 
-export function paintSteps() {
+function paintSteps() {
   const run = RS.stepsOpen ? shownRun() : undefined;
   const { rows, loaded, runId } = steps;
   const last = rows.at(-1);

@@ -57,7 +57,7 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
 /** Whom a line leads to; empty for nobody. */
 export const agentOfItem = ({ from, to }: FeedItem) => to || (from === 'owner' ? '' : from);
 
-export const teamFeed = (): TeamFeed => ({
+const teamFeed = (): TeamFeed => ({
   title: t('feedTitle'),
   empty: t('feedEmpty'),
   items: feedItems().slice(0, MOST).map(feedItem),

@@ -96,6 +96,6 @@ export function netOk() {
 }
 
 /** One failure is an accident; the second in a row is said. */
-export function netFail() {
+function netFail() {
   if (++S.netFails >= 2) connectionChanged.tell(false);
 }

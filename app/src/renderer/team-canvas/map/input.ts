@@ -42,7 +42,7 @@ type Open = (agentId: string, how: Opened) => void;
 
 const keyOf = (target: Element | null) => target?.closest<HTMLElement>('.node')?.dataset.key;
 
-export function activateNode(key: NodeKey, how: Opened, open: Open) {
+function activateNode(key: NodeKey, how: Opened, open: Open) {
   const node = NODES.get(key);
   if (!node || node.leaving) return;
   if (node.kind === 'owner') fitView(true);

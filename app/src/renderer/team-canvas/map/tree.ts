@@ -53,7 +53,7 @@ const node = (
 type SubAgent = MissionDelegation | PassiveDelegation;
 
 /** The sub-agents that work for an agent now. */
-export function ephList(parentId: string): SubAgent[] {
+function ephList(parentId: string): SubAgent[] {
   const own = [...S.missions.values()].flatMap(({ dels }) =>
     [...dels.values()].filter(({ eph, materialized, gone }) => eph && materialized && !gone),
   );
@@ -65,7 +65,7 @@ export function ephList(parentId: string): SubAgent[] {
 }
 
 /** Who works comes first. Whoever a command involves keeps the place it had when the command began. */
-export function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
+function rankOf(id: string, involved: ReadonlySet<string>, now = Date.now()): number {
   const frozen = S.frozen.get(id);
   if (frozen && involved.has(id)) return frozen;
   const bucket = bucketOf(opsStatus(S.byId.get(id)));

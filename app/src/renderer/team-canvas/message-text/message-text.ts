@@ -2,7 +2,7 @@
 import { el } from '../../shared/element.ts';
 import { blocksOf, inlineOf, type Block, type Inline } from './grammar.ts';
 
-export function inlineMd(text: string, parent: HTMLElement) {
+function inlineMd(text: string, parent: HTMLElement) {
   parent.append(...inlineOf(text).map(drawInline));
 }
 

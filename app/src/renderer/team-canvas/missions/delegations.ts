@@ -25,7 +25,7 @@ export function matchMate(parentId: string, name: string): string {
   return namesakes.find((id) => S.parentOf.get(id) === parentId) ?? namesakes[0] ?? '';
 }
 
-export function delFromEvent(mission: Mission, event: RunEvent): MissionDelegation | undefined {
+function delFromEvent(mission: Mission, event: RunEvent): MissionDelegation | undefined {
   const { delegation_id, execution_agent_id, specialist_role, child_run_id } = event.metadata;
   const id = str(delegation_id);
   if (!id) return undefined;
@@ -86,7 +86,7 @@ export function resolveDel(delegation: MissionDelegation) {
   setTimeout(() => resolveDel(delegation), 700);
 }
 
-export function materialize(delegation: MissionDelegation, targetId = '') {
+function materialize(delegation: MissionDelegation, targetId = '') {
   const { mission, status, goal } = delegation;
   const key = targetId ? agentKey(targetId) : `e:${delegation.id}`;
   Object.assign(delegation, { materialized: true, targetId, key, eph: !targetId });

@@ -50,7 +50,7 @@ const REVIEW_ALONE = 60_000;
 const REVIEW_OF_TEAM = 150_000;
 
 let MSEQ = 0;
-export const nextNumber = () => ++MSEQ;
+const nextNumber = () => ++MSEQ;
 
 export function newMission(
   agentId: string,
@@ -97,7 +97,7 @@ export function newMission(
   return mission;
 }
 
-export function sendPulse(mission: Mission) {
+function sendPulse(mission: Mission) {
   motion.sendPulse(mission, () => {
     if (!mission.ownerPulse) return;
     mission.ownerPulse = false;
@@ -197,7 +197,7 @@ async function pollMissionNow(mission: Mission) {
   if (goesOn()) pollMission(mission, mission.runState === 'pending' ? 2000 : PERIOD);
 }
 
-export async function fetchMessages(mission: Mission) {
+async function fetchMessages(mission: Mission) {
   const { mode, convId, agentId } = mission;
   if (mode !== 'live' || !convId || mission.msgBusy) return;
   mission.msgBusy = true;
@@ -271,7 +271,7 @@ const runStates: Record<string, RunState> = {
 };
 
 /** Whether the owner sees anything of it. */
-export function applyEvent(mission: Mission, event: RunEvent): boolean {
+function applyEvent(mission: Mission, event: RunEvent): boolean {
   if (mission.finished && !isFollowed(mission)) return false;
   const { event_type, metadata, title } = event;
   const line = eventLabel(event);
@@ -324,7 +324,7 @@ function handOn(mission: Mission, event: RunEvent) {
   }
 }
 
-export function decideFinish(mission: Mission) {
+function decideFinish(mission: Mission) {
   const { runState, answer, mode } = mission;
   if (mission.finished || runState === 'running') return;
   if (runState === 'approval' || runState === 'input') return finish(mission, runState);

@@ -14,7 +14,7 @@ const LASTS = 15 * 60_000;
 /** When each of them came. */
 const arrived = new Map<string, number>();
 
-export function isFresh(id: string): boolean {
+function isFresh(id: string): boolean {
   const at = arrived.get(id);
   if (at !== undefined && Date.now() - at > LASTS) arrived.delete(id);
   return arrived.has(id);

@@ -111,8 +111,6 @@ const others = {
   stop: square,
 };
 
-export type IconName = keyof typeof statuses | keyof typeof others;
-
 /** Parsed once; a copy is much cheaper. */
 const drawn = new Map<string, SVGElement>();
 

@@ -82,7 +82,7 @@ const waiting = new WeakSet<Mission>();
 export const circleOf = (mission: Mission) => circleByMission.get(mission);
 
 let made = 0;
-export const newId = () => `o${Date.now().toString(36)}${++made}`;
+const newId = () => `o${Date.now().toString(36)}${++made}`;
 
 /** A new command asks for its circle. */
 export function adopt(mission: Mission, seed?: TaskSeed) {

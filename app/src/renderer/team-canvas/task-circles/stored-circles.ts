@@ -49,7 +49,7 @@ const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(va
 const isYoung = ({ s, d, t }: Fields, now = Date.now()) =>
   now - ((OVER.includes(str(s)) && numberOf(d)) || numberOf(t)) < KEPT;
 
-export function readCircle(row: Fields): Circle | undefined {
+function readCircle(row: Fields): Circle | undefined {
   const [id, agentId, runId, state] = [str(row.id), str(row.a), str(row.r), str(row.s)];
   if (!id || !runId || !isYoung(row)) return undefined;
   const isEnded = OVER.includes(state);

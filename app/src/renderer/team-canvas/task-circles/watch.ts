@@ -90,7 +90,7 @@ function laterRun({ agentId, convId }: Circle, events: RunEvent[]) {
 }
 
 /** The newest word counts; notes after the end of a run say nothing. */
-export function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
+function stateIn(events: RunEvent[]): { state?: CircleState; tick: string } {
   let tick = '';
   for (const event of events) {
     const state = states[event.event_type];

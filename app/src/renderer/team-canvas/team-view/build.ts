@@ -32,7 +32,7 @@ function cardOf(id: string, extra: CardKind) {
 }
 
 /** `toggle` opens and closes the fold of agents that stand alone and have nothing to do. */
-export function foldButton({ looseFolded, looseShown, canClose }: WallModel, toggle: () => void) {
+function foldButton({ looseFolded, looseShown, canClose }: WallModel, toggle: () => void) {
   if (looseFolded.length) {
     const agents = looseFolded.map((id) => S.byId.get(id)!);
     const faces = agents
@@ -106,7 +106,7 @@ function department(label: string, head: string | undefined, members: string[]) 
   );
 }
 
-export const isUniform = () =>
+const isUniform = () =>
   TW.shape === 'grid' || TW.shape === 'focus' || (TW.shape === 'free' && TW.freeUniform);
 
 export function buildPlane(model: WallModel, toggleFold: () => void) {

@@ -68,7 +68,7 @@ const path = (...points: [number, number][]) => {
 };
 
 /** From the edge of one card to the edge of the other that faces it. */
-export function linkPath(a: Box, b: Box): string {
+function linkPath(a: Box, b: Box): string {
   const below = b.top >= a.bottom - 4;
   if (below || b.bottom <= a.top + 4) {
     const [from, to] = below ? [a.bottom, b.top] : [a.top, b.bottom];
@@ -83,7 +83,7 @@ export function linkPath(a: Box, b: Box): string {
 }
 
 /** Before the links are drawn; for what else lies beside the cards. */
-export const beforeLinks: (() => void)[] = [];
+const beforeLinks: (() => void)[] = [];
 
 export function wallDrawLinks(pairs = wallPairs()) {
   if (!TW.on) return;

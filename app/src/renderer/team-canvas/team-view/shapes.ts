@@ -18,7 +18,7 @@ const diagonal = ({ w, h }: Size) => Math.hypot(w, h);
 const usual: Size = { w: 158, h: 170 };
 
 /** Columns of five beside the teams. */
-export function wallSide(ids: readonly string[], x: number, top: number, sizeOf: SizeOf, out: Centres) {
+function wallSide(ids: readonly string[], x: number, top: number, sizeOf: SizeOf, out: Centres) {
   if (!ids.length) return;
   const { w, h } = sizeOf(ids[0]!);
   ids.forEach((id, at) =>

@@ -34,7 +34,7 @@ function teamOrder({ meta }: Agent): number {
   return Number.isFinite(number) ? number : Infinity;
 }
 
-export function wallCmp(one: Agent, other: Agent): number {
+function wallCmp(one: Agent, other: Agent): number {
   const [a, b] = [teamOrder(one), teamOrder(other)];
   return a === b ? collator.compare(one.name, other.name) : a - b;
 }

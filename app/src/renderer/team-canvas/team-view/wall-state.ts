@@ -7,7 +7,7 @@ import { QS } from '../page/environment.ts';
 import type { Point, Size } from './shapes.ts';
 
 /** A shape is offered by its button; the owner's own only once there is one. */
-export const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
+const SHAPES = ['depts', 'tree', 'circle', 'grid', 'focus'] as const;
 export type Shape = (typeof SHAPES)[number] | 'free';
 
 /** The zoom steps of the departments. */

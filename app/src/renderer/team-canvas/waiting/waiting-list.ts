@@ -142,7 +142,7 @@ const focusFirst = () =>
     preventScroll: true,
   });
 
-export function waitClose(giveFocusBack = false) {
+function waitClose(giveFocusBack = false) {
   if (!WAIT.open) return;
   WAIT.open = false;
   panel.hidden = true;

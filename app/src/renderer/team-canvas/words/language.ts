@@ -4,7 +4,7 @@ import { storedChoice } from '../../shared/stored-choices.ts';
 import { QS } from '../page/environment.ts';
 import { str } from '../page/text.ts';
 
-export const LANGS: readonly string[] = LANGUAGES.map(([code]) => code);
+const LANGS: readonly string[] = LANGUAGES.map(([code]) => code);
 
 export let LANG = 'en';
 export let RTL = false;
@@ -12,7 +12,7 @@ export let RTL = false;
 export let F = 1;
 
 /** A language tag as one of `LANGS`, else empty. */
-export function normLang(raw: unknown): string {
+function normLang(raw: unknown): string {
   const tag = str(raw).toLowerCase().replaceAll('_', '-');
   const main = tag.split('-')[0] ?? '';
   if (main === 'iw') return 'he';

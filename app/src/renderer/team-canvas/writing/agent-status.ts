@@ -11,7 +11,7 @@ import { t } from '../words/words.ts';
 import { agsReload } from './conversation.ts';
 
 /** True when the platform took the change. */
-export async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
+async function agentSetStatus(agentId: string, status: 'active' | 'paused'): Promise<boolean> {
   const agent = S.byId.get(agentId);
   if (!agent) return false;
   if (convLocal()) {

@@ -106,7 +106,11 @@ export function buildCmd(around: Surroundings) {
     h('footer', h('small', t('hint')), box.tools, send),
     problem,
     acts,
-    h('.cb-foot', continues, waButton(() => CB.agentId)),
+    h(
+      '.cb-foot',
+      continues,
+      waButton(() => CB.agentId),
+    ),
     DEMO && h('p.muted', t('demoNote')),
   );
   ta.oninput = autoGrow;
@@ -265,7 +269,7 @@ function placeLate() {
   else positionCmd();
 }
 
-export function autoGrow() {
+function autoGrow() {
   ta.style.blockSize = 'auto';
   ta.style.blockSize = `${clamp(ta.scrollHeight + 2, 84, 200)}px`;
 }
@@ -311,7 +315,7 @@ function paintActs() {
 
 const isChosen = ({ label }: ReadyAction) => box.act?.label === label;
 
-export function doSend() {
+function doSend() {
   const { agentId, useConv } = CB;
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent) || !convSubmit(agentId, { text: ta.value, act: box.act }, useConv)) return;

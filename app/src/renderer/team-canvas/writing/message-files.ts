@@ -43,7 +43,7 @@ export const filesChanged = listeners<string>();
 /** A file was read, or couldn't be. */
 export const fileRead = listeners<{ agentId: string; file: FileRecord }>();
 
-export const attList = (agentId: string) => files.get(agentId) ?? [];
+const attList = (agentId: string) => files.get(agentId) ?? [];
 export const attWaiting = (agentId: string) => attList(agentId).filter(({ going }) => !going);
 export const attBusy = (agentId: string) => attWaiting(agentId).some(({ busy }) => busy);
 export const attUsable = (agentId: string) => attWaiting(agentId).filter(({ busy, bad }) => !busy && !bad);

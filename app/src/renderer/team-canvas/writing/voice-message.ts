@@ -26,8 +26,7 @@ interface Box {
 let current: { box: Box; stop(keep: boolean): void } | undefined;
 let isStarting = false;
 
-export const canSpeak = () =>
-  !desktop && !convLocal() && hasMicrophoneAccess() && 'MediaRecorder' in globalThis;
+const canSpeak = () => !desktop && !convLocal() && hasMicrophoneAccess() && 'MediaRecorder' in globalThis;
 
 /** The box has closed, or turned to another agent. */
 export function voxCancel(box: Box | undefined) {

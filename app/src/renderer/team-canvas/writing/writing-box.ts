@@ -90,12 +90,12 @@ export function makeWritingBox(place: Place): WritingBox {
   return box;
 }
 
-export const addFiles = (box: WritingBox, files: Iterable<File>) => {
+const addFiles = (box: WritingBox, files: Iterable<File>) => {
   attAdd(box.who(), files, box.ta.value);
   box.focus();
 };
 
-export const dragsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
+const dragsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false;
 
 function takeFiles(box: WritingBox) {
   const { el, ta } = box;

@@ -16,7 +16,7 @@ export const readList = (value: unknown) => ({
 });
 
 /** What an owner can ask of a contact's activity, each with a count. */
-export const COUNTED = ['sent', 'delivered', 'replies', 'opened', 'clicked', 'read', 'failed'] as const;
+const COUNTED = ['sent', 'delivered', 'replies', 'opened', 'clicked', 'read', 'failed'] as const;
 export type Counted = (typeof COUNTED)[number];
 
 export type AudienceContact = ReturnType<typeof readContact>;
@@ -60,7 +60,7 @@ export interface AudienceSettings {
 }
 
 /** Nothing for an answer that doesn't say. */
-export function readSettings(value: unknown): AudienceSettings | undefined {
+function readSettings(value: unknown): AudienceSettings | undefined {
   const { is_enabled, effective_enabled, env_disabled } = asRecord(value);
   if (typeof is_enabled !== 'boolean') return undefined;
   return { is_enabled, effective_enabled: effective_enabled !== false, env_disabled: env_disabled === true };

@@ -38,7 +38,7 @@ async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
 }
 
 /** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
-export async function trackedRequest(
+async function trackedRequest(
   path: Route,
   { method = 'GET', body, headers, signal }: RequestOptions = {},
   owner = '',

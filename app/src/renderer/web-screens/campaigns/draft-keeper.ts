@@ -18,7 +18,7 @@ export interface DraftStore {
 }
 
 /** The platform's own words, whatever language the owner was told them in. */
-export const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
+const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
 export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
 /** Whether it was done is unknown: no answer came, or one from a server that failed on the way. */
@@ -31,8 +31,6 @@ const sameText = (value: unknown): string =>
       ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
       : part,
   );
-
-export type DraftKeeper = ReturnType<typeof openDraftKeeper>;
 
 export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
   const changed = listeners();

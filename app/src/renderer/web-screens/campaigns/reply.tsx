@@ -23,7 +23,7 @@ export interface Named {
 /** A whole conversation flow, as its editor takes and gives it. */
 export type OpenFlow = NonNullable<ComponentProps<typeof Builder>['selectedWorkflow']>;
 
-export const isUsable = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
+const isUsable = ({ status }: { status: string }) => ['approved', 'active'].includes(status);
 
 interface Choices {
   agents: Named[];

@@ -85,7 +85,7 @@ export function SequenceStepsEditor({ value, onChange, templates, authoring }: P
 }
 
 /** What a send's own message begins with. */
-export function startingContent({ channel, ...main }: CampaignForm): MessageForm {
+function startingContent({ channel, ...main }: CampaignForm): MessageForm {
   if (channel === 'sms') return { body_text: main.body_text };
   if (channel === 'email') return { subject: main.subject, body_html: main.body_html, body_text: '' };
   return {

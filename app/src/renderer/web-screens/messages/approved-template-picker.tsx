@@ -26,7 +26,7 @@ export const chosenTemplate = (
   );
 
 /** The highest n among the marks {{n}}. */
-export const highestMark = (text: string) =>
+const highestMark = (text: string) =>
   Math.max(0, ...[...text.matchAll(/\{\{(\d+)\}\}/g)].map(([, mark]) => Number(mark)));
 
 const distinct = (texts: string[]) => [...new Set(texts)];

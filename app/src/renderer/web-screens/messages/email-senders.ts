@@ -37,8 +37,6 @@ export function readEmailSenders(answer: unknown) {
   };
 }
 
-export type GmailConnection = ReturnType<typeof readGmailConnection>;
-
 export const readGmailConnection = (value: unknown) => ({
   ...textsOf(value, ['connection_id', 'email', 'label'] as const),
   ready: asRecord(value).ready === true,

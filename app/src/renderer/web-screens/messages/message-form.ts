@@ -1,8 +1,6 @@
 // The fields of a message as every host keeps them in a record of its own: a campaign, one send of a sequence, a step of
 // a journey. An editor never changes the record it is given: it reports a whole new one, with the host's other fields.
 
-export type Channel = 'whatsapp_template' | 'email' | 'sms';
-
 export interface SmsOptions {
   connection_id?: string;
   from_number?: string;

@@ -78,7 +78,7 @@ const marks: Record<string, string> = { URL: '↗ ', PHONE_NUMBER: '☎ ' };
 const labelOf = ({ text, title, reply }: TemplateButton) =>
   text || (typeof title === 'string' && title) || String(Object(reply).title ?? '');
 
-export function WhatsAppMessageBubble({ template, params = [], mediaUrl = '' }: MessageProps) {
+function WhatsAppMessageBubble({ template, params = [], mediaUrl = '' }: MessageProps) {
   const { say } = useI18n();
   const part = (type: string) => template && partOfTemplate(template, type);
   const header = part('HEADER');
@@ -140,7 +140,7 @@ const icons: Record<string, string> = {
   LOCATION: 'target',
 };
 
-export function WhatsAppHeaderMedia({ header, url: given }: { header?: TemplateComponent; url: string }) {
+function WhatsAppHeaderMedia({ header, url: given }: { header?: TemplateComponent; url: string }) {
   const { say } = useI18n();
   const { media } = useScreen();
   const [hasFailed, setFailed] = useState(false);

@@ -9,7 +9,7 @@ interface TextIndex {
   templates: NonNullable<ReturnType<typeof compileTextTemplate>>[];
 }
 
-export const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
+const normalized = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /** What the tables know: each English text with the same key's text in the other language. */
 export function buildEnglishTextIndex({ en = {}, ...others }: LocaleTables): Map<string, TextIndex> {

@@ -27,7 +27,7 @@ export class PhoneError extends Error {
 }
 
 /** Answers the JSON of a good answer, and a record without anything where there is none. */
-export async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
+async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
   const { method, body, headers, signal } = options;
   const answer = await platformFetch(path, {
     method,

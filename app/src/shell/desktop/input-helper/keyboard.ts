@@ -44,8 +44,6 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-export type Keyboard = Awaited<ReturnType<typeof openKeyboard>>;
-
 export async function openKeyboard({ X, root, server }: Display, test: XTest) {
   const { min_keycode: first, max_keycode: last } = server;
   const down = new Set<number>();

@@ -113,5 +113,5 @@ export async function processName(pid: number): Promise<string> {
 
 export const centreOf = ({ x, y, width, height }: Bounds): Point => ({ x: x + width / 2, y: y + height / 2 });
 
-export const isInside = ({ x, y }: Point, area: Bounds) =>
+const isInside = ({ x, y }: Point, area: Bounds) =>
   x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height;

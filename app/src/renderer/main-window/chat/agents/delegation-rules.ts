@@ -37,7 +37,7 @@ export function wordsOf({ delegate_name, goal }: Delegation, parentName: string)
 }
 
 /** A name goes only as a whole word, and only when something is left after it. */
-export function withoutName(text: string, names: string[]): string {
+function withoutName(text: string, names: string[]): string {
   let rest = text.trim();
   for (const name of names.map((one) => one.trim())) {
     if (!name || rest.slice(0, name.length).toLowerCase() !== name.toLowerCase()) continue;

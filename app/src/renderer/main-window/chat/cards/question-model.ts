@@ -79,7 +79,7 @@ export function inputRequestFrom(source: Source, extra: Partial<Question>): Ques
 }
 
 /** Entries are texts or records; `details` say more about those of the same label. */
-export function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
+function choicesOf(entries: unknown[], details: unknown[] = []): Choice[] {
   const labelled = (list: unknown[], label: string) => list.map(fieldsOf).find((one) => one.label === label);
   return entries.flatMap((entry) => {
     const given = typeof entry === 'string' ? { label: entry } : fieldsOf(entry);

@@ -44,7 +44,7 @@ export function deliveryFacts({ delivery_acceptance: delivery, execution_routing
   return facts;
 }
 
-export function executionDetails(recorded: unknown): string {
+function executionDetails(recorded: unknown): string {
   const routing = (recorded ?? {}) as Record<string, unknown>;
   if (!routing.recorded) return '';
   const status = statusWords.get(routing.status);

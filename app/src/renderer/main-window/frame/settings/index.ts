@@ -8,7 +8,7 @@ import type { SectionName } from './sections/index.ts';
 
 const settings = late(() => import('./settings-window.ts'));
 
-export const openSettings = (section?: SectionName) => settings.open((it) => it.openSettings(section));
+const openSettings = (section?: SectionName) => settings.open((it) => it.openSettings(section));
 
 export function startSettings() {
   const close = $('btn-close-settings');

@@ -47,7 +47,7 @@ export async function reauthorizeDevice(): Promise<void> {
 }
 
 /** The owner reads the name; the id, which only support needs, belongs in its tooltip. */
-export function deviceText(): string {
+function deviceText(): string {
   if (!known.id) return '—';
   const name = known.name ? isolated(known.name) : t('device_label');
   return known.revoked ? `${name} · ${t('device_revoked_title')}` : name;

@@ -4,7 +4,7 @@ import { offerPanel } from '../../ground/layout/index.ts';
 
 const panel = lateWithWords(() => import('./plugins-page.ts'));
 
-export const openConnections = () => panel.open((it) => it.openPlugins());
+const openConnections = () => panel.open((it) => it.openPlugins());
 
 export function startConnections() {
   offerPanel('btn-connections', 'connections_title', openConnections);

@@ -10,7 +10,7 @@ import { t } from './words.ts';
 /** By the email's id, so that no listing reads the same markup again. */
 const htmlTexts = keptFor('business', () => new Map<string, string>());
 
-export const isOutgoing = ({ direction }: MailMessage) => direction === 'outbound';
+const isOutgoing = ({ direction }: MailMessage) => direction === 'outbound';
 
 export const isUnread = (mail: MailMessage) => !isOutgoing(mail) && mail.is_read !== true;
 

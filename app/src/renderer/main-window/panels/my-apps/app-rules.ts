@@ -14,7 +14,7 @@ interface Choices {
   favorites?: string[];
 }
 
-export const appIsOwned = (app: AppRecord, userId?: string) =>
+const appIsOwned = (app: AppRecord, userId?: string) =>
   app.access_role === 'owner' || (Boolean(userId) && app.owner_id === userId);
 
 export const changedAt = (app: AppRecord) => app.updated_date || app.updated_at || app.created_date;

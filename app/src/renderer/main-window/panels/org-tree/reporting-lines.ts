@@ -6,7 +6,7 @@ export interface PlacedAgent extends Agent {
   reports: number;
 }
 
-export const managerIdOf = (agent: Agent) => String(agent.manager_agent_id ?? '');
+const managerIdOf = (agent: Agent) => String(agent.manager_agent_id ?? '');
 
 const childrenOf = (roster: Agent[], managerId: string) =>
   roster.filter((agent) => managerIdOf(agent) === managerId);

@@ -6,8 +6,8 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { t, type CaptureWord } from '../../../words/capture-words.ts';
 import { openScanPreview } from './scan-preview.ts';
 
-export const hasPicture = ({ image }: CapturedScreen) => image.startsWith('data:image/jpeg;base64,');
-export const nameOf = ({ title, url }: CapturedScreen) => title || url;
+const hasPicture = ({ image }: CapturedScreen) => image.startsWith('data:image/jpeg;base64,');
+const nameOf = ({ title, url }: CapturedScreen) => title || url;
 
 const kindWords = { page: 'sw_page', menu: 'sw_menu', modal: 'sw_modal', variant: 'sw_variant' } as const;
 const phases = [

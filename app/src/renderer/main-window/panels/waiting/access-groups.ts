@@ -62,7 +62,7 @@ export function givenAgentName({ agent_name: name, agent_id }: WaitingRequest): 
   return name && name !== agent_id && !rawAgentId.test(name) ? name : '';
 }
 
-export function scriptOf(text: string): Script | undefined {
+function scriptOf(text: string): Script | undefined {
   let leading: Script | undefined;
   let most = 0;
   for (const script of Object.keys(SCRIPTS) as Script[]) {

@@ -32,7 +32,7 @@ export function valueText(value: unknown): string {
     .join('; ');
 }
 
-export function shownValue(value: unknown): Child {
+function shownValue(value: unknown): Child {
   if (Array.isArray(value))
     return h(
       'ul.av-bullets',
@@ -42,7 +42,7 @@ export function shownValue(value: unknown): Child {
   return h('span', { dir: 'auto' }, valueText(value));
 }
 
-export const shownEntries = (value: object, labels?: Labels) =>
+const shownEntries = (value: object, labels?: Labels) =>
   h(
     'dl.av-values',
     entriesOf(value, labels).map(([label, one]) => [

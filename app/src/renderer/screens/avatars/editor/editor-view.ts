@@ -35,7 +35,7 @@ const tabIcons: Record<TabKey, string> = {
   review: 'check',
 };
 
-export const tabLabel = (tab: TabKey): string =>
+const tabLabel = (tab: TabKey): string =>
   ({
     appearance: A('avatarCopy.appearance'),
     behavior: A('avatarCopy.behavior'),

@@ -12,7 +12,6 @@ export const canvasKinds = [
   'alert',
   'scheduling_embed',
 ] as const;
-export type CanvasKind = (typeof canvasKinds)[number];
 
 export const fieldTypes = ['text', 'email', 'phone', 'number', 'boolean'] as const;
 export type FieldType = (typeof fieldTypes)[number];

@@ -31,7 +31,7 @@ const labels: Record<string, () => string> = {
 const labelOf = (field: string) => (Object.hasOwn(labels, field) ? labels[field]!() : field);
 
 /** The configuration that visitors meet now, if the platform is sure of it. */
-export function publishedConfig({ runtime, revision }: Avatar, saved: Config): Config | undefined {
+function publishedConfig({ runtime, revision }: Avatar, saved: Config): Config | undefined {
   if (runtime.publishedConfig) return runtime.publishedConfig;
   const isSaved = runtime.publishedRevision === revision;
   return isSaved && !runtime.isUncertain && !runtime.isPublishingInteractions ? saved : undefined;

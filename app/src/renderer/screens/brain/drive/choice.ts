@@ -6,8 +6,6 @@ const DEEPEST = 5;
 const ENOUGH = 1000;
 const PAGE = 100;
 
-export type DriveChoice = ReturnType<typeof driveChoice>;
-
 export function driveChoice(most: number) {
   const chosen = new Map<string, string>();
   const isFull = () => chosen.size >= most;

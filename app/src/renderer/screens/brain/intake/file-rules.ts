@@ -1,10 +1,11 @@
 // Which files the notebooks take, and how they are cut into pieces and named.
 
-export const SOUND =
-  '.mp3 .mp4 .mpeg .mpga .m4a .wav .webm .ogg .flac .opus .oga .aac .amr .3gp .3ga .wma'.split(' ');
+const SOUND = '.mp3 .mp4 .mpeg .mpga .m4a .wav .webm .ogg .flac .opus .oga .aac .amr .3gp .3ga .wma'.split(
+  ' ',
+);
 export const ACCEPTED = ['.pdf', '.txt', '.md', '.csv', '.tsv', '.docx', ...SOUND];
 
-export const MOST_FILES = 200;
+const MOST_FILES = 200;
 /** The largest file that is sent whole, and the size of every piece but the last. */
 export const PIECE = 8 * 1024 * 1024;
 export const LARGEST_DIGESTED = 256 * 1024 * 1024;

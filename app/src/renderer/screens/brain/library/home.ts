@@ -24,8 +24,6 @@ export interface HomeActs {
   openFailedSources(): void;
 }
 
-export type Home = ReturnType<typeof libraryHome>;
-
 export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   const { ctx, routes, library } = brain;
   const batches = homeBatches(brain, changes);

@@ -18,7 +18,7 @@ const refusals = {
   503: 'meeting_unavailable',
 } as const;
 
-export function refusalOf(failure: unknown) {
+function refusalOf(failure: unknown) {
   const { status } = readFailure(failure);
   return refusals[status as keyof typeof refusals] ?? 'meeting_failed';
 }

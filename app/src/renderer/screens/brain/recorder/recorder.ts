@@ -21,8 +21,6 @@ const METER_MS = 200;
 
 const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date().toISOString()) });
 
-export type Recorder = ReturnType<typeof recorderPanel>;
-
 /** With `into` it records for that notebook alone, and `onSaved` hears that it is there. */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;

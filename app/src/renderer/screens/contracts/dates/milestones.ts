@@ -14,7 +14,7 @@ const monthLater = (date: string) => {
 /** Someone has to do something until then. */
 const isDuty = ({ kind }: Milestone) => kind === 'obligation' || kind === 'notice';
 
-export function matching({ today, milestones }: Tracked, filter: DateFilter): Milestone[] {
+function matching({ today, milestones }: Tracked, filter: DateFilter): Milestone[] {
   if (filter === 'due') return milestones.filter((one) => isDuty(one) && one.date <= today);
   if (filter === 'all') return milestones.filter((one) => isDuty(one) || one.date >= today);
   const until = monthLater(today);

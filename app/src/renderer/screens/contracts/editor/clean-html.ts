@@ -22,7 +22,7 @@ const STYLES: Record<string, string[]> = {
   direction: ['rtl', 'ltr'],
 };
 
-export function safeStyles(value: string | null | undefined): string {
+function safeStyles(value: string | null | undefined): string {
   return (value ?? '')
     .split(';')
     .flatMap((declaration) => {
@@ -70,7 +70,7 @@ function renamed(node: Element, tag: string): Element {
   return made;
 }
 
-export const escapeHtml = (value: unknown) =>
+const escapeHtml = (value: unknown) =>
   String(value)
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')

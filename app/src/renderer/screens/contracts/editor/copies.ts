@@ -6,7 +6,7 @@ import { C } from '../words.ts';
 import type { Editing } from './editing.ts';
 
 /** Lines, commas and semicolons part them. */
-export const listIn = (text: string) =>
+const listIn = (text: string) =>
   text
     .split(/[\n,;]/)
     .map((part) => part.trim())

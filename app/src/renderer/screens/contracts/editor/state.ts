@@ -149,7 +149,7 @@ export function editorErrors(spec: Spec): string {
   return isBadLink ? 'annotation_invalid' : '';
 }
 
-export const isSafeLink = (url: string) => /^https:\/\/\S+$/i.test(url);
+const isSafeLink = (url: string) => /^https:\/\/\S+$/i.test(url);
 
 /** A file that was uploaded or written joins the end; the first one names the contract. */
 export function addDocument(editor: Editor, file: ContractFile) {

@@ -8,7 +8,7 @@ import { hasEnded, newCard, type Card, type WorkKind } from './card.ts';
 import { resultsAmong } from './made-files.ts';
 import { stepWords } from './step-words.ts';
 
-export const MISSION_KEY = 'core.mission:';
+const MISSION_KEY = 'core.mission:';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -189,7 +189,7 @@ export function openMission(
   };
 }
 
-export function takeSteps(card: Card, events: Awaited<ReturnType<Calls['runEvents']>>) {
+function takeSteps(card: Card, events: Awaited<ReturnType<Calls['runEvents']>>) {
   for (const event of events) {
     if (card.read.events.has(event.id)) continue;
     card.read.events.add(event.id);

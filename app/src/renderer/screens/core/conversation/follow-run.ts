@@ -308,7 +308,7 @@ interface Pause {
 }
 
 /** For the model of the live conversation, which words it for the owner. */
-export function pauseWords({ type, what }: Pick<Pause, 'type' | 'what'>) {
+function pauseWords({ type, what }: Pick<Pause, 'type' | 'what'>) {
   if (type !== 'awaiting_approval')
     return `Not finished yet: the team asks the owner${what ? `: ${what}` : ' a question, on the screen'}.`;
   const named = what ? ` (${what})` : '';

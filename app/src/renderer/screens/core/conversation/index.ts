@@ -12,7 +12,7 @@ import { openingQuestions } from './opening-questions.ts';
 import { openPlans, type Plans } from './plan.ts';
 import type { Thread } from './thread.ts';
 
-export const CONVERSATION_KEY = 'core.conversation:';
+const CONVERSATION_KEY = 'core.conversation:';
 
 export interface SendOptions {
   /** What stands in the log in the place of the words, for recorded speech. */

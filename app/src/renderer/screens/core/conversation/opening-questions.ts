@@ -58,7 +58,7 @@ export function openingQuestions(node: HTMLElement, say: (text: string) => unkno
 }
 
 /** Empty while none is answered. */
-export function answersTo(asked: Pick<Asked, 'question' | 'picked' | 'own'>[]): string {
+function answersTo(asked: Pick<Asked, 'question' | 'picked' | 'own'>[]): string {
   const lines = asked.flatMap(({ question, picked, own }) => {
     const answer = [...picked, own.trim()].filter(Boolean).join(', ');
     return answer ? `${question} ${answer}` : [];

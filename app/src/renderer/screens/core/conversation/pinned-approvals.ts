@@ -23,7 +23,7 @@ const OF_REQUEST_MS = 2000;
 const MOST = 3;
 
 /** Those that count as waiting here, and those of them that are shown. */
-export function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
+function approvalsToPin(now: Circumstances): { waiting: Approval[]; shown: Approval[] } {
   const { runs, requestAt } = now;
   const elsewhere = now.waiting.filter((approval) => !now.isOnBoard(approval));
   const mine = elsewhere.filter(

@@ -27,7 +27,7 @@ export function asRead(text: string, openLink: OpenLink): HTMLElement[] {
   return blocks;
 }
 
-export function withLinks(text: string, openLink: OpenLink): (string | HTMLElement)[] {
+function withLinks(text: string, openLink: OpenLink): (string | HTMLElement)[] {
   const pieces: (string | HTMLElement)[] = [];
   let next = 0;
   for (const found of text.matchAll(LINK)) {

@@ -24,8 +24,7 @@ import { COST, TARGETS } from '../tables.ts';
 import { T, W } from '../words.ts';
 
 /** A name that every system takes. */
-export const fileNameOf = (name = '') =>
-  `${name.replace(/[^\w-]+/g, '-').replace(/^-$/, '') || 'creative'}.png`;
+const fileNameOf = (name = '') => `${name.replace(/[^\w-]+/g, '-').replace(/^-$/, '') || 'creative'}.png`;
 
 export function conceptCard(
   studio: Studio,

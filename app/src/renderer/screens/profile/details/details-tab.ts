@@ -126,7 +126,7 @@ function avatar(ctx: ScreenContext, profile: AccountProfile) {
   return fill(box, picture);
 }
 
-export const initials = ({ full_name, email }: Pick<AccountProfile, 'full_name' | 'email'>) =>
+const initials = ({ full_name, email }: Pick<AccountProfile, 'full_name' | 'email'>) =>
   (full_name.trim() || email || 'U')
     .split(/\s+/)
     .slice(0, 2)

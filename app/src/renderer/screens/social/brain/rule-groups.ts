@@ -11,8 +11,7 @@ export interface RuleGroup {
   rules: Rule[];
 }
 
-export const placeOf = ({ scope, business, platform, style }: Rule) =>
-  [scope, business, platform, style].join('|');
+const placeOf = ({ scope, business, platform, style }: Rule) => [scope, business, platform, style].join('|');
 
 interface Names {
   businessOf(id: string): Pick<Business, 'label'>;

@@ -26,8 +26,6 @@ export interface Chosen {
   filter: CommentFilter;
 }
 
-export type Derived = ReturnType<typeof derive>;
-
 export function derive({ item, versions, comments, copy }: ItemDetail, chosen: Chosen) {
   const ready = versions.filter(({ state, number }) => state === 'ready' && number > 0);
   const version = ready.find(({ id }) => id === chosen.version) ?? ready.at(-1);

@@ -19,8 +19,6 @@ const ACCEPT = {
 
 type FoundProblem = Problem & { file: string };
 
-export type Uploading = ReturnType<typeof uploading>;
-
 export function uploading(review: Review, paint: () => void) {
   const { ctx, hub } = review;
   const state = {

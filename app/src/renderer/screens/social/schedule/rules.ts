@@ -5,7 +5,7 @@ import type { Item, Kind } from '../records.ts';
 import { t } from '../words.ts';
 
 const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
-export const MOST_FILES = 20;
+const MOST_FILES = 20;
 export const CAPTION_MAX = 2200;
 const TITLE_MAX = 80;
 

@@ -24,7 +24,7 @@ const unreadUpdates: Updates = {
 };
 
 /** The browser leaves out UTC, and lists some zones only under older names. */
-export function zonesWith(current: string): string[] {
+function zonesWith(current: string): string[] {
   const listed = Intl.supportedValuesOf('timeZone');
   return [...new Set([...(listed.includes(current) ? [] : [current]), 'UTC', ...listed])].filter(Boolean);
 }

@@ -9,7 +9,6 @@ import type { ToolCall } from './tool-call.ts';
 import { openTranscript } from './transcript.ts';
 
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
-export type Call = ReturnType<typeof openCall>;
 
 /** Answers the tool call that it came with. Once that call has ended, nobody hears it. */
 export type Answer = (output: string) => void;
@@ -27,7 +26,7 @@ interface Events {
 const RETRY_MS = 1500;
 
 /** A failure in words for the owner. */
-export class Told extends Error {}
+class Told extends Error {}
 
 export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   /** In the page's layout, since only there may the web view play it by itself. */

@@ -26,8 +26,6 @@ const WAITS = { paused: 200, failed: 800, turn: 450 };
 /** For the director, whatever the window's language. */
 const OWNER = 'הבעלים';
 
-export type Meeting = ReturnType<typeof openMeeting>;
-
 export function openMeeting(
   ctx: Pick<ScreenContext, 'later' | 'signal'>,
   calls: Pick<Calls, 'nextTurn' | 'tellAgent'>,

@@ -21,8 +21,6 @@ interface Choices {
 
 type Outcome = { isDecided: true } | { isDecided: false; reason: string };
 
-export type Relay = ReturnType<typeof openRelay>;
-
 export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
   let conversation = '';
   let pending: PendingVoiceApproval | undefined;
@@ -106,7 +104,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
   };
 }
 
-export function readApproval(approval: Approval): PendingVoiceApproval {
+function readApproval(approval: Approval): PendingVoiceApproval {
   const { id, action_type, type } = approval;
   const action = approval.action ? asRecord(approval.action) : readAction(approval.action_json);
   const { title, detail } = approvalParts(approval);

@@ -18,7 +18,7 @@ const FILTERS = {
 type Filter = keyof typeof FILTERS;
 
 /** Of each run the card that changed last. */
-export function latestOfRuns(cards: WorkCard[]): WorkCard[] {
+function latestOfRuns(cards: WorkCard[]): WorkCard[] {
   const runs = new Map<string, WorkCard>();
   for (const card of cards) {
     const key = card.runId || card.id;

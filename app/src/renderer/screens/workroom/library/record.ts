@@ -60,7 +60,7 @@ export interface Library {
   reviews: Map<string, Review>;
 }
 
-export const MOST_REVIEWS = 2000;
+const MOST_REVIEWS = 2000;
 export const MOST_REQUESTS = 100;
 export const MOST_TASKS = 100;
 export const MOST_CUES = 100;

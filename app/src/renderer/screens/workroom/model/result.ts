@@ -54,7 +54,7 @@ const KEY_NAMES = [
 ];
 
 /** `origin` is the platform's. Nothing for what is no plain web address. */
-export function resultAt(origin: string, given: string, title = ''): Result | undefined {
+function resultAt(origin: string, given: string, title = ''): Result | undefined {
   if (!given || /[\0-\x1f\\]/.test(given) || given.startsWith('//') || !URL.canParse(given, origin))
     return undefined;
   let at = new URL(given, origin);
@@ -104,7 +104,7 @@ function keyOf({ origin, pathname, searchParams }: URL) {
   return origin + pathname + (kept.length ? `?${kept.join('&')}` : '');
 }
 
-export const isPreview = ({ url }: Result) => /\/apps\/[^/]+\/preview(\/|$)/.test(new URL(url).pathname);
+const isPreview = ({ url }: Result) => /\/apps\/[^/]+\/preview(\/|$)/.test(new URL(url).pathname);
 
 const KIND_WORDS = {
   image: 'cr_wr_kind_image',

@@ -52,7 +52,7 @@ export interface Step {
 const KEPT_STEPS = 8;
 
 /** Nothing for an event that names neither work nor itself. */
-export function cardOf(event: ToldEvent): WorkCard | undefined {
+function cardOf(event: ToldEvent): WorkCard | undefined {
   const { type, metadata, approvalId, childJobId, delegationId, runId, artifact } = event;
   const isApproval = !!approvalId || type.startsWith('approval_');
   const artifactId = firstText(
@@ -123,7 +123,7 @@ export function cardOf(event: ToldEvent): WorkCard | undefined {
   };
 }
 
-export function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
+function mergeCard(held: WorkCard, next: WorkCard): WorkCard {
   if (next.lastEventType === 'working_heartbeat')
     return { ...held, updatedAt: next.updatedAt || held.updatedAt };
   const staysEnded = held.terminal && !next.terminal && !asksOwner(next.status);

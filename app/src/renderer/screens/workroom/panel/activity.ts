@@ -84,7 +84,7 @@ const NEEDS_HELP = ['needs_attention', 'input_required', 'unknown', 'stopped'];
 const LONGEST_TITLE = 180;
 
 /** The first line of a goal that says something, not too long. */
-export function goalTitle(goal: string): string {
+function goalTitle(goal: string): string {
   const line =
     goal
       .split('\n')

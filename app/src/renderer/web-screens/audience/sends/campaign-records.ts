@@ -69,7 +69,7 @@ export interface DeliveryFailureSummary {
 }
 
 /** Nothing for an answer that doesn't say. */
-export function readFailures(value: unknown): DeliveryFailureSummary | undefined {
+function readFailures(value: unknown): DeliveryFailureSummary | undefined {
   const { total, groups } = asRecord(value);
   if (typeof total !== 'number' || !Number.isFinite(total) || !Array.isArray(groups)) return undefined;
   return {

@@ -23,7 +23,7 @@ const parseList = (text: string): unknown[] | undefined => {
   }
 };
 
-export const JsonList = ({
+const JsonList = ({
   label,
   value,
   onChange,

@@ -50,7 +50,7 @@ export interface JourneyGraph {
   version: number;
 }
 
-export const SOCIAL_NODE_TYPES = ['social_message', 'social_follow', 'contact_detail'] as const;
+const SOCIAL_NODE_TYPES = ['social_message', 'social_follow', 'contact_detail'] as const;
 
 const PLAIN_TYPES = [
   ...(['whatsapp_template', 'whatsapp_message', 'email', 'sms', 'wait_reply', 'wait_event'] as const),
@@ -60,9 +60,7 @@ const PLAIN_TYPES = [
 /** What can be added, in the order in which it is offered. `start` is known too. */
 export const JOURNEY_NODE_TYPES = [...SOCIAL_NODE_TYPES, ...ADVANCED_TYPES, ...PLAIN_TYPES] as const;
 
-export type JourneyNodeType = (typeof JOURNEY_NODE_TYPES)[number] | 'start';
-
-export const CARD_WIDTH = 286;
+const CARD_WIDTH = 286;
 const CARD_HEIGHT = 152;
 
 const ALIASES: Record<string, string> = {
@@ -134,7 +132,7 @@ export function newElementId(prefix: string): string {
   return `${prefix}_${Date.now().toString(36)}_${random}`;
 }
 
-export function uniqueId(base: string, used: Set<string>): string {
+function uniqueId(base: string, used: Set<string>): string {
   let id = base;
   for (let at = 2; used.has(id); at++) id = `${base}_${at}`;
   used.add(id);
@@ -313,5 +311,5 @@ export const mirrorForCanvas = ({ x, y }: Point, dir = 'ltr'): Point =>
 
 export const cloneJourneyGraph = (graph: JourneyGraph): JourneyGraph => structuredClone(graph);
 
-export const sameJourneyGraph = (one: JourneyGraph, other: JourneyGraph): boolean =>
+const sameJourneyGraph = (one: JourneyGraph, other: JourneyGraph): boolean =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges]);

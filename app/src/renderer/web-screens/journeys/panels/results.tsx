@@ -106,7 +106,7 @@ interface ControlProps {
   onChange(): Promise<void>;
 }
 
-export function JourneyRunControls({ api, run, onChange }: ControlProps) {
+function JourneyRunControls({ api, run, onChange }: ControlProps) {
   const { say } = useI18n();
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');

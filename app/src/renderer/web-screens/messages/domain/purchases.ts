@@ -33,7 +33,7 @@ export const orderStatuses = (say: Speech['say']): Record<string, string> => ({
 
 export type DomainQuote = ReturnType<typeof readQuote>;
 
-export function readQuote(value: unknown) {
+function readQuote(value: unknown) {
   const { domain, available, amount_cents, currency, quote_token } = asRecord(value);
   return {
     domain: asText(domain),
@@ -51,7 +51,7 @@ export const REGISTRANT = [
 
 export type DomainRegistrant = Record<(typeof REGISTRANT)[number] | 'email' | 'phone_area_code', string>;
 
-export function registrantOf(user: unknown): DomainRegistrant {
+function registrantOf(user: unknown): DomainRegistrant {
   const { full_name, email } = asRecord(user);
   const [first_name = '', ...others] = asText(full_name).trim().split(/\s+/);
   return {

@@ -49,7 +49,7 @@ export interface DnsRecord {
 
 export type ProviderStatus = ReturnType<typeof readProviderStatus>;
 
-export function readProviderStatus(answer: unknown) {
+function readProviderStatus(answer: unknown) {
   const status = asRecord(answer);
   const { profile, delivery_mode, accepted } = asRecord(status.onboarding);
   const { connected, email } = asRecord(status.gmail);

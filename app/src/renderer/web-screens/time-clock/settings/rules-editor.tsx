@@ -139,7 +139,7 @@ interface TierProps {
 }
 
 /** From how many hours on which rate is paid. */
-export function TierEditor({ legend, tiers, onChange }: TierProps) {
+function TierEditor({ legend, tiers, onChange }: TierProps) {
   const edit = (at: number, part: 0 | 1, text: string) =>
     onChange(
       tiers.map((tier, index) => {

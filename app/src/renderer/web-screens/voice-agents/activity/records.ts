@@ -89,7 +89,7 @@ export const readFacts = (value: unknown): Facts =>
 const factText = (fact: unknown) =>
   Array.isArray(fact) ? fact.map(asText).join(', ') : typeof fact === 'boolean' ? String(fact) : asText(fact);
 
-export function readRequest(value: unknown): FlowRequest {
+function readRequest(value: unknown): FlowRequest {
   const request = asRecord(value);
   return {
     id: asText(request.id),

@@ -133,7 +133,7 @@ interface OperationProps {
   onChange(changes: Partial<CapabilityAction>): void;
 }
 
-export function OperationDetailsEditor({ action, onChange }: OperationProps) {
+function OperationDetailsEditor({ action, onChange }: OperationProps) {
   const { say } = useI18n();
   const { parameters = [], max_daily_runs = 100, max_caller_daily_runs = 5 } = action;
   const isVerified = action.requires_verification !== false;

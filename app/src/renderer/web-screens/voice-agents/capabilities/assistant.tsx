@@ -307,7 +307,7 @@ function Checked({ check: { ready, issues } }: { check: CapabilityCheck }) {
   );
 }
 
-export function capabilityIssueText(say: Speech['say'], code: string): string {
+function capabilityIssueText(say: Speech['say'], code: string): string {
   const texts: Record<string, string> = {
     no_capabilities: say(
       'No connected capabilities. Use the conversation designer for questions, leads and fixed knowledge.',

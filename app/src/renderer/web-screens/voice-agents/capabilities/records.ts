@@ -71,7 +71,7 @@ export interface VoiceCapabilityConfiguration {
   actions: CapabilityAction[];
 }
 
-export const defaultCapabilityConfiguration: VoiceCapabilityConfiguration = {
+const defaultCapabilityConfiguration: VoiceCapabilityConfiguration = {
   enabled: false,
   verifier: null,
   endpoints: [],
@@ -178,7 +178,7 @@ export interface CapabilityServiceState {
 }
 
 /** As it came, so that an untouched configuration is also equal as text; only a missing part is filled in. */
-export const readConfiguration = (value: unknown) =>
+const readConfiguration = (value: unknown) =>
   ({ ...asRecord(value), ...missingIn(asRecord(value)) }) as unknown as VoiceCapabilityConfiguration;
 
 const missingIn = (found: Record<string, unknown>) =>

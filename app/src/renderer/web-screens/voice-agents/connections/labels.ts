@@ -11,7 +11,7 @@ const labelled = (labels: Labels, name: string, other = name) =>
   (Object.hasOwn(labels, name) && labels[name]) || other;
 
 /** An action that isn't known shows as its name. */
-export const connectionActionLabels = (say: Say): Labels => ({
+const connectionActionLabels = (say: Say): Labels => ({
   'audience.contact.upsert': say('Update contact & lists'),
   'audience.workflow.enqueue': say('Enroll in a journey'),
   'agent.task.enqueue': say('Assign an agent task'),

@@ -23,7 +23,7 @@ const FLOW_ISSUE_TEXTS = (say: Speech['say']): Record<string, string> => ({
   duplicate_topic: say('Duplicate topic'),
 });
 
-export function issueText(code: string, say: Speech['say']): string {
+function issueText(code: string, say: Speech['say']): string {
   const texts = FLOW_ISSUE_TEXTS(say);
   return Object.hasOwn(texts, code) ? texts[code]! : say('Check the indicated field');
 }

@@ -11,7 +11,7 @@ const GRIDS = 'table, [role=grid], [role=table], [role=treegrid]';
 export const gridOwner = (element: Element | null) => deepClosest(element, GRIDS);
 
 /** The text of a nested table never reaches the cell around it. */
-export function ownedText(cell: Element): string {
+function ownedText(cell: Element): string {
   if (!cell.querySelector(GRIDS)) return short(rendered(cell), 80);
   const owner = gridOwner(cell);
   const texts: string[] = [];

@@ -103,7 +103,7 @@ const latestFirst = (timeOf: (row: AgentSummary) => string) => (a: AgentSummary,
   Number(timeOf(a) < timeOf(b)) - Number(timeOf(a) > timeOf(b));
 
 /** Each agent is followed by those among `sorted` that report to it. */
-export function nestAgents(sorted: AgentSummary[]): PlacedAgent[] {
+function nestAgents(sorted: AgentSummary[]): PlacedAgent[] {
   const reportsTo = ({ agent }: AgentSummary, above: AgentSummary) =>
     agent.manager_agent_id === above.agent.id && agent !== above.agent;
   const roots = sorted.filter((row) => !sorted.some((above) => reportsTo(row, above)));

@@ -16,8 +16,6 @@ import {
 } from './records.ts';
 import { generationRequest, type GenerationMode } from './rules.ts';
 
-export type SlideshowRoutes = ReturnType<typeof slideshowRoutes>;
-
 export interface PostRequest {
   caption: string;
   /** Empty for now. */

@@ -17,7 +17,7 @@ export const VISUAL_STYLES = [
   'camera_roll_dump',
 ] as const;
 
-export const SLIDESHOW_TEMPLATES = {
+const SLIDESHOW_TEMPLATES = {
   'study-tools': '📚',
   'ai-recommender': '🤖',
   'money-savings': '💰',

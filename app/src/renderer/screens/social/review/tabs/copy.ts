@@ -13,7 +13,7 @@ import type { OpenTab } from './tab.ts';
 const CAPTION_LENGTH = 2200;
 
 /** "#sale, summer  #new" are three words. */
-export const hashtagsOf = (text: string) =>
+const hashtagsOf = (text: string) =>
   text
     .split(/[\s,]+/)
     .map((word) => word.replace(/^#/, ''))

@@ -9,7 +9,7 @@ import { keptFields } from '../../item-fields/kept-fields.ts';
 import type { OpenTab } from './tab.ts';
 
 /** Those that the owner sets by hand. The others follow from what happens. */
-export const EDITABLE_STAGES = ['idea', 'production', 'review', 'archived'];
+const EDITABLE_STAGES = ['idea', 'production', 'review', 'archived'];
 
 export const detailsTab: OpenTab = (_, review) => {
   const { hub } = review;

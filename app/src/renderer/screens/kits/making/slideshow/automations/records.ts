@@ -21,7 +21,7 @@ export interface Readiness {
   accounts: Account[];
 }
 
-export const digitsOf = (phone: unknown) => asText(phone).replace(/\D/g, '');
+const digitsOf = (phone: unknown) => asText(phone).replace(/\D/g, '');
 
 export function readReadiness(answer: unknown): Readiness {
   const { whatsapp, template, zernio } = asRecord(answer);

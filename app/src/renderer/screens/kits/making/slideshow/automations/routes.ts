@@ -12,7 +12,7 @@ import {
   type PublishOptions,
 } from './records.ts';
 
-export const RUNS_AT_ONCE = 25;
+const RUNS_AT_ONCE = 25;
 
 export interface AutomationRequest {
   name: string;

@@ -1,6 +1,6 @@
 // How often an automation runs.
 
-export const UNITS = { minutes: 1, hours: 60, days: 1440 };
+const UNITS = { minutes: 1, hours: 60, days: 1440 };
 export type Unit = keyof typeof UNITS;
 
 const LEAST = 15;
