@@ -10,7 +10,7 @@ export { school } from './businesses/school.ts';
 export { readyConversations } from './conversations/ready-conversations.ts';
 export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './doors/echo.ts';
-export type { PlayedAnswer, ReceivedRequest } from './server/server.ts';
+export type { PlayedAnswer } from './server/server.ts';
 
 /** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
 export const practicePort = 47600;

@@ -8,8 +8,6 @@ import { countryOf } from './prices.ts';
 import { readyMovements, readyNumbers, type OwnedNumber } from './ready-data.ts';
 
 export { callCost, rateOf } from './prices.ts';
-export type { Hold } from './ledger.ts';
-export type { OwnedNumber } from './ready-data.ts';
 
 const MONTH_HOURS = 30 * 24;
 const UNPAID_HOURS = 14 * 24;

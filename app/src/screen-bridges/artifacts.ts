@@ -10,7 +10,7 @@ import type {
   DownloadResult,
   NotFetched,
 } from '../shared/records/media.ts';
-import { isWebAddress } from '../shared/web-address.ts';
+import { isWebAddress, nameFromUrl } from '../shared/web-address.ts';
 import { fetchBytes, MAX_INLINE_PLAYABLE_BYTES } from './private-media.ts';
 import { askWhereToSave, safeFileName, saveAt, saveInDownloads } from './saved-files.ts';
 
@@ -84,16 +84,8 @@ function classify(url: string): Artifact['origin'] {
 
 /** The name in the address when it has an ending, else the title. */
 export function filenameFor(url: string, title = ''): string {
-  const last = lastSegment(resolveUrl(url));
+  const last = nameFromUrl(resolveUrl(url));
   return safeFileName(last.includes('.') ? last : String(title ?? '').trim() || last, 'artifact');
-}
-
-function lastSegment(address: string): string {
-  try {
-    return decodeURIComponent(new URL(address).pathname.split('/').findLast(Boolean) ?? '');
-  } catch {
-    return '';
-  }
 }
 
 const resolveUrl = (url: string) => (url.startsWith('/') ? apiBase() + url : url);

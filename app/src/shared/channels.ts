@@ -13,7 +13,7 @@ import * as switching from './channels/switching.ts';
 import * as updates from './channels/updates.ts';
 import * as views from './channels/views.ts';
 
-export type { AskedBy, EventRow, RequestRow } from './channels/row.ts';
+export type { AskedBy } from './channels/row.ts';
 
 export const requests = {
   ...session.requests,

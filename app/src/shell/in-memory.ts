@@ -28,7 +28,6 @@ import {
 } from './types.ts';
 
 export type { Computer, ViewInMemory };
-export type { PageInMemory } from './in-memory-page.ts';
 export type ShellInMemory = ReturnType<typeof makeShellInMemory>;
 export type WindowInMemory = ReturnType<typeof makeWindow>;
 

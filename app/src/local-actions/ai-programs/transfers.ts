@@ -7,6 +7,7 @@ import { apiUpload } from '../../platform/client.ts';
 import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
 import { cut } from '../../shared/cut.ts';
 import { checkedPath } from '../../shared/platform-path.ts';
+import { decoded } from '../../shared/web-address.ts';
 import { safeName } from './work-folders.ts';
 
 export interface JobInput {
@@ -117,14 +118,6 @@ function platformPath(address: string): string {
 function fileNameOf({ url, name }: JobInput): string {
   const wanted = safeName(name || decoded(url.replace(/\?.*/s, '').replace(/.*\//s, '')), 120);
   return /^\.{0,2}$/.test(wanted) ? 'file' : wanted;
-}
-
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
 }
 
 async function createFreely(folder: string, wanted: string) {

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
+import { nameFromUrl } from '../../shared/web-address.ts';
 import { shell } from '../../shell/index.ts';
 import { absolutePath } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -37,15 +38,6 @@ export function safeName(name: string): string {
   const letters = [...cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_')];
   while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.pop();
   return letters.every((letter) => letter === '.') ? 'download' : letters.join('');
-}
-
-/** Empty when the address holds none. */
-export function nameFromUrl(url: string): string {
-  try {
-    return decodeURIComponent(new URL(url).pathname.split('/').findLast(Boolean) ?? '');
-  } catch {
-    return '';
-  }
 }
 
 function fileName({ filename, url }: Payload): string {

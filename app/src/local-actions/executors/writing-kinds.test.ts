@@ -5,8 +5,9 @@ import { readFolder } from '../../../../tests/support/folders.ts';
 import { openFiles } from '../../../../tests/support/practice-files.ts';
 import { list, undo } from '../../owner-files/activity-log.ts';
 import { addFolder, addRule, setMode } from '../../permissions/policy-changes.ts';
+import { nameFromUrl } from '../../shared/web-address.ts';
 import { fetchWhole } from './download.ts';
-import { nameFromUrl, safeName } from './file-targets.ts';
+import { safeName } from './file-targets.ts';
 
 const allow = { choice: 'allow' } as const;
 const replace = (old_text: string, new_text: string) => ({ old_text, new_text });

@@ -15,6 +15,12 @@ export function serverDate(value: PlatformTime): Date {
   return new Date(withClock.test(text) && !withZone.test(text) ? `${text}Z` : text);
 }
 
+/** Nothing for what is no time. */
+export function instantOf(value: PlatformTime): Date | undefined {
+  const date = serverDate(value);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
 /** For ordering and subtracting: 0 for what is no time. */
 export const serverMs = (value: PlatformTime) => serverDate(value).getTime() || 0;
 

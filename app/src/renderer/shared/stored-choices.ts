@@ -39,7 +39,8 @@ export function storeChoice(key: string, value: string | null) {
   }
 }
 
-function storeWithRoomMade(key: string, value: string) {
+/** Unlike a choice, it fails when nothing was stored. Remembered answers make room: they can all be read again. */
+export function storeWithRoomMade(key: string, value: string) {
   try {
     localStorage.setItem(key, value);
   } catch {

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { serveFile } from '../../foundation/serve-file.ts';
 import { shell, type HiddenPage, type PageRequest, type RelayedRequest } from '../../shell/index.ts';
+import { decoded } from '../../shared/web-address.ts';
 import { cancelled } from '../encoder/run.ts';
 import { answerOf, within } from '../patience.ts';
 import { isPublicAddress } from '../../foundation/public-host.ts';
@@ -143,12 +144,4 @@ async function pictureOf(page: HiddenPage, width: number, height: number): Promi
   const [wide, high] = [picture.readUInt32BE(16), picture.readUInt32BE(20)];
   if (wide === width && high === height) return picture;
   throw new Error(`a frame came out ${wide}×${high}, not ${width}×${height}`);
-}
-
-function decoded(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }

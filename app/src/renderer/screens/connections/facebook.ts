@@ -1,6 +1,6 @@
 // The one connection to Facebook and Meta, and the named connections on top of it, each for chosen ad accounts and agents.
 import { route } from '../../../shared/platform-path.ts';
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
 import {
@@ -16,6 +16,7 @@ import {
   openAddress,
 } from '../host/index.ts';
 import { providerTile } from '../kits/connections/index.ts';
+import { submitting, unremembered } from './connector-row.ts';
 import { connectionEditor, type NamedConnection } from './facebook-editor.ts';
 import type { Tab, TabPane } from './frame.ts';
 import { head } from './parts.ts';
@@ -322,8 +323,6 @@ export function facebookTab(tab: Tab): TabPane {
   return { node: h('.ns-stack', line, view.node), load: view.reload };
 }
 
-const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr' };
-
 const secretField = (placeholder: string) =>
   h('input', {
     ...unremembered,
@@ -332,11 +331,6 @@ const secretField = (placeholder: string) =>
     placeholder,
     ariaLabel: placeholder,
   });
-
-const submitting = (submit: HTMLElement, send: () => unknown) => (event: Event) => {
-  event.preventDefault();
-  void whileBusy(submit, send);
-};
 
 const instagram = (isConnected: boolean) =>
   h(

@@ -13,4 +13,10 @@ export const listIn = (answer: unknown, key: string) =>
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
+/** The fields named, as texts. */
+export const texts = <Key extends string>(value: unknown, ...keys: readonly Key[]) => {
+  const record = asRecord(value);
+  return Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;
+};
+
 export const asNumber = (value: unknown): number => Number(asText(value)) || 0;

@@ -5,8 +5,6 @@ import { button, el } from '../element.ts';
 import { countWords, lineDirection, textDirection } from '../markdown/text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
 
-export { REF } from './grammar.ts';
-
 export interface MdOptions {
   /** Makes source markers buttons. `label` is "S1" for [S1]. */
   onRef?(label: string, marker: HTMLButtonElement): unknown;

@@ -1,5 +1,6 @@
 // One picture, video or sound over the whole page.
 import './viewer.css';
+import { decoded } from '../../../shared/web-address.ts';
 import { fill, h } from '../../shared/h.ts';
 import { makeSheet } from '../chrome/sheet.ts';
 import { desktop } from '../page/environment.ts';
@@ -53,12 +54,4 @@ export function viewOpen(item: Viewed) {
   fill(sheet.el, head, body);
   sheet.open();
   head.querySelector<HTMLElement>('button:last-child')?.focus({ preventScroll: true });
-}
-
-function decoded(name: string) {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
 }

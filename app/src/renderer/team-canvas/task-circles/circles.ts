@@ -45,7 +45,7 @@ export interface Circle {
 
 const SWITCH = 'agentsLive.orbit';
 export const MOST_CIRCLES = 24;
-const OVER: readonly CircleState[] = ['done', 'failed', 'blocked', 'cancelled'];
+export const OVER: readonly string[] = ['done', 'failed', 'blocked', 'cancelled'];
 
 export const ORB = { on: storedChoice(SWITCH) === '1' };
 export const circles = new Map<string, Circle>();

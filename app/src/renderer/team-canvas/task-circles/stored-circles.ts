@@ -6,13 +6,12 @@ import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
 import { hasIcon } from '../page/icons.ts';
 import { clamp, clip, str } from '../page/text.ts';
-import { circles, isOver, MOST_CIRCLES, ORB, type Circle, type CircleState } from './circles.ts';
+import { circles, isOver, MOST_CIRCLES, ORB, OVER, type Circle, type CircleState } from './circles.ts';
 
 const KEY = 'agentsLive.orbs';
 export const KEPT = 12 * 3600_000;
 const LONGEST_REQUEST = 6000;
 const FAR = 4000;
-const OVER = ['done', 'failed', 'blocked', 'cancelled'];
 
 let strangers: Fields[] = [];
 let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,12 +1,6 @@
 // What the platform sends of an audience, and the readers that make records of it.
-import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { readWhatsAppNumber, type WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
-
-/** The fields named, as texts. */
-export const texts = <Key extends string>(value: unknown, ...keys: Key[]) => {
-  const record = asRecord(value);
-  return Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;
-};
 
 export type AudienceList = ReturnType<typeof readList>;
 

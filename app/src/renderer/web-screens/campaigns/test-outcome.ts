@@ -1,16 +1,13 @@
 // What became of a test message: a campaign with one recipient.
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, texts } from '../../screens/host/index.ts';
 
 export type TestSend = ReturnType<typeof readTest>;
-
-const textsOf = <Key extends string>(value: unknown, ...keys: Key[]) =>
-  Object.fromEntries(keys.map((key) => [key, asText(asRecord(value)[key])])) as Record<Key, string>;
 
 export function readTest(answer: unknown) {
   const { campaign, recipients } = asRecord(answer);
   return {
-    ...textsOf(campaign, 'id', 'status', 'sender_phone_number_id', 'sender_waba_id', 'last_error'),
-    recipient: textsOf(
+    ...texts(campaign, 'id', 'status', 'sender_phone_number_id', 'sender_waba_id', 'last_error'),
+    recipient: texts(
       asList(recipients)[0],
       ...(['status', 'delivery_status', 'delivered_at', 'read_at', 'provider_message_id'] as const),
       ...(['delivery_error_message', 'error_message'] as const),

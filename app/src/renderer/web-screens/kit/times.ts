@@ -1,16 +1,11 @@
 // Times and figures in the screen's language, which may differ from the window's. The platform's times without a zone
 // are UTC. What can't be read stays as it came, or gives what the caller says.
-import { serverDate } from '../../shared/platform-time.ts';
+import { instantOf } from '../../shared/platform-time.ts';
 import { ageFormatter, dateFormatter, numberFormatter } from '../runtime/formatters.ts';
-
-const dateOf = (value: string) => {
-  const date = serverDate(value);
-  return Number.isNaN(date.getTime()) ? undefined : date;
-};
 
 /** Day and time. */
 export function formatPlatformTime(value: string, lang: string, { seconds = false } = {}): string {
-  const date = dateOf(value);
+  const date = instantOf(value);
   const style = { dateStyle: 'medium', timeStyle: seconds ? 'medium' : 'short' } as const;
   return date ? dateFormatter(lang, style).format(date) : value.trim();
 }
@@ -19,7 +14,7 @@ export const formatTimeOrDash = (value: string, lang: string) => formatPlatformT
 
 /** The time of day for today, else the day. */
 export function formatMessageTime(value: string, lang: string, now = new Date()): string {
-  const date = dateOf(value);
+  const date = instantOf(value);
   if (!date) return value.slice(11, 16) || value.slice(0, 10);
   const isToday = date.toDateString() === now.toDateString();
   const style = isToday
@@ -29,7 +24,7 @@ export function formatMessageTime(value: string, lang: string, now = new Date())
 }
 
 export function formatDateOrDash(value: string, lang: string, { time = false } = {}): string {
-  const date = dateOf(value);
+  const date = instantOf(value);
   return date
     ? dateFormatter(lang, { dateStyle: 'medium', ...(time && { timeStyle: 'short' }) }).format(date)
     : '—';
@@ -39,7 +34,7 @@ const DAY_MS = 86_400_000;
 
 /** "yesterday", "2 months ago". */
 export function relativeAge(value: string, lang: string, now = Date.now()): string {
-  const date = dateOf(value);
+  const date = instantOf(value);
   if (!date) return '—';
   const days = Math.max(0, Math.floor((now - date.getTime()) / DAY_MS));
   const [amount, unit] =

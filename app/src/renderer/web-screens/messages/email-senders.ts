@@ -1,11 +1,8 @@
 // From whom a business's mail comes: its account sender, and those of its apps.
-import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 
 const TEXTS = ['app_id', 'name', 'scope', 'sender_email', 'provider'] as const;
 const FORM = ['connection_id', 'sender_name', 'organization_name', 'postal_address'] as const;
-
-const textsOf = <Key extends string>(value: unknown, keys: readonly Key[]) =>
-  Object.fromEntries(keys.map((key) => [key, asText(asRecord(value)[key])])) as Record<Key, string>;
 
 export interface GmailSetup extends Record<(typeof FORM)[number], string> {
   accept_permission_based_sending: boolean;
@@ -14,10 +11,10 @@ export interface GmailSetup extends Record<(typeof FORM)[number], string> {
 export type EmailSender = ReturnType<typeof readSender>;
 
 const readSender = (value: unknown) => ({
-  ...textsOf(value, TEXTS),
+  ...texts(value, ...TEXTS),
   ready: asRecord(value).ready === true,
   configured: asRecord(value).configured === true,
-  configuration: textsOf(asRecord(value).configuration, FORM),
+  configuration: texts(asRecord(value).configuration, ...FORM),
 });
 
 export function readEmailSenders(answer: unknown) {
@@ -38,7 +35,7 @@ export function readEmailSenders(answer: unknown) {
 }
 
 export const readGmailConnection = (value: unknown) => ({
-  ...textsOf(value, ['connection_id', 'email', 'label'] as const),
+  ...texts(value, 'connection_id', 'email', 'label'),
   ready: asRecord(value).ready === true,
 });
 

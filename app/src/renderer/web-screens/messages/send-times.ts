@@ -1,18 +1,13 @@
 // Three kinds of time meet where messages are sent: the platform's instants, the same as a campaign's time zone shows
 // them, and what was typed into a date field, which is shown digit for digit.
 import { localTimeZone, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
-import { serverDate } from '../../shared/platform-time.ts';
+import { instantOf } from '../../shared/platform-time.ts';
 import { dateFormatter } from '../runtime/formatters.ts';
 import type { Speech } from '../runtime/index.ts';
 
 export { localTimeZone };
 
 const style = { dateStyle: 'medium', timeStyle: 'short' } as const;
-
-const instantOf = (value: string) => {
-  const date = serverDate(value);
-  return Number.isNaN(date.getTime()) ? undefined : date;
-};
 
 export function formatInZone(value: string, timeZone = localTimeZone(), lang = 'en'): string {
   const instant = instantOf(value);

@@ -1,11 +1,10 @@
 // What works without a look: words, platform, life, theme. See also `kit/index.ts`.
 export { fillPlaceholders } from './fill-placeholders.ts';
 export { useI18n } from './i18n.tsx';
-export { LANGUAGES, type Language } from './languages.ts';
 export { useEvery, useLife, useListener, useObjectUrl } from './life.ts';
 export { platformFetch } from './platform-fetch.ts';
 export { useScreen } from './screen.ts';
-export type { ReadHebrew, Speech } from './speech.ts';
+export type { Speech } from './speech.ts';
 export { useWebScreenTheme } from './theme.ts';
 export { useLivePoll } from './use-live-poll.ts';
 export { useRead, type Read } from './use-read.ts';

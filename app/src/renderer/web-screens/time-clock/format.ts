@@ -10,18 +10,12 @@ import {
   zonedToDate,
   zoneOrUtc,
 } from '../../../shared/zoned-time.ts';
-import { serverDate, type PlatformTime } from '../../shared/platform-time.ts';
+import { instantOf, type PlatformTime } from '../../shared/platform-time.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
-
-/** Nothing for what is no time. */
-export function toDate(value: PlatformTime): Date | undefined {
-  const date = serverDate(value);
-  return Number.isNaN(date.getTime()) ? undefined : date;
-}
 
 /** The wall clock of an instant. */
 export function zonedParts(value: PlatformTime, zone: string) {
-  const instant = toDate(value);
+  const instant = instantOf(value);
   if (!instant) return undefined;
   const clock = partsInZone(instant, zoneOrUtc(zone));
   return { date: dayKey(clock), time: hhmm(clock) };
@@ -60,13 +54,13 @@ export function addMonths(month: string, count: number): string {
 const CLOCK = { hour: 'numeric', minute: '2-digit' } as const;
 
 export function formatClock(value: PlatformTime, language: string, zone: string): string {
-  const instant = toDate(value);
+  const instant = instantOf(value);
   return instant ? dateFormatter(language, { ...CLOCK, timeZone: zoneOrUtc(zone) }).format(instant) : '';
 }
 
 /** On that day the time alone, else with its date. */
 export function formatSince(value: PlatformTime, language: string, zone: string, today: string): string {
-  const instant = toDate(value);
+  const instant = instantOf(value);
   if (!instant) return '';
   if (zonedParts(instant, zone)?.date === today) return formatClock(instant, language, zone);
   const options = { weekday: 'short', day: 'numeric', month: 'short', ...CLOCK } as const;

@@ -1,5 +1,5 @@
 // What the platform sends, and the readers that make records of it.
-import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
 import { listOf, objectOf, recordOf } from './request.ts';
 
 /** Of an employee, an entry or a place: 0 and false say no, a missing value says yes. */
@@ -28,11 +28,6 @@ export interface TimeClockOverview {
   late: string[];
   on_absence: { employee_id: string; name: string; kind: string }[];
 }
-
-const texts = <Key extends string>(value: unknown, ...keys: Key[]) => {
-  const record = asRecord(value);
-  return Object.fromEntries(keys.map((key) => [key, asText(record[key])])) as Record<Key, string>;
-};
 
 const openShift = (value: unknown): OpenShift => ({
   ...texts(value, 'entry_id', 'employee_id', 'name', 'since', 'site_name'),

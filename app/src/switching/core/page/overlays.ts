@@ -1,8 +1,8 @@
 // Closing the layer on top, and finding what can be pressed in it.
-import { PRESSABLE } from './shared/candidates.ts';
+import { controlText, PRESSABLE } from './shared/candidates.ts';
 import { deepQ, forgetWalk } from './shared/deep.ts';
 import { isPlainLayer, OVERLAYS, stackZ, topmost } from './shared/stacking.ts';
-import { norm, rendered, short } from './shared/text.ts';
+import { short } from './shared/text.ts';
 
 interface Vocabulary {
   CLOSER_LABELS?: string[];
@@ -15,9 +15,6 @@ const CLOSABLE =
   '[role=menu], [role=listbox], .dropdown-menu.show';
 const CLOSERS = 'button, [role=button], a, [data-dismiss="modal"], [data-bs-dismiss="modal"], [aria-label]';
 const CLOSER_WORDS = ['^(×|✕|✖|x|close|dismiss|cancel|סגור|ביטול|סגירה)$'];
-
-const labelOf = (element: Element) =>
-  norm(element.getAttribute('aria-label') || rendered(element) || element.getAttribute('title'));
 
 function openLayers() {
   return deepQ(CLOSABLE).filter((layer) => {
@@ -44,7 +41,7 @@ function pressEscape() {
 function isCloser(element: HTMLElement, closers: RegExp[], destructive: RegExp[]): boolean {
   const { width, height } = element.getBoundingClientRect();
   if (width <= 2 || height <= 2 || width > 160) return false;
-  const label = labelOf(element);
+  const label = controlText(element);
   if (label.length > 12) return false;
   if (!label) {
     const dismisses = element.getAttribute('data-dismiss') || element.getAttribute('data-bs-dismiss');
@@ -119,7 +116,7 @@ export function swOverlayControls(stampAttr = 'data-qve2-swid', maxItems = 40) {
       .slice(0, maxItems || 40)
       .map((one) => ({
         swid: one.getAttribute(attribute) ?? '',
-        label: short(labelOf(one), 80),
+        label: short(controlText(one), 80),
         role: one.getAttribute('role') ?? '',
         tag: one.tagName.toLowerCase(),
       })),

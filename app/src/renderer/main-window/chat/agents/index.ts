@@ -11,10 +11,10 @@ import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
-export { agentById, currentAgent, managerDisplayName, roleLabel } from './agent-names.ts';
+export { agentById, managerDisplayName, roleLabel } from './agent-names.ts';
 export { dropAgent } from './archived-agents.ts';
 export { openVerifyModal } from './phone-check.ts';
-export { firstAgentId, listAgent, loadSidebar, readTeam, readWithRoster } from './roster.ts';
+export { firstAgentId, listAgent, loadSidebar, readTeam } from './roster.ts';
 export { renderSidebar } from './sidebar.ts';
 
 const card = late(

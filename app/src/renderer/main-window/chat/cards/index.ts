@@ -14,7 +14,6 @@ export {
   isDecidedHere,
   onApprovalDecided,
   onDecisionUnderWay,
-  refreshApprovals,
   revealApproval,
 } from './approval-card.ts';
 export { approvalConversationId, approvalId, approvalParts } from '../../../approval-card/index.ts';
@@ -23,7 +22,7 @@ export { revealLocalCard } from './local-approval-card.ts';
 export { answerQuestion, onQuestionEnded } from './open-question.ts';
 export { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from './outside-sign-ins.ts';
 export { choiceButton } from './question-card.ts';
-export type { Choice, Question } from './question-model.ts';
+export type { Choice } from './question-model.ts';
 export { shortAtFirst } from '../../../controls/short-at-first.ts';
 
 export function startCards() {

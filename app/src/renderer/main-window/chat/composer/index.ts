@@ -30,7 +30,7 @@ export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerLiveRun } from './send-message.ts';
 export { sendText, type SendResult } from './send-text.ts';
-export { attachComposerGhost, type GhostHandle, type GhostOptions } from './suggestions/suggestions.ts';
+export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** What the composer needs of the features above it. */
 interface Neighbours {

@@ -22,7 +22,6 @@ export {
   catchUpWith,
   goToConversation,
   loadIntoChat,
-  newConversation,
   openConversation,
   selectAgent,
 } from './open-conversation.ts';

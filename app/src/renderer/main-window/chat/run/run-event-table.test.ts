@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest';
-import {
-  alsoOnRunEvent,
-  eventKey,
-  handleRunEvent,
-  onRunEvent,
-  onStep,
-  unknownEvents,
-} from './run-event-table.ts';
+import { eventKey, handleRunEvent, onRunEvent, onStep, unknownEvents } from './run-event-table.ts';
 
 test('an event goes to its owner, else becomes a step, else is only noted', () => {
   const heard: string[] = [];
   onRunEvent('approval_requested', () => heard.push('card'));
-  alsoOnRunEvent('browser_step', () => heard.push('live view'));
   onStep((_event, words) => heard.push(words));
   expect(() => onRunEvent('approval_requested', () => {})).toThrow('Two owners');
 
@@ -20,7 +12,7 @@ test('an event goes to its owner, else becomes a step, else is only noted', () =
     handleRunEvent({ event_type, message: 'x'.repeat(300) }, { runId: 'run', restored: false });
   }
 
-  expect(heard).toEqual(['card', 'live view', 'x'.repeat(240)]);
+  expect(heard).toEqual(['card', 'x'.repeat(240)]);
   expect(unknownEvents.map(({ type }) => type)).toEqual(novelties.slice(1));
 });
 

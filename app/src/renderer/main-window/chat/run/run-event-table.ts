@@ -16,7 +16,6 @@ type Handler = (event: RunEvent, run: LiveRun) => void;
 type StepHandler = (event: RunEvent, words: string, run: LiveRun) => void;
 
 const owners = new Map<string, Handler>();
-const beside = new Map<string, Handler[]>();
 const stepHandlers: StepHandler[] = [];
 
 /** The newest types that nothing here knows, with the time at which they came. */
@@ -26,11 +25,6 @@ const mostUnknown = 50;
 export function onRunEvent(type: string, handle: Handler) {
   if (owners.has(type)) throw new Error(`Two owners for the run event "${type}"`);
   owners.set(type, handle);
-}
-
-/** Beside the row of work that the event becomes. */
-export function alsoOnRunEvent(type: string, handle: Handler) {
-  beside.set(type, [...(beside.get(type) ?? []), handle]);
 }
 
 /** Hears of every type that is a row of work and has no owner. */
@@ -44,7 +38,6 @@ export function handleRunEvent(event: RunEvent, run: LiveRun) {
   if (owner) return owner(event, run);
   if (TERMINALISH.has(type)) return;
   if (KEEP_EV.has(type)) {
-    for (const handle of beside.get(type) ?? []) handle(event, run);
     const words = stepWords(event);
     for (const handle of stepHandlers) handle(event, words, run);
     return;

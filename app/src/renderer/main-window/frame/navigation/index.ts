@@ -14,7 +14,6 @@ import { openShortcuts } from './shortcut-sheet.ts';
 import { startShortcuts } from './shortcuts.ts';
 import { startSideLinks } from './side-links.ts';
 
-export { prepareCapability } from './composer-tools.ts';
 export { runChoice } from './run-choice.ts';
 export { showLinkCount } from './side-links.ts';
 export { textSizeControl } from './text-size.ts';

@@ -4,10 +4,8 @@ import { SCREENS, screenNames } from '../../../screens/registry.ts';
 import { startLiveTeam } from './live-team.ts';
 import { screens, startScreenPane } from './screen-pane.ts';
 
-export type { ScreenName } from '../../../screens/registry.ts';
-export { ensureChatAgent } from './agent-beside.ts';
 export { stepCanvasAside } from './live-team.ts';
-export { closeEmbed, openEmbed, openPath, screens } from './screen-pane.ts';
+export { closeEmbed, openEmbed, screens } from './screen-pane.ts';
 
 export function startScreens() {
   startScreenPane();

@@ -3,13 +3,7 @@ import './businesses.css';
 import { lateWithWords } from '../../../words/late-words.ts';
 import type { ManagerOptions } from './manager/business-manager.ts';
 
-export {
-  loadBusinesses,
-  rereadBusinesses,
-  startBusinesses,
-  switchBusiness,
-  switchesDone,
-} from './business-list.ts';
+export { rereadBusinesses, startBusinesses, switchBusiness, switchesDone } from './business-list.ts';
 export { businessDisplayName, businesses } from './record.ts';
 
 const manager = lateWithWords(() => import('./manager/business-manager.ts'));

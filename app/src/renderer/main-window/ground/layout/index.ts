@@ -7,14 +7,14 @@ import { startOverlays } from './overlays.ts';
 import { startSidebarFold } from './sidebar-fold.ts';
 import { startWorkspace } from './workspace-pane.ts';
 
-export { destinationIds, type DestinationId } from '../../../shared/destination-ids.ts';
+export type { DestinationId } from '../../../shared/destination-ids.ts';
 export { destinations } from './destinations.ts';
-export { makeGrip, resetGrips, setSize, type Grip } from './grip.ts';
+export { makeGrip, setSize } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';
 export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
 export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
-export { placedPage, type PageMover, type PlacedPage } from './placed-page.ts';
+export { placedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';
 export { onLayoutReset, resetLayout } from './reset-layout.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
@@ -25,7 +25,6 @@ export {
   currentView,
   offerPanel,
   onPanel,
-  onPanelLeave,
   openPanel,
   refreshPanel,
   refreshWith,

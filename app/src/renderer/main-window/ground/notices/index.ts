@@ -15,17 +15,7 @@ export {
   onLocalWaiting,
 } from './local-waiting.ts';
 export { onBypassMinute } from './mode-pill.ts';
-export {
-  MODE_TONE,
-  PERMISSION_MODES,
-  bypassDurations,
-  bypassUntilText,
-  markModeInForce,
-  modeDescription,
-  modeName,
-  modeRow,
-  type ChooseMode,
-} from './permission-mode.ts';
+export { bypassUntilText, markModeInForce, modeRow, type ChooseMode } from './permission-mode.ts';
 export {
   onUpdateState,
   refreshUpdateState,

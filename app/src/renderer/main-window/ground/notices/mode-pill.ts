@@ -1,4 +1,5 @@
 // The mode in force, in the chat's head, and the popover in which it is changed.
+import { MODES } from '../../../../shared/records/permission.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -8,7 +9,6 @@ import { destinations, showPassingNotice } from '../layout/index.ts';
 import { onPolicyChanged, permissionMode, policy, setPermissionMode } from '../policy/index.ts';
 import {
   MODE_TONE,
-  PERMISSION_MODES,
   bypassLeft,
   bypassUntilText,
   markModeInForce,
@@ -79,8 +79,7 @@ function paint() {
 function fillPopover(popover: HTMLElement) {
   popover.ariaLabel = t('perm_mode_label');
   popover.replaceChildren(el('p', 'mode-heading', () => t('perm_mode_label')));
-  for (const mode of PERMISSION_MODES)
-    modeRow(mode, popover, chooseMode).autofocus = mode === permissionMode();
+  for (const mode of MODES) modeRow(mode, popover, chooseMode).autofocus = mode === permissionMode();
   popover.append(el('p', 'mode-foot', bypassUntilText));
   if (destinations.has('btn-permissions'))
     popover.append(

@@ -9,8 +9,6 @@ import { timeLeftText } from './time-left.ts';
 /** `hours` is the length of a bypass; 0 lasts until it is switched off. */
 export type ChooseMode = (mode: PermissionMode, hours?: number) => unknown;
 
-export const PERMISSION_MODES = ['ask', 'accept_edits', 'bypass', 'read_only'] as const;
-
 /** As `data-tone`, it colours a `.mode-dot` and the pill. */
 export const MODE_TONE: Record<PermissionMode, string> = {
   ask: '',

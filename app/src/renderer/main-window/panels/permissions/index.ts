@@ -3,7 +3,7 @@ import { late, loadAtIdle } from '../../../shared/late.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { VIEW_REFRESH, destinations } from '../../ground/layout/index.ts';
 
-export { capabilityNames, capabilitySwitches } from './capabilities.ts';
+export { capabilitySwitches } from './capabilities.ts';
 
 const panel = late(() => import('./permissions-panel.ts'));
 

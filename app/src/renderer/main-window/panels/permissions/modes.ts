@@ -1,4 +1,5 @@
 // The mode, as one radio group: the arrows choose, Enter applies.
+import { MODES } from '../../../../shared/records/permission.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { el } from '../../../shared/element.ts';
@@ -7,7 +8,6 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 import {
-  PERMISSION_MODES,
   bypassUntilText,
   markModeInForce,
   modeRow,
@@ -24,7 +24,7 @@ export function modeSection(): PolicySection {
   group.role = 'radiogroup';
   const choose: ChooseMode = (mode, hours) =>
     changePolicy(group, () => qv2.permissionsSetMode(mode, { hours }));
-  const rows = PERMISSION_MODES.map((mode) => modeRow(mode, group, choose));
+  const rows = MODES.map((mode) => modeRow(mode, group, choose));
   walkByArrows(group, '.mode-row');
 
   // one stop for the Tab key: the row that has the focus, else the mode in force

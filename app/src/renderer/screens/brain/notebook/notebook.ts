@@ -11,7 +11,7 @@ import { queryLogs } from '../governance/query-logs.ts';
 import type { Changes } from '../library/changes.ts';
 import { conversation } from '../questions/conversation.ts';
 import { t } from '../words.ts';
-import { openBook, type Book } from './book.ts';
+import { openBook } from './book.ts';
 import type { TabView } from './tab-view.ts';
 import { notebookTabs } from './tabs.ts';
 
@@ -102,5 +102,3 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
 
   return { id: link.id, book, node: page, reload: book.reload, showTitle, placeOf, close };
 }
-
-export type { Book };

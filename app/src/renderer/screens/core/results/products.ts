@@ -1,5 +1,6 @@
 // What stands for an agent's work: its results in order, the one that was asked for first, and their names.
 import { isDoc } from '../../../../shared/document-blocks.ts';
+import { decoded } from '../../../../shared/web-address.ts';
 import { hasEnded, kindWord, type Card, type WorkKind } from '../board/card.ts';
 import type { BusinessSystem, SystemViewKind } from '../system-map/system.ts';
 import { plain } from '../text.ts';
@@ -155,11 +156,3 @@ export const isShowable = (card: Card, product: Product, hasPicture: (url: strin
   hasEnded(card) || !isAppBuilder(product.url) || hasPicture(product.url);
 
 export const isSoundProduct = ({ title, url }: Product) => isSound({ title, url });
-
-function decoded(text: string) {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}

@@ -6,6 +6,6 @@ export { copyButton, copyText } from './clipboard.ts';
 export { field, status, statusLine } from './form-parts.ts';
 export { checks, grantPicker, type Grants } from './grant-picker.ts';
 export { figureTile, newButton, rowActions } from './list-parts.ts';
-export { ownedApps, readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';
+export { readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';
 export { secretPanel } from './secret-panel.ts';
 export { accountWords } from './words.ts';

@@ -5,8 +5,7 @@ import './making.css';
 export { APP_KEY, openInAppBuilder } from './app-to-open.ts';
 export { toast } from '../../../controls/toast.ts';
 export { errorText, fill, type Child } from '../../host/index.ts';
-export { makingPart, screen, type MakingContext, type MakingScreen } from './context.ts';
-export type { DialogAction } from './dialogs.ts';
+export { makingPart, screen, type MakingContext } from './context.ts';
 export {
   append,
   button,
@@ -20,24 +19,14 @@ export {
   tabs,
   textarea,
   toggle,
-  type ButtonKind,
 } from './elements.ts';
 export { copyText, download, pickFiles, when } from './files.ts';
-export {
-  clamp,
-  creditsLeft,
-  detailText,
-  newId,
-  readDataUrl,
-  refusalOf,
-  rest,
-  type Refused,
-} from './generation.ts';
-export { languageOf, languageSelect, madeLanguages, windowLanguage } from './languages.ts';
+export { clamp, creditsLeft, detailText, newId, readDataUrl, refusalOf, rest } from './generation.ts';
+export { languageOf, languageSelect, windowLanguage } from './languages.ts';
 export { mountLate } from './late-view.ts';
-export { livePart, type LivePart } from './live-part.ts';
+export { livePart } from './live-part.ts';
 export { picturesDialog } from './picture-dialog.ts';
-export { qs, type BinaryAnswer, type Stream } from './platform-calls.ts';
+export { qs, type Stream } from './platform-calls.ts';
 export { isValidSegment, lengthOf, LONGEST_SAMPLE, SHORTEST_SAMPLE, type Segment } from './recordings.ts';
 export { toldLine } from './told-line.ts';
 export { screenWords } from './words.ts';

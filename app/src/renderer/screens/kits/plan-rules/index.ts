@@ -16,7 +16,7 @@ export * from './comparison.ts';
 export * from './finder.ts';
 export * from './payment-pages.ts';
 export * from './pricing.ts';
-export { planWords, type PlanWord } from './words.ts';
+export { planWords } from './words.ts';
 
 /** By it a check from outside compares these rules with the website's. Nothing in the app calls it. */
 Object.assign(globalThis, {

@@ -4,7 +4,7 @@ import { networkAllows, type Catalog } from '../limits/catalog.ts';
 import type { Item, Kind } from '../records.ts';
 import { t } from '../words.ts';
 
-const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
+export const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
 const MOST_FILES = 20;
 export const CAPTION_MAX = 2200;
 const TITLE_MAX = 80;

@@ -10,6 +10,7 @@ import { fill, h, partOf, repaint } from '../../host/index.ts';
 import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import { dayText, postTime } from '../post-time.ts';
+import { USUAL_NETWORKS } from '../schedule/rules.ts';
 import {
   defaultStartDate,
   orderedPick,
@@ -19,7 +20,6 @@ import {
 } from '../rules/series-plan.ts';
 import { named, t } from '../words.ts';
 
-const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
 const STEPS = [1, 2, 3, 4, 5, 6, 7, 14];
 
 const dateText = (key: string) => {

@@ -1,6 +1,6 @@
 // The one writer of the owner's library. Each write begins with what is stored, and says whether it worked.
 import { listeners } from '../../../shared/listeners.ts';
-import { ANSWERS_PREFIX, forgetChoices } from '../../../shared/stored-choices.ts';
+import { storeWithRoomMade } from '../../../shared/stored-choices.ts';
 import { libraryText, readLibrary, type Library } from './record.ts';
 
 export type LibraryStore = ReturnType<typeof openLibrary>;
@@ -53,7 +53,7 @@ export function openLibrary(account: string) {
       try {
         const next = account ? read() : undefined;
         if (next && change(next) !== false) {
-          store(key, libraryText(next));
+          storeWithRoomMade(key, libraryText(next));
           library = next;
           hasFailed = isUnreadable = false;
         }
@@ -66,21 +66,11 @@ export function openLibrary(account: string) {
   };
 }
 
-/** Unlike a choice, it fails when nothing was stored. Remembered answers make room: they can all be read again. */
-function store(key: string, text: string) {
-  try {
-    localStorage.setItem(key, text);
-  } catch {
-    forgetChoices(ANSWERS_PREFIX);
-    localStorage.setItem(key, text);
-  }
-}
-
 /** There may be no room for both. */
 function setAside(key: string, text: string) {
   localStorage.removeItem(key);
   try {
-    store(`${key}:damaged:${Date.now()}`, text);
+    storeWithRoomMade(`${key}:damaged:${Date.now()}`, text);
   } catch (failure) {
     localStorage.setItem(key, text);
     throw failure;

@@ -1,9 +1,8 @@
 // What the reports ask of the platform.
 import { route } from '../../../../shared/platform-path.ts';
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { TableSort } from '../../kit/index.ts';
 import type { Requester } from '../requests.ts';
-import { texts } from '../records.ts';
 import type { ExplorerQuery } from './explorer-columns.ts';
 import type { Period } from './report-period.ts';
 

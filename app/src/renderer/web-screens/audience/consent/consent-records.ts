@@ -1,8 +1,7 @@
 // What is recorded of a contact's permission to be written to, and in which words it is told.
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { formatPlatformTime } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import { texts } from '../records.ts';
 
 export const CHANNELS = ['email', 'whatsapp', 'sms'] as const;
 export type ConsentChannel = (typeof CHANNELS)[number];

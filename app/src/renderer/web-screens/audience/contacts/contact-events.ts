@@ -1,7 +1,6 @@
 // What a contact was sent and did, as the platform tells it.
-import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import { texts } from '../records.ts';
 
 export type ContactActivityEvent = ReturnType<typeof readEvent>;
 

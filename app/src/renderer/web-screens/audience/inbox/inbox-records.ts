@@ -1,9 +1,8 @@
 // Conversations and messages as the platform sends them, and how each one stands.
-import { asList, asNumber, asRecord } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { Tone } from '../../kit/index.ts';
 import type { Copy } from '../copy.ts';
-import { texts } from '../records.ts';
 
 export type MediaPart = ReturnType<typeof readPart>;
 const readPart = (value: unknown) => texts(value, 'url', 'type', 'caption', 'filename');

@@ -1,7 +1,6 @@
 // Campaigns, drafts and planned sends, as the platform sends them.
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import { texts } from '../records.ts';
 
 export type Campaign = ReturnType<typeof readCampaign>;
 

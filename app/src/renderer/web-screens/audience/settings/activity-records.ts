@@ -1,6 +1,5 @@
 // What the platform recorded of each try to change or send something.
-import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { texts } from '../records.ts';
+import { asList, asNumber, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 export type ActivityAttempt = ReturnType<typeof readAttempt>;
 

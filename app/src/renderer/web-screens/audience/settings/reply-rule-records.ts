@@ -1,6 +1,5 @@
 // What happens when a customer writes certain words.
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
-import { texts } from '../records.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 
 /** With whatever else the platform keeps of it, which goes back with a save. */
 export interface ReplyRule {

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { route } from '../../../../shared/platform-path.ts';
-import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { ErrorLine, Field, HelpTip, Own, Placeholder, Switch, useFocusBack } from '../../kit/index.ts';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { texts } from '../records.ts';
 import type { Requester } from '../requests.ts';
 import { splitRecipientList } from './recipient-list.ts';
 

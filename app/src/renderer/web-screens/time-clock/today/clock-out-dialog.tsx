@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import { instantOf } from '../../../shared/platform-time.ts';
 import { Dialog, Field, TextInput } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
-import { nowLocalInput, toDate, zonedParts, zonedToInstant } from '../format.ts';
+import { nowLocalInput, zonedParts, zonedToInstant } from '../format.ts';
 import type { OpenShift } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
@@ -19,7 +20,7 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
   function submit() {
     const [date = '', time = ''] = value.split('T');
     const at = zonedToInstant(date, time, tz);
-    const since = toDate(shift.since);
+    const since = instantOf(shift.since);
     if (!at || (since && Date.parse(at) <= since.getTime())) return setError(t('invalidTimes'));
     return run(async () => {
       await timeClock.clockOut(shift.employee_id, at);

@@ -8,7 +8,7 @@ export const PRESSABLE =
   '[role=tab], [role=link], [role=switch], [role=checkbox], [role=treeitem], [role=option], summary, [onclick], ' +
   '[aria-haspopup], [aria-expanded]';
 
-const controlText = (element: Element) =>
+export const controlText = (element: Element) =>
   norm(element.getAttribute('aria-label') || rendered(element) || element.getAttribute('title'));
 
 const hasPointer = (element: Element | null) =>
