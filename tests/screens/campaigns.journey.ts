@@ -56,7 +56,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
 
   await goTo(app, 'Timing');
   await press(app, 'Send now');
-  await goTo(app, 'Review');
+  await box.getByRole('button', { name: 'Continue', exact: true }).dblclick(); // which sends nothing yet
   await box.getByRole('button', { name: 'Confirm and send now' }).dblclick();
   await rowOf(app, 'Fresh on Friday').waitFor(WORKS);
   expect(await rowOf(app, 'Fresh on Friday').count()).toBe(1);

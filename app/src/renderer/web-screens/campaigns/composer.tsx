@@ -382,7 +382,8 @@ export default function CampaignComposer(props: Props) {
             (isLast &&
               (disabled || (!isEditing && keeper.isSaving) || audience.isLoading || !!audience.error))
           }
-          onClick={() => (isLast ? void confirm() : goTo(steps[at + 1]!))}
+          // the second half of a double click on "Continue" meets the button that sends
+          onClick={({ detail }) => (!isLast ? goTo(steps[at + 1]!) : detail < 2 && void confirm())}
         >
           {primary}
         </button>
