@@ -94,6 +94,12 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await box.getByText('Version B selected').waitFor();
   await press(app, 'Back');
   await rowOf(app, 'Which cake for spring?').waitFor();
+  const lowest = box.locator('tbody tr:visible .web-link').last();
+  await lowest.click();
+  await press(app, 'Back');
+  // as far down as before, and the focus where it was
+  await lowest.and(box.locator(':focus')).waitFor(WORKS);
+  expect(await lowest.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight)).toBe(true);
 
   await openAudience(app, '/audiences/contacts');
   await box

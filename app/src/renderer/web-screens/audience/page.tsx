@@ -67,6 +67,8 @@ export function AudiencePage() {
             label: tx(labelOf(id)),
           }))}
           current={section}
+          // a conversation opens beside its list
+          part={section === 'conversations' ? '' : `${search} ${composer.composing?.key}`}
           foldsUnder={940}
           tools={
             <>

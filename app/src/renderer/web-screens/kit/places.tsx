@@ -1,6 +1,7 @@
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { createContext, useContext, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useNavigate } from 'react-router';
+import { useStage } from '../runtime/screen.ts';
 import { useWideScreen } from './box-width.ts';
 import { Chooser, Tabs, type PlaceTab } from './tabs.tsx';
 
@@ -11,6 +12,8 @@ interface PlacesProps {
   label: string;
   tabs: PlaceTab[];
   current: string;
+  /** What is open within the current one, where that takes all its room. */
+  part?: string;
   /** The width under which the tabs become one chooser, so that their labels are plain text. */
   foldsUnder?: number;
   /** At the end of the row, in every place. */
@@ -20,10 +23,11 @@ interface PlacesProps {
 }
 
 /** The frame of a screen with places of its own: their tabs, the open one's main buttons, and the place itself. */
-export function Places({ label, tabs, current, foldsUnder = 0, tools, children }: PlacesProps) {
+export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools, children }: PlacesProps) {
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const isWide = useWideScreen(foldsUnder);
   const navigate = useNavigate();
+  useOwnPosition(`${current} ${part}`);
   return (
     <div className="ns-page wide">
       <div className="web-head">
@@ -43,6 +47,28 @@ export function Places({ label, tabs, current, foldsUnder = 0, tools, children }
       <Slot value={slot}>{children}</Slot>
     </div>
   );
+}
+
+/** Each place begins at its top. Who comes back to one finds it as far down as before, and the focus where it was. */
+function useOwnPosition(place: string) {
+  const { box } = useStage();
+  const known = useRef(new Map<string, { top: number; focused: Element | null }>());
+  const top = useRef(0);
+  useLayoutEffect(() => {
+    const places = known.current;
+    const pane = box.parentElement!;
+    const before = places.get(place);
+    if (top.current !== (before?.top ?? 0)) pane.scrollTo({ top: (top.current = before?.top ?? 0) });
+    if (document.activeElement === document.body && before?.focused instanceof HTMLElement)
+      before.focused.focus({ preventScroll: true });
+    const follow = () => void (top.current = pane.scrollTop);
+    pane.addEventListener('scroll', follow, { passive: true });
+    return () => {
+      pane.removeEventListener('scroll', follow);
+      const { activeElement } = document;
+      places.set(place, { top: top.current, focused: box.contains(activeElement) ? activeElement : null });
+    };
+  }, [box, place]);
 }
 
 /** The main buttons of the open place, beside the tabs. */
