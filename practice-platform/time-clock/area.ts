@@ -369,12 +369,14 @@ function checkEntry(clock: Clock, { id, employee_id, start, end }: Entry, reason
   if (isLocked(clock, { start })) throw refuse(409, 'period_locked');
   if (Math.max(start, end ?? 0) > Date.now()) throw refuse(400, 'time_in_future');
   if (end && end <= start) throw invalid('end_at');
+  // whoever forgot to clock out didn't work ever since
+  const longest = clock.settings.reminders.forgot_out.max_shift_hours * 60 * MINUTE;
   const overlaps = clock.entries.some(
     (one) =>
       one.id !== id &&
       one.employee_id === employee_id &&
       one.start < (end ?? Infinity) &&
-      start < (one.end ?? Infinity),
+      start < (one.end ?? one.start + longest),
   );
   if (overlaps) throw refuse(409, 'entry_overlap');
 }
