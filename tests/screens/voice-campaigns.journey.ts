@@ -175,8 +175,8 @@ test(
       app,
       'Added 5 contacts. 1 were already listed, 1 are on the do-not-call list, 3 rows could not be read.',
     );
-    await pressIn(app, 'Done');
     await dialog.getByRole('cell', { name: 'Sofia Rossi' }).waitFor(LONG);
+    await pressIn(app, 'Done');
 
     await pressIn(app, 'Add a list');
     await chooseFile(app, await sampleList(app, 'hebrew-customers.csv'));

@@ -78,7 +78,10 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
     };
     try {
       if (kind === 'preview') setPreview(await campaignsApi.previewList(campaign.id, list));
-      else setResult(await campaignsApi.addList(campaign.id, list));
+      else {
+        setResult(await campaignsApi.addList(campaign.id, list));
+        onAdded();
+      }
     } catch (failure) {
       setError(workspaceErrorText(failure, speech));
     } finally {
@@ -97,7 +100,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
             ),
           )}
         </p>
-        <button type="button" className="primary vc-add" autoFocus onClick={onAdded}>
+        <button type="button" className="primary vc-add" autoFocus onClick={onClose}>
           {say('Done')}
         </button>
       </section>

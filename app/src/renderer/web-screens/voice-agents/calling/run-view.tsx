@@ -219,7 +219,6 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           safety={safety}
           onClose={() => setOpen('')}
           onAdded={() => {
-            setOpen('');
             void contacts.reload();
             void onChanged();
           }}
