@@ -56,6 +56,7 @@ createServer({ allowHalfOpen: true }, (line) => {
   line.setEncoding('utf8').on('data', (part: string) => (asked += part));
   line.on('error', () => {}); // whoever asked has not waited
   line.on('end', async () => {
+    if (!asked) return line.destroy(); // killed before it said anything
     forgotten.refresh();
     const [name = '', ...words] = JSON.parse(asked) as string[];
     const answer = await carryOut(name, words).then(

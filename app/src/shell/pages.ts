@@ -5,6 +5,7 @@ import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
 import { grant, hostOrigin } from './browser/browser.ts';
 import { emptyPagePath } from './browser/loopback-server.ts';
+import { newView } from './browser/new-view.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
 import { onProcessEnd } from './browser/process-end.ts';
 import type { Exchange } from './channels.ts';
@@ -126,20 +127,15 @@ export function openPage(
   async function add({ session: hostSession, onViewEvent }: Host) {
     // from `about:blank` an own page would have to change its process, which takes as long as making the view
     const address = `${isOwn ? ownOrigin + emptyPagePath : 'about:blank'}#${id}`;
-    const born = connection.browser.next(
-      'Target.targetInfoChanged',
-      ({ targetInfo }) => targetInfo.type === 'webview' && targetInfo.url === address,
-    );
     const { partition, background, muted, mediaFor } = options;
     // a download is let begin, since only then its name is told; the browser itself saves none
     const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
     const hasBarrier = options.barrier !== undefined;
     if (options.barrier) await hostSession.run(ground.readScript(options.barrier.script));
-    const [{ targetInfo }] = await Promise.all([
-      born,
+    const targetId = await newView(connection.browser, address, () =>
       hostSession.call('addView', id, { address, partition, background, muted, allow, hasBarrier }),
-    ]);
-    return { hostSession, onViewEvent, targetId: targetInfo.targetId };
+    );
+    return { hostSession, onViewEvent, targetId };
   }
 
   async function prepare({ onViewEvent, targetId }: Awaited<typeof added>) {
