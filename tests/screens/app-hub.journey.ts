@@ -27,6 +27,9 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
     await page.keyboard.press('Enter');
   }
   await press(app, 'Delete: Wrong');
+  await leaveScreen(app);
+  await openScreen(app, 'app_hub'); // what was begun has waited
+  await tab(app, 'create');
   await box.getByLabel('Budget').fill('1.200'); // a thousand or a little more than one: only its owner knows
   await press(app, 'Post tender');
   await app.text('#embed-host [role=alert]').toBe('Enter an amount like 1250 or 1250.50.');

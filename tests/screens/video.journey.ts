@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { saveAs } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { answerAllCalls, openScreen, press } from '../support/screens.ts';
+import { answerAllCalls, leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const GENERATE = 'POST /api/video-studio/generate';
 const QUOTE = 'POST /api/video-studio/quote';
@@ -30,6 +30,8 @@ test(
     video.setBalance(50);
     await inStudio(app);
     await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
+    await leaveScreen(app);
+    await inStudio(app); // where the prompt has waited
     await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
     expect(await create(app).isDisabled()).toBe(true);
     expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);

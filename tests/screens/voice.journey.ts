@@ -52,6 +52,8 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   await app.text('.vo-voice.chosen').toContain('Dana, warm');
   const script = page.getByRole('textbox', { name: /^Script/ });
   await script.fill('Good morning.');
+  await leaveScreen(app);
+  await openScreen(app, 'voice'); // where it has waited
   await press(app, 'Whisper');
   await page.keyboard.type('Fresh bread today.');
   await app.text('.vo-footer').toContain('Price in credits: 1');

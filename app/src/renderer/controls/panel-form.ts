@@ -3,14 +3,10 @@ import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
+import { beginWith, type Begun } from './begun-texts.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
-
-/** The texts of a form that was left before it was sent. The next such form begins with them. */
-export interface Begun {
-  texts?: string[];
-}
 
 interface Form {
   className: string;
@@ -60,16 +56,11 @@ export function panelForm({
     refused.ariaInvalid = null;
     sayWhy(go, null);
   }
-  const texts = () => [...form.querySelectorAll<HTMLInputElement>('input, textarea')];
-  const keepTexts = () => (begun.texts = texts().map(({ value }) => value));
-  for (const [at, text] of (begun.texts ?? []).entries()) texts()[at]!.value = text;
-  form.oninput = () => {
-    forgetRefusal();
-    keepTexts();
-  };
+  form.oninput = forgetRefusal;
+  const noteTexts = beginWith(begun, form.querySelectorAll<HTMLInputElement>('input, textarea'));
   async function sendBegun() {
     await send();
-    if (form.isConnected) keepTexts();
+    if (form.isConnected) noteTexts();
     else begun.texts = undefined;
   }
   form.onsubmit = (event) => {

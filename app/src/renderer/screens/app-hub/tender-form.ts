@@ -1,4 +1,5 @@
 // A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
+import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
@@ -12,11 +13,15 @@ import { t } from './words.ts';
 export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
   const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
-  const features = featureList();
+  /** What was begun waits while the screen is left. */
+  const begun = ctx.kept<Begun & { features: string[] }>('tender') ?? { features: [] };
+  ctx.keep('tender', begun);
+  const features = featureList(begun.features);
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });
   const postButton = busyButton('primary', t('acc_hub_post'), post);
   const line = statusLine();
+  const noteTexts = beginWith(begun, [title, description, budget, deadline]);
 
   function paintButton() {
     postButton.disabled = !title.value.trim();
@@ -30,13 +35,14 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
       await routes.post({
         title: title.value,
         description: description.value,
-        features: features.all(),
+        features: begun.features,
         budget: amount,
         deadline: deadline.value || null,
       });
       title.value = description.value = deadline.value = '';
       budget.value = '0';
       features.clear();
+      noteTexts();
       ctx.toast(t('acc_hub_created'), 'ok');
       changed();
       goTo('mine');
@@ -60,9 +66,9 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   );
 }
 
-function featureList() {
+function featureList(features: string[]) {
   const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: addOnEnter });
-  const chips = h('.hub-tags');
+  const chips = h('.hub-tags', features.map(chipOf));
 
   function addOnEnter({ key, isComposing }: KeyboardEvent) {
     if (key === 'Enter' && !isComposing) add();
@@ -73,15 +79,21 @@ function featureList() {
     box.value = '';
     box.focus();
     if (!feature) return;
+    features.push(feature);
+    chips.append(chipOf(feature));
+  }
+
+  function chipOf(feature: string) {
     const chip = tag(
       feature,
       iconButton('close', () => `${t('acc_delete')}: ${feature}`, remove, 12),
     );
-    chips.append(chip);
     function remove() {
+      features.splice(features.indexOf(feature), 1);
       chip.remove();
       box.focus();
     }
+    return chip;
   }
 
   return {
@@ -90,9 +102,9 @@ function featureList() {
       h('.hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
       chips,
     ),
-    all: () => [...chips.querySelectorAll('bdi')].map(({ textContent }) => textContent),
     clear() {
       box.value = '';
+      features.length = 0;
       fill(chips);
     },
   };

@@ -1,5 +1,6 @@
 // A suggestion to the makers, with pictures, and how the earlier ones stand.
 import './support.css';
+import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { badge, h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
@@ -16,9 +17,6 @@ const FR_STATUS = {
   done: 'feature.status.done',
 } as const;
 const tones: Record<string, 'ok' | 'warn' | undefined> = { done: 'ok', resolved: 'ok', in_progress: 'warn' };
-
-/** The suggestion that is being written, until it is sent. */
-const BEGUN = 'begun';
 
 const isKnown = (status: string): status is keyof typeof FR_STATUS => Object.hasOwn(FR_STATUS, status);
 
@@ -55,8 +53,9 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
   const line = statusLine();
   const isBlank = () => !title.value.trim() && !details.value.trim();
   const enable = () => void (send.disabled = isBlank());
-  const begun = ctx.kept<string[]>(BEGUN);
-  if (begun) [title.value, details.value] = begun as [string, string];
+  const begun = ctx.kept<Begun>('begun') ?? {};
+  ctx.keep('begun', begun);
+  const noteTexts = beginWith(begun, [title, details]);
   enable();
 
   async function submit() {
@@ -75,7 +74,7 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
         page_url: 'desktop://feature_request',
       });
       title.value = details.value = '';
-      ctx.keep(BEGUN, undefined);
+      noteTexts();
       pictures.remove(attachments);
       status(line, t('feature.submitted'), 'ok');
       void reload();
@@ -90,13 +89,9 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
     event.preventDefault();
     if (!isBlank()) void whileBusy(send, submit);
   }
-  function oninput() {
-    ctx.keep(BEGUN, [title.value, details.value]);
-    enable();
-  }
   return h(
     'form.ns-card.ns-stack',
-    { noValidate: true, onsubmit, oninput },
+    { noValidate: true, onsubmit, oninput: enable },
     h('p', t('feature.description')),
     field(t('feature.form.titleLabel'), title),
     field(t('feature.form.detailsLabel'), details),

@@ -23,6 +23,8 @@ const CHECKOUT_READS = 25;
 
 export type Studio = ReturnType<typeof openStudio>;
 
+type Begun = Pick<ReturnType<typeof newState>, 'texts' | 'choices' | 'hasModels'>;
+
 const newState = () => ({
   meta: readModels(),
   hasModels: false,
@@ -53,7 +55,13 @@ const newState = () => ({
 
 export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
   const routes = videoRoutes(ctx);
-  const state = newState();
+  /** What the owner wrote and chose waits while the screen is left. */
+  const begun = ctx.cached<Begun>('begun');
+  const state = { ...newState(), ...begun, hasModels: false };
+  ctx.onClose(() => {
+    const { texts, choices, hasModels } = state;
+    ctx.keep('begun', { texts, choices, hasModels } satisfies Begun);
+  });
   const painters = listeners();
   const beginQuote = ctx.newest();
   const beginJobs = ctx.newest();
@@ -104,7 +112,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     try {
       const meta = await routes.models();
       const { model, resolution, duration } = meta.defaults;
-      if (!state.hasModels)
+      if (!state.hasModels && !begun?.hasModels)
         Object.assign(state.choices, {
           ...(model && { model }),
           ...(resolution && { resolution }),

@@ -37,6 +37,7 @@ export function composer(studio: Studio) {
     rows: 8,
     maxLength: MAX_TEXT,
     placeholder: W('voiceStudio.placeholder'),
+    value: ctx.cached<string>('script') ?? '',
     oninput: scriptChanged,
   });
   const counter = h('span.ns-faint', { dir: 'ltr' });
@@ -47,6 +48,7 @@ export function composer(studio: Studio) {
   });
 
   function scriptChanged() {
+    ctx.keep('script', script.value); // it waits while the owner looks elsewhere
     counter.textContent = `${formatNumber(script.value.length)} / ${formatNumber(MAX_TEXT)}`;
     restore.hidden = original === undefined || original === script.value;
     askQuote();

@@ -1,9 +1,10 @@
 // The panel: the business's flows that are not archived, and the form for a new one.
 import './flows.css';
 import type { Flow } from '../../../../shared/records/panel.ts';
+import type { Begun } from '../../../controls/begun-texts.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
-import { focusFirstField, panelForm, type Begun } from '../../../controls/panel-form.ts';
+import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';

@@ -1,7 +1,8 @@
 // The panel: the goals that every agent sees, then those of the open agent.
 import './goals.css';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
-import { panelForm, sendAndClear, type Begun } from '../../../controls/panel-form.ts';
+import type { Begun } from '../../../controls/begun-texts.ts';
+import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import type { Words } from '../../../shared/element.ts';

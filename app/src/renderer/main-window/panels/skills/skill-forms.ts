@@ -1,7 +1,8 @@
 // Writing a skill, and running one.
 import type { Skill } from '../../../../shared/records/panel.ts';
+import type { Begun } from '../../../controls/begun-texts.ts';
 import { labelled } from '../../../controls/fields.ts';
-import { panelForm, type Begun } from '../../../controls/panel-form.ts';
+import { panelForm } from '../../../controls/panel-form.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
