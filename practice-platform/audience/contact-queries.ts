@@ -101,3 +101,9 @@ function wasActive(events: ContactEvent[], condition: Record<string, unknown>) {
   const least = condition.min_messages === undefined ? 1 : Number(condition.min_messages ?? 0);
   return messages.size >= least && messages.size <= Number(condition.max_messages ?? Infinity);
 }
+
+/** The stretch of a list that was asked for. */
+export const page = <Row>(rows: Row[], query: URLSearchParams) => {
+  const offset = Number(query.get('offset'));
+  return rows.slice(offset, offset + (Number(query.get('limit')) || 50));
+};

@@ -21,7 +21,7 @@ import { openAudience } from './audience.ts';
 import { fixFile, isPicture, problemsOf, takes } from './check.ts';
 import { openFiles, type MediaFacts } from './files.ts';
 import { limitsCatalog } from './limits.ts';
-import { openPosts } from './posts.ts';
+import { listed, openPosts } from './posts.ts';
 import { largeHub, readyHub, readyVideo } from './ready-content.ts';
 import {
   addVersion,
@@ -49,7 +49,6 @@ const PRODUCING_MS = 8000;
 const FAST_IMPORT_MS = 1500;
 
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText) : []);
-const listed = (value: string | null) => value?.split(',').filter(Boolean) ?? [];
 
 export function open({ accounts: { accountOf }, businesses, errands, shared }: Ground) {
   const socialOf = shared(openSocialAccounts);

@@ -21,7 +21,7 @@ interface Surroundings {
 }
 
 const utc = (time: string) => Date.parse(/Z|[+-]\d\d:\d\d$/.test(time) ? time : `${time}Z`);
-const listed = (value: string | null) => value?.split(',').filter(Boolean) ?? [];
+export const listed = (value: string | null) => value?.split(',').filter(Boolean) ?? [];
 
 const refused = (code: string, english: string, hebrew: string, status = 422) =>
   new Refusal(status, { code, message: `${english} / ${hebrew}` });

@@ -212,7 +212,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (small) image = `data:image/jpeg;base64,${small.bytes.toString('base64')}`;
     }
     visual = recordScreen(visual, id, screen, meta, image.length <= MOST_IMAGE ? image : '');
-    await own.set({ visual }).catch(() => {});
+    await own.set({ visual }).catch(() => {}); // what is shown stays in memory
   }
 
   async function act(action: Exclude<BarAction, 'reload'>) {

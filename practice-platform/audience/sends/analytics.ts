@@ -1,7 +1,7 @@
 // The seven reports. They are reckoned anew for each question, from the messages, events, runs and contacts.
 import Papa from 'papaparse';
 import { timeAt, type Call } from '../../server/routes.ts';
-import { sorted } from '../contact-queries.ts';
+import { page, sorted } from '../contact-queries.ts';
 import { DAY, type Audience, type ContactEvent } from '../records.ts';
 import { allMessages, countsOf, groupedBy, type SentMessage } from './messages.ts';
 
@@ -14,11 +14,6 @@ function periodOf(query: URLSearchParams) {
   ];
   return (at: number) => at >= from && at < to + DAY;
 }
-
-const page = <Row>(rows: Row[], query: URLSearchParams) => {
-  const offset = Number(query.get('offset'));
-  return rows.slice(offset, offset + (Number(query.get('limit')) || 50));
-};
 
 /** Also the days without any. */
 function daily(messages: SentMessage[], query: URLSearchParams) {

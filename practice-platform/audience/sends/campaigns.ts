@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call } from '../../server/routes.ts';
 import { contactWith, found } from '../contact-store.ts';
-import { matching, sorted } from '../contact-queries.ts';
+import { matching, page, sorted } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience } from '../records.ts';
 import { composedFields, rewrite, start } from './composed.ts';
 import { allMessages, countsOf, type SentMessage } from './messages.ts';
@@ -90,10 +90,6 @@ const messagesByCampaign = (audience: Audience) => {
 };
 
 const contains = (text: string, search: string) => text.toLowerCase().includes(search.trim().toLowerCase());
-const page = <Row>(rows: Row[], query: URLSearchParams) => {
-  const offset = Number(query.get('offset'));
-  return rows.slice(offset, offset + (Number(query.get('limit')) || 50));
-};
 
 const columns: Record<string, string> = {
   total: 'total_count',

@@ -96,7 +96,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { record } = crawl;
     if (!record) return report.status();
     warnOfGaps();
-    if (finalStatus === 'completed' && record.stats.screens) await advisor.finalAudit().catch(() => {});
+    if (finalStatus === 'completed' && record.stats.screens) await advisor.finalAudit().catch(() => {}); // only advice
     try {
       await tellPlatform(finalStatus);
     } catch (failure) {

@@ -298,7 +298,6 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     openDetail,
     send,
     refreshDetail,
-    createMissingLinks,
     leaveDetail,
     linkOf,
     keepLink,

@@ -204,7 +204,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     const isAvatar = modelOf(meta, choices).provider === 'heygen';
     state.isGenerating = true;
     say('');
-    await loadReferences().catch(() => {});
+    await loadReferences().catch(() => {}); // those on screen then hold
     const types = state.references.map(({ type }) => type);
     const lacksPicture = !isAvatar && types.includes('audio') && !types.includes('image');
     try {
@@ -252,7 +252,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       state.references = await change();
     } catch (failure) {
       state.error = failed(failure, fallback);
-      await loadReferences().catch(() => {});
+      await loadReferences().catch(() => {}); // the change's own failure is told
     }
     paint();
   }
@@ -294,7 +294,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     void loadModels();
     void loadJobs();
     void loadCredits();
-    loadReferences().catch(() => {});
+    loadReferences().catch(() => {}); // read again before a video is made
     loadPublisher().catch(() => {}); // the player asks again, and says what is wrong
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());
   }

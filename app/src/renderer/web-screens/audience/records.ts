@@ -63,7 +63,6 @@ function readSettings(value: unknown): AudienceSettings | undefined {
 export interface AudienceDashboard {
   settings: AudienceSettings | undefined;
   lists: AudienceList[];
-  contactsCount: number;
   automations: { id: string; name: string; description: string; enabled: boolean }[];
   workflows: { id: string; name: string; status: string }[];
   /** Whether the account may use them. */
@@ -82,7 +81,6 @@ export function readDashboard(value: unknown, lists: AudienceList[]): AudienceDa
   return {
     lists,
     settings: readSettings(record.settings),
-    contactsCount: asNumber(record.contacts_count),
     automations: asList(record.automations).map((one) => ({
       ...texts(one, 'id', 'name', 'description'),
       enabled: asRecord(one).enabled === true,
