@@ -1,8 +1,6 @@
-// The texts that web screens say in English, as `say('…')` in their code. `node tools/web-screen-texts.mjs` prints them
-// all, in the order in which every pack of `web-screens/copy/` holds them.
+// The texts that web screens say in English, as `say('…')` in their code.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import ts from 'typescript';
 
 const webScreens = join(import.meta.dirname, '..', 'app', 'src', 'renderer', 'web-screens');
@@ -58,9 +56,4 @@ export function textsIn(code, file) {
   }
   visit(source);
   return { texts, unclear };
-}
-
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  const all = new Set(textsOfFolders().flatMap(({ texts }) => texts));
-  console.log(JSON.stringify([...all].sort(), null, 2));
 }

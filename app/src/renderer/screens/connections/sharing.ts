@@ -4,6 +4,7 @@ import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../
 import { isolated } from '../../words/isolated.ts';
 import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
 import { agentChips } from './agent-chips.ts';
+import { readScope, scopeText } from './drive-scope.ts';
 import type { Agent, Tab, TabPane } from './frame.ts';
 import { t } from './words.ts';
 
@@ -14,7 +15,7 @@ const readConnection = (entry: unknown) => {
     provider: asText(provider),
     name: asText(label) || asText(provider),
     status: asText(status) || 'active',
-    covers: scopeSummary(scope, 6),
+    covers: provider === 'google_drive' ? scopeText(readScope(scope)) : scopeSummary(scope, 6),
   };
 };
 
@@ -70,7 +71,8 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
 
   function connectionRow({ id, provider, name, status, covers }: ReturnType<typeof readConnection>) {
     const isActive = status === 'active';
-    const state = status === 'needs_reconnect' ? t('socialConnect.card.needsReconnect') : status;
+    const isOver = ['needs_reconnect', 'expired'].includes(status);
+    const state = isOver ? t('socialConnect.card.needsReconnect') : status;
     const scope = badge(covers);
     scope.dataset.tip = t('agentSharing.scopeTitle');
     const access = agentChips(ctx, {

@@ -1,29 +1,15 @@
 // How an agent is called and spoken of.
 import { normName, shortName, str } from '../page/text.ts';
 import { LANG, RTL } from '../words/language.ts';
-import { t } from '../words/words.ts';
+import { hasWord, t } from '../words/words.ts';
 import type { Agent } from './records.ts';
 import { isManager } from './store.ts';
 
-type Pair = readonly [english: string, hebrew: string];
-
-/** The platform's own names of roles. Any other is shown as it was typed. */
-const roles: Record<string, Pair> = {
-  manager: ['Team lead', 'מנהל הצוות'],
-  sales: ['Sales', 'מכירות'],
-  support: ['Customer care', 'שירות לקוחות'],
-  marketing: ['Marketing', 'שיווק'],
-  finance: ['Finance', 'כספים'],
-  operations: ['Operations', 'תפעול'],
-  research: ['Research', 'מחקר'],
-  general: ['Specialist', 'כללי'],
-};
-
-/** Empty when it would only repeat the name. */
+/** The platform's own roles have words, and any other is shown as it was typed. Empty when it would only repeat the name. */
 export function roleOf({ role, name }: Agent): string {
   if (!role || normName(role) === normName(name)) return '';
-  const known = roles[normName(role)];
-  return known ? known[LANG === 'he' ? 1 : 0] : role;
+  const key = `role_${normName(role)}`;
+  return hasWord(key) ? t(key) : role;
 }
 
 /** The department that the manager has set. A template's English word isn't shown on a page that runs from the right. */
@@ -68,7 +54,7 @@ const HE_F: Record<string, string> = {
   'שולח את המשימה': 'שולחת את המשימה',
 };
 
-const HE_F_PREFIX: Pair[] = [
+const HE_F_PREFIX: (readonly [masculine: string, feminine: string])[] = [
   ['מעביר משימה אל ', 'מעבירה משימה אל '],
   ['מסר: ', 'מסרה: '],
   ['מנהל ', 'מנהלת '],

@@ -62,13 +62,6 @@ const texts = (say: Speech['say']) => ({
   'field.email': say('Email'),
   'field.whatsappPhone': say('WhatsApp number'),
 
-  'source.import': say('Imported'),
-  'source.manual': say('Added by you'),
-  'source.agent': say('Added by an agent'),
-  'source.delivery_retry': say('Made from failed sends'),
-  'source.app': say('From an app'),
-  'source.other': say('Other'),
-
   'conversations.whatsapp': say('WhatsApp'),
   'conversations.templateMessage': say('Template message'),
   'conversations.received': say('Received'),
@@ -104,4 +97,19 @@ export function useCopy(): Copy {
   const copy: Copy = (key, values = {}) => fillPlaceholders(words[key], values);
   copies.set(say, copy);
   return copy;
+}
+
+/** How a list or a contact came to be. Nothing for a way that only the platform knows. */
+export function sourceWord(source: string, say: Speech['say']): string | undefined {
+  const imported = say('Imported');
+  const words: Record<string, string> = {
+    csv_import: imported,
+    manual_import: imported,
+    file_import: imported,
+    manual: say('Added by you'),
+    agent: say('Added by an agent'),
+    delivery_retry: say('Made from failed sends'),
+    app: say('From an app'),
+  };
+  return words[source];
 }

@@ -1,5 +1,5 @@
 // What a plan costs, by the month and by the year, with and without its offer. The website reckons the same way.
-import { formatMoney } from '../../../words/figures.ts';
+import { dollars, formatMoney } from '../../../words/figures.ts';
 import { count, type PlanCatalogue, type PlanRecord } from './catalogue.ts';
 import { t } from './words.ts';
 
@@ -69,13 +69,13 @@ export function pricingOffer(plan: PlanRecord, { lang, annual, annualSavings }: 
   const { type, value: given, duration_months, message, messages } = plan.discount ?? {};
   const worth = count(given);
   if (!plan.discount_active || !worth) return undefined;
-  const value = type === 'amount' ? dollars(worth, lang) : percentage(worth, lang);
+  const value = type === 'amount' ? dollars(worth) : percentage(worth, lang);
   const months = count(duration_months) ?? 0;
   if (months > 0) {
     const duration = unit(months, 'month', lang);
     const headline =
       annual && annualSavings > 0
-        ? t('upgrade.pricing.annualSavings', { value: dollars(Math.round(annualSavings), lang) })
+        ? t('upgrade.pricing.annualSavings', { value: dollars(Math.round(annualSavings)) })
         : t('upgrade.pricing.offerForDuration', { value, duration });
     const subline = annual
       ? t('upgrade.pricing.annualOfferDetails', { value, duration })
@@ -125,8 +125,6 @@ export function money(value: unknown, currency: string | undefined, lang: string
     return `$${amount.toFixed(decimals)}`; // a currency that the system doesn't know
   }
 }
-
-const dollars = (amount: number, lang: string) => money(amount, 'USD', lang);
 
 const percentage = (value: number, lang: string) =>
   new Intl.NumberFormat(lang, {

@@ -20,7 +20,7 @@ export default function AudienceAnalytics() {
   const { say } = useI18n();
   const [report, setReport] = useState<Report>('overview');
   return (
-    <div className="aud-panel">
+    <div className="aud-panel aud-analytics">
       <nav className="web-choice" aria-label={say('Marketing reports')}>
         {Object.entries(reports(say)).map(([id, label]) => (
           <button

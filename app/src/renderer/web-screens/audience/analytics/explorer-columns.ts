@@ -3,6 +3,7 @@ import { serverDate } from '../../../shared/platform-time.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { dateFormatter, numberFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
+import { sourceWord } from '../copy.ts';
 import type { Period } from './report-period.ts';
 
 export const EXPLORER_COLUMNS = {
@@ -121,6 +122,8 @@ export function formatExplorerValue(key: string, value: unknown, { say, lang }: 
       return { purchase: say('Purchase'), refund: say('Refund'), lead: say('Lead') }[text] ?? text;
     case 'source':
       return text === 'external_provider_report' ? say('External provider report') : say('Platform record');
+    case 'source_type':
+      return sourceWord(text, say) ?? text;
     case 'automation':
       return text === 'suspected' ? say('Suspected automated') : say('Unknown');
   }

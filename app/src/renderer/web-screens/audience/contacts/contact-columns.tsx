@@ -11,7 +11,7 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import type { Speech } from '../../runtime/index.ts';
-import type { Copy } from '../copy.ts';
+import { sourceWord, type Copy } from '../copy.ts';
 import { nameOf, type AudienceContact, type Counted } from '../records.ts';
 
 /** `open` shows the contact's profile on one kind of its activity. */
@@ -97,7 +97,7 @@ export function contactColumns(
       id: 'source',
       label: say('Source'),
       defaultHidden: true,
-      cell: ({ source_type }) => source_type || '—',
+      cell: ({ source_type }) => sourceWord(source_type, say) ?? (source_type || '—'),
     },
     { id: 'language', label: say('Language'), defaultHidden: true, cell: ({ locale }) => locale || '—' },
     {

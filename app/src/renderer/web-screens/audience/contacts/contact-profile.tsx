@@ -19,7 +19,7 @@ import {
 } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
-import { useCopy } from '../copy.ts';
+import { sourceWord, useCopy } from '../copy.ts';
 import { nameOf, type AudienceContact } from '../records.ts';
 import { platformErrorText } from '../requests.ts';
 import {
@@ -188,7 +188,7 @@ function ContactDetails({ contact }: { contact: AudienceContact }) {
     [tx('table.status'), statusLabel(contact.status, speech)],
     [say('Created'), time(contact.created_at)],
     [tx('table.updated'), time(contact.updated_at)],
-    [say('Source'), contact.source_type],
+    [say('Source'), sourceWord(contact.source_type, say) ?? contact.source_type],
     [say('Language'), contact.locale],
     [say('Lists'), contact.list_names.join(', ')],
     [say('Tags & custom fields'), contact.fields],

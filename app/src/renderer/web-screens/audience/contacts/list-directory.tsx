@@ -16,18 +16,9 @@ import {
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
-import { useCopy, type Copy } from '../copy.ts';
+import { sourceWord, useCopy } from '../copy.ts';
 import type { AudienceList } from '../records.ts';
 import { NewListPanel } from './new-list-builder.tsx';
-
-const sources = ['manual', 'agent', 'delivery_retry', 'app'] as const;
-
-/** How a list came to be. */
-function sourceOf({ source_type }: AudienceList, tx: Copy): string {
-  if (/^(csv|manual|file)_import$/.test(source_type)) return tx('source.import');
-  const known = sources.find((one) => one === source_type);
-  return tx(known ? `source.${known}` : 'source.other');
-}
 
 /** It shows each letter at once, also while thousands of rows follow it. */
 function SearchInput({ label, onSearch }: { label: string; onSearch(text: string): void }) {
@@ -51,6 +42,7 @@ function SearchInput({ label, onSearch }: { label: string; onSearch(text: string
 export default function ListDirectory() {
   const { say, lang } = useI18n();
   const tx = useCopy();
+  const sourceOf = ({ source_type }: AudienceList) => sourceWord(source_type, say) ?? say('Other');
   const { api, dashboard, lists, busy, tryRun, goToSection } = useAudience();
   const confirmDialog = useConfirmDialog();
   const [view, setView] = useStoredView('lists');
@@ -113,11 +105,9 @@ export default function ListDirectory() {
     {
       id: 'description',
       label: tx('field.description'),
-      sortValue: (list) => list.description || sourceOf(list, tx),
+      sortValue: (list) => list.description || sourceOf(list),
       cell: (list) => (
-        <span className="muted">
-          {list.description ? <Own text={list.description} /> : sourceOf(list, tx)}
-        </span>
+        <span className="muted">{list.description ? <Own text={list.description} /> : sourceOf(list)}</span>
       ),
     },
     {
@@ -178,7 +168,7 @@ export default function ListDirectory() {
           onOpen={open}
           phone={{
             title: ({ name }) => <Own text={name} />,
-            sub: (list) => (list.description ? <Own text={list.description} /> : sourceOf(list, tx)),
+            sub: (list) => (list.description ? <Own text={list.description} /> : sourceOf(list)),
             trail: ({ contacts_count }) => formatCount(contacts_count, lang),
             act: archiveButton,
           }}
@@ -191,7 +181,7 @@ export default function ListDirectory() {
                 <span className="set-text">
                   <strong dir="auto">{list.name}</strong>
                   <span className="muted" dir="auto">
-                    {list.description || sourceOf(list, tx)}
+                    {list.description || sourceOf(list)}
                   </span>
                   <span className="ns-faint">
                     {say('Contacts: {0}', [formatCount(list.contacts_count, lang)])}
