@@ -26,6 +26,7 @@ import { ConversationThread } from './conversation-thread.tsx';
 import {
   conversationStatus,
   FILTERS,
+  lineOf,
   type ConversationFilter,
   type WhatsAppConversation,
 } from './inbox-records.ts';
@@ -80,7 +81,10 @@ export default function Conversations({ query }: SectionProps) {
   };
   const preview = (one: WhatsAppConversation) =>
     shortenText(
-      one.latest_text || one.template_name || one.campaign_name || tx('conversations.templateMessage'),
+      lineOf(one.latest_text, say) ||
+        one.template_name ||
+        one.campaign_name ||
+        tx('conversations.templateMessage'),
       92,
     );
   const source = (one: WhatsAppConversation) =>

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { speechOf } from '../../runtime/speech.ts';
 import type { Copy } from '../copy.ts';
-import { mergeMessages, messageStatus, readMessage, textOf } from './inbox-records.ts';
+import { lineOf, mergeMessages, messageStatus, readMessage, textOf } from './inbox-records.ts';
 
 const message = (id: string, created_at: string, more = {}) =>
   readMessage({ id, created_at, text: id, ...more });
@@ -41,4 +42,6 @@ test('the placeholder of a picture gives way to the picture alone', () => {
   expect(
     [{ media }, { media: [] }].map((more) => textOf(message('a', '', { text: '[image]', ...more }))),
   ).toEqual(['', '[image]']);
+  const { say } = speechOf('en');
+  expect(['[image]', 'An [image]'].map((text) => lineOf(text, say))).toEqual(['Image', 'An [image]']);
 });

@@ -2,6 +2,7 @@
 import { asList, asNumber, asRecord, texts } from '../../../screens/host/index.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import type { Tone } from '../../kit/index.ts';
+import type { Speech } from '../../runtime/index.ts';
 import type { Copy } from '../copy.ts';
 
 export type MediaPart = ReturnType<typeof readPart>;
@@ -147,3 +148,15 @@ const PLACEHOLDER = /^\[(image|video|audio|document|sticker)\]$/;
 /** What stands as text in a message. Beside media the placeholder of their kind says nothing. */
 export const textOf = ({ text, media }: WhatsAppMessage) =>
   media.length && (!text || PLACEHOLDER.test(text)) ? '' : text;
+
+/** A line of the list: the placeholder of a picture is a word there. */
+export function lineOf(text: string, say: Speech['say']): string {
+  const kinds: Record<string, string> = {
+    image: say('Image'),
+    video: say('Video'),
+    audio: say('Audio'),
+    document: say('Document'),
+    sticker: say('Sticker'),
+  };
+  return kinds[PLACEHOLDER.exec(text)?.[1] ?? ''] ?? text;
+}
