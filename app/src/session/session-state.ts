@@ -1,10 +1,11 @@
 /** Whether somebody is signed in, and who. */
+import { inTime } from '../foundation/in-time.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
 import { buildView } from '../settings/build-identity.ts';
 import { loadSessionSecret, secretStorageMode } from '../settings/session-secret.ts';
 import { configForPages, loadConfig } from '../settings/settings-record.ts';
 import type { Account, SessionState } from '../shared/records/basics.ts';
-import { settleDevice } from './device-registration.ts';
+import { ANSWER_LIMIT, settleDevice } from './device-registration.ts';
 import { changeSession, startServices, stopServices } from './session-services.ts';
 
 export async function readAccount(limits?: CallOptions): Promise<Account> {
@@ -26,7 +27,9 @@ export async function sessionState(): Promise<SessionState> {
 }
 
 async function confirm(secret: string): Promise<SessionState> {
-  const user = await readAccount();
+  // not as a limit of the call: the answer that was asked for ahead has none
+  const user = await inTime(ANSWER_LIMIT, readAccount());
+  if (!user) throw new Error('the platform did not answer in time');
   await changeSession(async () => {
     if (loadSessionSecret() === secret) await completeSignIn(user);
   });

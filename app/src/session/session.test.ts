@@ -285,6 +285,18 @@ test('the session state tells a missing, a refused and an unreachable session ap
   platform = await startPracticePlatform();
 });
 
+test('a platform that takes the question and never answers counts as unreachable after a while', async () => {
+  await signInByPassword(...dana);
+  platform.answer('GET /api/auth/me', { never: true });
+  const before = requested('GET /api/auth/me');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const state = sessionState();
+  await expect.poll(() => requested('GET /api/auth/me')).toBe(before + 1);
+  vi.advanceTimersByTime(30_000);
+  expect(await state).toEqual({ connected: false, stale: false, unreachable: true });
+});
+
 test('a session that ended while the platform was asked about it is not signed in', async () => {
   await signInByPassword(...dana);
   platform.answer('GET /api/auth/me', { delay: 50, status: 200, body: { user: { id: 'owner-dana' } } });
