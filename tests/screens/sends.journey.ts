@@ -152,6 +152,8 @@ test('a template is written, checked, submitted and approved, or rejected with t
   const text = box.getByRole('textbox', { name: 'Message', exact: true });
   await box.getByLabel('Name', { exact: true }).fill('Spring Bread');
   await text.fill('Spring bread, guaranteed.');
+  await press(app, 'Back');
+  await press(app, 'Keep editing', 'dialog[open]');
   await box.getByText('Header, footer and buttons').click();
   const buttons = box.getByLabel('Buttons (JSON)');
   await buttons.fill('{}');

@@ -217,6 +217,10 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await app.text('nav .ns-badge').toBe('3');
   await rowOf(app, 'A week with my parents').getByRole('button', { name: 'Approve' }).click();
   await app.text('nav .ns-badge').toBe('2');
+  // the second half of a double click meets the next request
+  await rowOf(app, 'Time fix').getByRole('button', { name: 'Approve' }).hover();
+  await app.page.mouse.down({ clickCount: 2 });
+  await app.page.mouse.up({ clickCount: 2 });
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Reject' }).click();
   await app.text('nav .ns-badge').toBe('1');
   await press(app, 'Add leave');

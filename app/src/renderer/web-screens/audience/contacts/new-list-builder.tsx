@@ -32,7 +32,7 @@ interface BuilderProps {
 export function NewListBuilder(props: BuilderProps) {
   const { api, lists, tags, initialFilters = {}, saveLabel, onCreated, onClose } = props;
   const speech = useI18n();
-  const { say } = speech;
+  const { say, lang } = speech;
   const [source, setSource] = useState<'existing' | 'import' | 'empty'>('existing');
   const [name, setName] = useState('');
   const [description, setDescription] = useState('');
@@ -63,7 +63,10 @@ export function NewListBuilder(props: BuilderProps) {
       const named = { name: title, description };
       if (source === 'existing') {
         const list = await api.addListFromFilters({ ...named, filters });
-        await onCreated(list, say('List created with {0} contacts.', [list.contacts_count]));
+        await onCreated(
+          list,
+          say('List created with {0} contacts.', [formatCount(list.contacts_count, lang)]),
+        );
       } else {
         const list = made ?? (await api.addList(named));
         setMade(list);

@@ -1,5 +1,5 @@
 import { Activity, useMemo, useRef, useState } from 'react';
-import { ErrorLine, Field } from '../../kit/index.ts';
+import { ErrorLine, Field, useUnsavedWork } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -31,6 +31,8 @@ interface Open {
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
   draft: TemplateDraft;
+  /** Since it was opened or stored. */
+  isChanged?: boolean;
   validation?: TemplateValidation;
 }
 
@@ -64,6 +66,10 @@ export default function Templates() {
     });
   }
 
+  const mayLeave = useUnsavedWork(
+    open?.isChanged ? (selected?.name.replaceAll('_', ' ') ?? say('New template')) : '',
+  );
+
   function show(item: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
     const { raw, key } = item;
     setOpen({ id: raw.id, key, startsWith, draft: draftOfItem(item), validation: raw.validation });
@@ -74,6 +80,7 @@ export default function Templates() {
         now && {
           ...now,
           ...{ id, key: undefined, startsWith: 'edit', saved: { draft, before: newest.current } },
+          isChanged: now.draft !== draft,
         },
     );
 
@@ -175,10 +182,10 @@ export default function Templates() {
           validation={open.validation}
           selected={selected}
           isBusy={!!busy}
-          onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes } })}
+          onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes }, isChanged: true })}
           onAct={(action) => tryRun(`template-${action}`, () => actions[action](open.draft))}
           onRefresh={() => read.reload({ quiet: true })}
-          onClose={() => setOpen(undefined)}
+          onClose={async () => (await mayLeave()) && setOpen(undefined)}
         />
       )}
       <Activity mode={open ? 'hidden' : 'visible'}>

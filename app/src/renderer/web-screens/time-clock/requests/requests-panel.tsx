@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type MouseEvent } from 'react';
 import { HeaderActions, Switch, Table } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
@@ -42,13 +42,18 @@ export function RequestsPanel() {
     const times = [start_time, end_time].filter(Boolean).map((time) => formatWallTime(time, lang));
     return joined(formatDateKey(start_date, lang), times.join('–').replaceAll(' ', '\u00a0'));
   }
+  /** The second half of a double click would meet the request that has moved up. */
+  const press =
+    (row: TimeClockRequestRow, decision: 'approve' | 'reject') =>
+    ({ detail }: MouseEvent) =>
+      void (detail < 2 && decide(row, decision));
   const state = (row: TimeClockRequestRow) =>
     row.status === 'pending' ? (
       <span className="tc-decide">
-        <button type="button" disabled={busy} onClick={() => decide(row, 'approve')}>
+        <button type="button" disabled={busy} onClick={press(row, 'approve')}>
           {t('approve')}
         </button>
-        <button type="button" className="ghost" disabled={busy} onClick={() => decide(row, 'reject')}>
+        <button type="button" className="ghost" disabled={busy} onClick={press(row, 'reject')}>
           {t('reject')}
         </button>
       </span>
