@@ -26,6 +26,7 @@ export { Icon } from './icon.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './marks.tsx';
 export { ErrorLine, Placeholder } from './notes.tsx';
+export { useOwnPosition } from './own-position.ts';
 export { lastPage, Pager } from './pager.tsx';
 export { HeaderActions, Places } from './places.tsx';
 export { Popover } from './popover.tsx';

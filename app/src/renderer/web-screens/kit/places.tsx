@@ -1,8 +1,8 @@
-import { createContext, useContext, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { createContext, useContext, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { useNavigate } from 'react-router';
-import { useStage } from '../runtime/screen.ts';
 import { useWideScreen } from './box-width.ts';
+import { useOwnPosition } from './own-position.ts';
 import { Chooser, Tabs, type PlaceTab } from './tabs.tsx';
 
 const Slot = createContext<HTMLElement | null>(null);
@@ -47,28 +47,6 @@ export function Places({ label, tabs, current, part = '', foldsUnder = 0, tools,
       <Slot value={slot}>{children}</Slot>
     </div>
   );
-}
-
-/** Each place begins at its top. Who comes back to one finds it as far down as before, and the focus where it was. */
-function useOwnPosition(place: string) {
-  const { box } = useStage();
-  const known = useRef(new Map<string, { top: number; focused: Element | null }>());
-  const top = useRef(0);
-  useLayoutEffect(() => {
-    const places = known.current;
-    const pane = box.parentElement!;
-    const before = places.get(place);
-    if (top.current !== (before?.top ?? 0)) pane.scrollTo({ top: (top.current = before?.top ?? 0) });
-    if (document.activeElement === document.body && before?.focused instanceof HTMLElement)
-      before.focused.focus({ preventScroll: true });
-    const follow = () => void (top.current = pane.scrollTop);
-    pane.addEventListener('scroll', follow, { passive: true });
-    return () => {
-      pane.removeEventListener('scroll', follow);
-      const { activeElement } = document;
-      places.set(place, { top: top.current, focused: box.contains(activeElement) ? activeElement : null });
-    };
-  }, [box, place]);
 }
 
 /** The main buttons of the open place, beside the tabs. */

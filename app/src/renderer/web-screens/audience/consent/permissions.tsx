@@ -12,6 +12,7 @@ import {
   Table,
   TabList,
   ToneBadge,
+  useOwnPosition,
   type Column,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -35,6 +36,7 @@ export default function AudiencePermissions() {
     sort: { key: 'name', direction: 'asc' as 'asc' | 'desc' },
   });
   const [open, setOpen] = useState<string>();
+  useOwnPosition(open ?? '');
   const read = useAudienceRead(JSON.stringify([view, ask]), () => api.permissions(view, ask));
   const { shown, isOld } = useKept(read);
 

@@ -12,6 +12,7 @@ import {
   ErrorLine,
   statusLabel,
   Table,
+  useOwnPosition,
   useStoredView,
   ViewToggle,
 } from '../../kit/index.ts';
@@ -40,6 +41,7 @@ export default function ContactDirectory({ query }: SectionProps) {
     sort: { key: 'updated', direction: 'desc' as 'asc' | 'desc' },
   });
   const [open, setOpen] = useState<{ id: string; kind: string }>();
+  useOwnPosition(open?.id ?? '');
   const [dialog, setDialog] = useState<'add' | 'import'>();
 
   // another list starts at its first page

@@ -1,5 +1,5 @@
 import { Activity, useMemo, useRef, useState } from 'react';
-import { ErrorLine, Field, useUnsavedWork } from '../../kit/index.ts';
+import { ErrorLine, Field, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -49,6 +49,7 @@ export default function Templates() {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<TemplateFilter>('all');
   const [open, setOpen] = useState<Open>();
+  useOwnPosition(open ? 'template' : '');
 
   const selected =
     open && items.find(({ key, raw }) => (open.key ? key === open.key : !!open.id && raw.id === open.id));

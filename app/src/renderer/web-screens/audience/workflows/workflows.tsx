@@ -1,5 +1,5 @@
 import { useState, type ComponentProps } from 'react';
-import { deferredFeature } from '../../kit/index.ts';
+import { deferredFeature, useOwnPosition } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -15,6 +15,7 @@ export default function Workflows() {
   const { api, lists, dashboard } = useAudience();
   const { toast } = useScreen();
   const [open, setOpen] = useState<Open>();
+  useOwnPosition(open ? 'journey' : '');
   const { senders = [] } = dashboard.data ?? {};
   const [first] = senders;
   const templates = useRead(`templates ${first?.id ?? ''}`, async () =>
