@@ -44,8 +44,10 @@ export function readAmount(text: string): number | undefined {
 }
 
 /** Arabic writes "79 US$". The mark keeps the sign behind its letters, where the text runs the other way. */
+export const keepSign = (money: string) => money.replace(/[A-Z]\$/, '$&\u200e');
+
 export const formatMoney = (value: number, language: string, format: Intl.NumberFormatOptions) =>
-  value.toLocaleString(language, { style: 'currency', ...format }).replace(/[A-Z]\$/, '$&\u200e');
+  keepSign(value.toLocaleString(language, { style: 'currency', ...format }));
 
 /**
  * Facts in one line; those that are missing are left out. In a line that runs to the left, a Latin name would change places

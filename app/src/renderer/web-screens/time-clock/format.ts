@@ -10,6 +10,7 @@ import {
   zonedToDate,
   zoneOrUtc,
 } from '../../../shared/zoned-time.ts';
+import { keepSign } from '../../words/figures.ts';
 import { instantOf, type PlatformTime } from '../../shared/platform-time.ts';
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 
@@ -117,7 +118,7 @@ export const formatPercent = (fraction: number, language: string) =>
 export function formatMoney(cents: number, currency: string, language: string): string {
   const code = (currency || 'USD').toUpperCase();
   try {
-    return numberFormatter(language, { style: 'currency', currency: code }).format(cents / 100);
+    return keepSign(numberFormatter(language, { style: 'currency', currency: code }).format(cents / 100));
   } catch {
     // no currency that the system knows
     return `${formatNumber(cents / 100, language, { minimumFractionDigits: 2, maximumFractionDigits: 2 })} ${code}`;

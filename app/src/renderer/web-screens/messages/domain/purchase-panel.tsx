@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { openAddress } from '../../../screens/host/index.ts';
 import { appInfo } from '../../../shared/app-info.ts';
+import { formatMoney } from '../../../words/figures.ts';
 import { Field, Ltr, TextInput, useFocusBack } from '../../kit/index.ts';
-import { numberFormatter } from '../../runtime/formatters.ts';
 import { useEvery, useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
@@ -196,8 +196,7 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
     );
 
   const names = registrantNames(say);
-  const price =
-    quote && numberFormatter(lang, { style: 'currency', currency: quote.currency }).format(quote.amount);
+  const price = quote && formatMoney(quote.amount, lang, { currency: quote.currency });
   return (
     <div className="msg-group">
       <p className="ns-faint">
