@@ -1,7 +1,7 @@
 // The markdown of the platform's answers, summaries and notes. The chat has another, with pictures and nested forms.
 
 /** A source marker such as [S1], [D2] or [D-HIT3]. Its one group is the label. */
-export const REF = /\[((?:S|D-HIT|D)\d+)\]/g;
+const REF = /\[((?:S|D-HIT|D)\d+)\]/g;
 
 export type Block =
   | { kind: 'code'; code: string }

@@ -95,7 +95,7 @@ export function startApprovals() {
 }
 
 /** Draws the cards that are missing and takes away those that were decided elsewhere. Never fails. */
-export async function refreshApprovals(): Promise<void> {
+async function refreshApprovals(): Promise<void> {
   if (!place.agentId) return;
   const askedIn = visit();
   const reading = ++askedIn.readings;

@@ -27,7 +27,7 @@ export function startPlan() {
 }
 
 /** Anything without a list of steps clears the plan. */
-export function renderPlan(plan: RunPlan | undefined) {
+function renderPlan(plan: RunPlan | undefined) {
   changeRun({ plan: plan && Array.isArray(plan.steps) ? plan : null });
   transcript().paintTurnTail();
 }

@@ -32,7 +32,7 @@ function tool(id: DestinationId, icon: string, label: WordKey): MenuItem {
 }
 
 /** Begins the request in the composer, for the owner to complete. What is typed there already stays. */
-export async function prepareCapability(key: 'build_system' | 'create_image'): Promise<void> {
+async function prepareCapability(key: 'build_system' | 'create_image'): Promise<void> {
   if (!place.agentId) {
     const first = firstAgentId();
     if (!first) return void destinations.go('btn-new-agent');

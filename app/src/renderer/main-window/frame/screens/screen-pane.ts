@@ -107,7 +107,7 @@ export async function openEmbed(name: ScreenName, argument?: unknown): Promise<v
 }
 
 /** Where a link to the platform's website leads. */
-export async function openPath(path: string): Promise<void> {
+async function openPath(path: string): Promise<void> {
   const offered = screenNames.filter(screens.has);
   const way = wayOf(
     path,

@@ -20,7 +20,7 @@ export function startBusinesses(given: { openAgents: () => Promise<void> }) {
 }
 
 /** A failed reading shows in the switcher, with another try. */
-export async function loadBusinesses(): Promise<void> {
+async function loadBusinesses(): Promise<void> {
   businesses.ready = false;
   paintReading();
   try {

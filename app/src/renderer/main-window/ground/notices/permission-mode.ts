@@ -67,7 +67,7 @@ export function markModeInForce(host: HTMLElement) {
     row.ariaChecked = String(row.dataset.mode === permissionMode());
 }
 
-export function bypassDurations(choose: ChooseMode): HTMLElement {
+function bypassDurations(choose: ChooseMode): HTMLElement {
   const line = el('div', 'mode-durations');
   line.role = 'group';
   for (const [word, hours] of DURATIONS) {

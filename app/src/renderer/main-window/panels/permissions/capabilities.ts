@@ -7,7 +7,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-export const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'] as const;
+const capabilityNames = ['command_guard', 'sandbox', 'checkpoints', 'multi_step'] as const;
 export type CapabilityName = (typeof capabilityNames)[number];
 
 export interface CapabilitySwitches {

@@ -14,7 +14,7 @@ export const readOwnedApps = async (ctx: ScreenContext): Promise<Named[]> =>
   ownedApps(await ctx.get('/api/apps')).map(readNamed);
 
 /** Of an answer of "/api/apps", those that are the owner's own and not only shared with them. */
-export const ownedApps = (answer: unknown) =>
+const ownedApps = (answer: unknown) =>
   listIn(answer, 'apps')
     .map(asRecord)
     .filter((app) => (app.access_role || app._access_role || 'owner') === 'owner');
