@@ -41,7 +41,7 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   await box.getByLabel('Deadline').fill(deadline);
   platform.answer(POST, { delay: 300 });
   await box.getByRole('button', { name: 'Post tender' }).dblclick();
-  await app.text('.hub-rows li').toMatch(/^Cake orders\s+Open\s+Budget: .\$1,200. · 0 proposals/);
+  await app.text('.app-hub-rows li').toMatch(/^Cake orders\s+Open\s+Budget: .\$1,200. · 0 proposals/);
   expect(platform.requests(POST)).toMatchObject([
     {},
     { body: { features: ['Photos', 'Deposit'], budget: 1200, deadline } },
@@ -52,10 +52,10 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   for (const timezoneId of ['America/New_York', 'Asia/Tokyo']) {
     await zone.send('Emulation.setTimezoneOverride', { timezoneId });
     await openScreen(app, 'app_hub');
-    await app.text('.hub-card').toContain(`Due Mar 1, ${deadline.slice(0, 4)}`);
+    await app.text('.app-hub-card').toContain(`Due Mar 1, ${deadline.slice(0, 4)}`);
   }
   await zone.detach();
-  await holding(app, '.hub-card', 'Cake orders').click();
+  await holding(app, '.app-hub-card', 'Cake orders').click();
   await press(app, 'Make a proposal');
   await box.getByLabel('Price').fill('950');
   await box.getByLabel('Built by').selectOption('agent');
@@ -64,26 +64,26 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   await app.text(`${SHEET} [role=alert]`).toBe('A proposal needs a title.');
   await box.getByLabel('Title').fill('Cake builder');
   await press(app, 'Send proposal');
-  await app.text('.hub-proposal').toMatch(/^Cake builder\s+Agent\s+Submitted\s+By .Tom Becker.*\$950/s);
+  await app.text('.app-hub-proposal').toMatch(/^Cake builder\s+Agent\s+Submitted\s+By .Tom Becker.*\$950/s);
   expect(platform.requests(PROPOSE).at(-1)?.body).toMatchObject({ price: 950, app_id: null });
   expect(await box.getByRole('button', { name: 'Choose as winner' }).count()).toBe(0);
   await press(app, 'Back');
   await tab(app, 'proposals');
-  await app.texts('.hub-rows li').toEqual([expect.stringContaining('Cake orders')]);
+  await app.texts('.app-hub-rows li').toEqual([expect.stringContaining('Cake orders')]);
 
   await becomeOwner(app, practiceAccounts[0]!);
   await openScreen(app, 'app_hub');
-  await holding(app, '.hub-card', 'Cake orders').click();
+  await holding(app, '.app-hub-card', 'Cake orders').click();
   await press(app, 'View demo');
   await expect.poll(app.computer.opened).toEqual(['https://demo.example/cakes']);
   expect(await box.getByRole('button', { name: 'Make a proposal' }).count()).toBe(0);
   await press(app, 'Choose as winner');
   await press(app, 'Choose as winner', QUESTION);
-  await app.text('.hub-proposal.winner').toMatch(/^Cake builder\s+Agent\s+Winner/);
+  await app.text('.app-hub-proposal.winner').toMatch(/^Cake builder\s+Agent\s+Winner/);
   await page.keyboard.press('Escape');
   await app.texts(SHEET).toEqual([]);
   await app.text('[data-tab=browse]').toBe('Browse tenders (5)');
-  await app.texts('.hub-tile strong').toEqual(['10', '5', '9', '2', expect.stringContaining('$1,590')]);
+  await app.texts('.app-hub-tile strong').toEqual(['10', '5', '9', '2', expect.stringContaining('$1,590')]);
 });
 
 test('a tender is canceled only after a yes, and a winner that was chosen elsewhere is not chosen again', async () => {
@@ -98,10 +98,10 @@ test('a tender is canceled only after a yes, and a winner that was chosen elsewh
   await tab(app, 'mine');
   await press(app, 'Cancel tender');
   await press(app, 'Cancel tender', QUESTION);
-  await app.text('.hub-rows li').toMatch(/^Loyalty card for our bakery\s+Canceled/);
+  await app.text('.app-hub-rows li').toMatch(/^Loyalty card for our bakery\s+Canceled/);
   expect(platform.requests('DELETE /api/apphub/tenders/{tender}')).toHaveLength(1);
 
-  await holding(app, '.hub-rows li', 'Wholesale').getByRole('button').click();
+  await holding(app, '.app-hub-rows li', 'Wholesale').getByRole('button').click();
   await press(app, 'Choose as winner');
   await page.keyboard.press('Escape'); // the question takes it, not the sheet
   await press(app, 'Choose as winner');
@@ -158,6 +158,6 @@ test('a hub without tenders counts zero', async () => {
   (await app.platform.area('libraries')).empty();
   await openScreen(app, 'app_hub');
   await expect
-    .poll(() => app.page.locator('.hub-tile strong').allInnerTexts())
+    .poll(() => app.page.locator('.app-hub-tile strong').allInnerTexts())
     .toEqual(['0', '0', '0', '0', expect.stringContaining('$0')]);
 });

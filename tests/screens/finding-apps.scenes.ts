@@ -14,9 +14,9 @@ const after = (name: string, screen: ScreenName, ...clicks: string[]): Scene => 
 
 export const scenes: Scene[] = [
   after('tender-new', 'app_hub', '[data-tab=create]'),
-  after('tender-list', 'app_hub', '[data-tab=mine]', '.hub-rows .hub-title'),
-  after('tender-of-mine', 'app_hub', '.hub-card:nth-child(2)', '.hub-proposal'),
-  after('tender-proposing', 'app_hub', '.hub-card', '.hub-tender .primary'),
+  after('tender-list', 'app_hub', '[data-tab=mine]', '.app-hub-rows .app-hub-title'),
+  after('tender-of-mine', 'app_hub', '.app-hub-card:nth-child(2)', '.app-hub-proposal'),
+  after('tender-proposing', 'app_hub', '.app-hub-card', '.app-hub-tender .primary'),
   after('gallery-app', 'gallery', '.gallery-cover'),
   after('idea-sheet', 'ideas', '.idea-card', 'summary'),
 ];

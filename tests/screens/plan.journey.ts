@@ -11,7 +11,7 @@ test('the plan reads like the sidebar’s; each refusal of the portal has its se
   platform.setPlan({ attention: true, balance: 3100 }); // the sidebar has read it already
   const billing = await platform.area('billing');
   const box = await openScreen(app, 'plan');
-  await app.text('#embed-host .plan-title').toBe('Business');
+  await app.text('#embed-host .plan-current').toBe('Business');
   await app.text('#plan-card .plan-name').toBe('Business');
   await app.texts('#embed-host .acc-figure strong').toEqual(['3,100', '5,000', '1,900']);
   await app.text('#plan-card .plan-credits').toBe('3,100 credits left');

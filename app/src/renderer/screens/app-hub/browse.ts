@@ -21,7 +21,7 @@ const FEATURES_ON_CARD = 3;
 
 export function browseSection(hub: Hub, onCount: (count: number) => void): LoadedView {
   const { ctx, routes } = hub;
-  const tiles = h('.hub-tiles', tilesOf());
+  const tiles = h('.app-hub-tiles', tilesOf());
 
   function load() {
     // the list says when the platform is away, and its retry brings the figures too
@@ -47,7 +47,7 @@ export function browseSection(hub: Hub, onCount: (count: number) => void): Loade
     waiting: skeletons(2),
     failed: t('acc_hub_tenders_failed'),
   });
-  return { ...list, node: h('.hub-browse', h('p.muted', t('acc_hub_intro')), tiles, list.node) };
+  return { ...list, node: h('.app-hub-browse', h('p.muted', t('acc_hub_intro')), tiles, list.node) };
 }
 
 /** Before the first answer the tiles only keep their room. */
@@ -63,18 +63,18 @@ function card({ openTender }: Hub, tender: AppTender) {
   const { features } = tender;
   const leftOut = features.length - FEATURES_ON_CARD;
   return h(
-    'button.ns-card.hub-card',
+    'button.ns-card.app-hub-card',
     { type: 'button', onclick: () => openTender(tender) },
-    h('span.hub-lines', titleLine(tender), byLine(tender.creator_name, tender.created_date)),
+    h('span.app-hub-lines', titleLine(tender), byLine(tender.creator_name, tender.created_date)),
     description(tender.description),
     features.length > 0 &&
       h(
-        'span.hub-tags',
+        'span.app-hub-tags',
         features.slice(0, FEATURES_ON_CARD).map((feature) => tag(feature)),
         leftOut > 0 && h('span.ns-faint', t('acc_hub_more', { n: leftOut })),
       ),
     h(
-      'span.hub-card-foot',
+      'span.app-hub-card-foot',
       budgetText(tender.budget),
       h('span.ns-faint', joined(proposalCount(tender.proposal_count), dueLine(tender.deadline))),
     ),

@@ -65,6 +65,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ],
     onSelect,
   );
-  root.append(h('.ns-page.hub', sections.node));
+  root.append(h('.ns-page.app-hub', sections.node));
   return { refresh, placeOf: sections.current };
 }

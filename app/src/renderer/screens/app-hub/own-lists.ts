@@ -18,7 +18,7 @@ export const mineSection = (hub: Hub) =>
     paint(tenders) {
       if (tenders.length)
         return h(
-          'ul.hub-rows',
+          'ul.app-hub-rows',
           tenders.map((tender) => tenderRow(hub, tender)),
         );
       const create = button('primary', t('acc_hub_create_btn'), () => hub.goTo('create'));
@@ -33,7 +33,7 @@ export const proposalsSection = (hub: Hub) =>
     waiting: skeletons(1),
     failed: t('acc_hub_proposals_failed'),
     paint(proposals) {
-      if (proposals.length) return h('ul.hub-rows', proposals.map(proposalRow));
+      if (proposals.length) return h('ul.app-hub-rows', proposals.map(proposalRow));
       const browse = button('', t('acc_hub_tab_browse'), () => hub.goTo('browse'));
       return emptyNote(t('acc_hub_empty_props'), t('acc_hub_empty_props_sub'), browse);
     },
@@ -77,4 +77,4 @@ function proposalRow(proposal: TenderProposal) {
 }
 
 const row = (lines: Child, ...atEnd: Child[]) =>
-  h('li.panel-row', h('.hub-lines.ns-grow', lines), h('.panel-row-actions', atEnd));
+  h('li.panel-row', h('.app-hub-lines.ns-grow', lines), h('.panel-row-actions', atEnd));

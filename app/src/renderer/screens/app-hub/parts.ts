@@ -24,12 +24,12 @@ export const stateBadge = (state: string) =>
 export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_untitled');
 
 export const titleLine = (of: { title: string; status: string }, ...marks: Child[]) =>
-  h('span.hub-title', h('bdi', titleOf(of)), marks, stateBadge(of.status));
+  h('span.app-hub-title', h('bdi', titleOf(of)), marks, stateBadge(of.status));
 
 /** Always in dollars, whatever currency a tender names. */
 export const amountText = (amount: number) => isolate(dollars(amount, undefined, true));
 
-export const price = (amount: number) => h('span.hub-paid', amountText(amount));
+export const price = (amount: number) => h('span.app-hub-paid', amountText(amount));
 
 export const budgetText = (amount: number) =>
   amount > 0 ? price(amount) : h('span.muted', t('acc_hub_budget_open'));
@@ -46,12 +46,12 @@ export const proposalCount = (n: number) =>
 
 export const dueLine = (deadline: string) => !!deadline && t('acc_hub_deadline_on', { date: day(deadline) });
 
-export const description = (text: string) => !!text.trim() && h('span.hub-text', { dir: 'auto' }, text);
+export const description = (text: string) => !!text.trim() && h('span.app-hub-text', { dir: 'auto' }, text);
 
-export const tag = (text: string, ...after: Child[]) => h('span.hub-tag', h('bdi', text), after);
+export const tag = (text: string, ...after: Child[]) => h('span.app-hub-tag', h('bdi', text), after);
 
 export const tile = (value: Child, label: string) =>
-  h('.hub-tile', h('strong', [value]), h('span.ns-faint', label));
+  h('.app-hub-tile', h('strong', [value]), h('span.ns-faint', label));
 
 /** Not the browser's number field, which makes 250 of "2,50". */
 export const amountBox = () =>

@@ -47,8 +47,8 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     h('h3', t('acc_hub_p_heading')),
     field(t('acc_hub_p_title'), title),
     field(t('acc_hub_f_desc'), description),
-    h('.hub-pair', field(t('acc_hub_p_price'), price), field(t('acc_hub_p_type'), type)),
-    h('.hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
+    h('.app-hub-pair', field(t('acc_hub_p_price'), price), field(t('acc_hub_p_type'), type)),
+    h('.app-hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
     h('.ns-row', busyButton('primary', t('acc_hub_p_submit'), send), line),
   );
 }

@@ -55,12 +55,12 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
 
   paintButton();
   return h(
-    '.ns-stack.hub-form',
+    '.ns-stack.app-hub-form',
     h('div', h('h2', t('acc_hub_create_title')), h('p.muted', t('acc_hub_create_sub'))),
     field(t('acc_hub_f_title'), title),
     field(t('acc_hub_f_desc'), description),
     features.node,
-    h('.hub-pair', field(t('acc_hub_f_budget'), budget), field(t('acc_hub_f_deadline'), deadline)),
+    h('.app-hub-pair', field(t('acc_hub_f_budget'), budget), field(t('acc_hub_f_deadline'), deadline)),
     h('p.ns-faint', t('acc_hub_info')),
     h('.ns-row', postButton, line),
   );
@@ -68,7 +68,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
 
 function featureList(features: string[]) {
   const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: addOnEnter });
-  const chips = h('.hub-tags', features.map(chipOf));
+  const chips = h('.app-hub-tags', features.map(chipOf));
 
   function addOnEnter({ key, isComposing }: KeyboardEvent) {
     if (key === 'Enter' && !isComposing) add();
@@ -99,7 +99,7 @@ function featureList(features: string[]) {
   return {
     node: h(
       '.ns-stack',
-      h('.hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
+      h('.app-hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
       chips,
     ),
     clear() {

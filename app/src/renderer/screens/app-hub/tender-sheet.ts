@@ -31,7 +31,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     failed: t('acc_hub_tender_failed'),
     paint(tender) {
       fill(sheet.heading, h('bdi', titleOf(tender)));
-      return h('.hub-tender', summary(tender), proposals(tender));
+      return h('.app-hub-tender', summary(tender), proposals(tender));
     },
   });
   const sheet = ctx.sheet({
@@ -85,12 +85,12 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
       mayChoose(tender, proposal) && busyButton('primary', t('acc_hub_select'), () => choose(proposal)),
     ];
     return h(
-      '.ns-card.ns-stack.hub-proposal',
+      '.ns-card.ns-stack.app-hub-proposal',
       { class: proposal.status === 'selected' && 'winner' },
       h(
-        '.hub-head',
+        '.app-hub-head',
         h(
-          '.hub-lines',
+          '.app-hub-lines',
           titleLine(proposal, proposal.proposer_type === 'agent' && badge(t('acc_hub_agent'), 'accent')),
           byLine(proposal.proposer_name, proposal.created_date),
         ),
@@ -129,7 +129,7 @@ function summary(tender: AppTender) {
     features.length > 0 && [
       h('h3', t('acc_hub_f_features')),
       h(
-        '.hub-tags',
+        '.app-hub-tags',
         features.map((feature) => tag(feature)),
       ),
     ],

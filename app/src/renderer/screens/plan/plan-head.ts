@@ -27,7 +27,7 @@ export function planHead(ctx: ScreenContext, openPortalFrom: (button: HTMLElemen
       node,
       h(
         '.ns-row',
-        h('h2.plan-title', h('bdi', planLabel || ctx.window.planLabel(plan))),
+        h('h2.plan-current', h('bdi', planLabel || ctx.window.planLabel(plan))),
         isKnown(status) && badge(t(STATUS_COPY[status]), tones[status]),
       ),
       attention && paymentBanner(),
