@@ -1,11 +1,13 @@
 // What is happening now, newest first: the owner's commands, the work that agents hand on, and their notable steps.
 import { serverMs } from '../../shared/platform-time.ts';
+import { agentBusy } from '../card-parts/status-line.ts';
 import { matchMate } from '../missions/delegations.ts';
 import { forAgent } from '../live-model/agent-words.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { FINAL_DEL, type Mission } from '../live-model/mission-records.ts';
-import { mapDelStatus } from '../live-model/status-names.ts';
-import { S } from '../live-model/store.ts';
+import { bucketOf, mapDelStatus } from '../live-model/status-names.ts';
+import { statusOf } from '../live-model/statuses.ts';
+import { agentKey, S } from '../live-model/store.ts';
 import { normName } from '../page/text.ts';
 import { sayText } from '../writing/message-blocks.ts';
 
@@ -112,13 +114,16 @@ const freshHandOffs = () =>
     });
 
 const steps = () =>
-  S.vis.flatMap((agent) =>
-    (S.ops.get(agent.id)?.events ?? []).slice(0, 5).flatMap((event): FeedItem[] => {
+  S.vis.flatMap((agent) => {
+    const isAtWork = agentBusy(agent.id) || bucketOf(statusOf(agentKey(agent.id))) === 'working';
+    return (S.ops.get(agent.id)?.events ?? []).slice(0, 5).flatMap((event): FeedItem[] => {
       const { id, event_type, created_at } = event;
-      const st = FEED_EV[event_type];
-      const line = st && eventLabel(event);
+      const kind = FEED_EV[event_type];
+      const line = kind && eventLabel(event);
       if (!line) return [];
-      const key = `e:${id || agent.id + event_type + created_at}`;
+      // nobody tells the end of a step, but it has ended with the work
+      const st = kind === 'live' && !isAtWork ? 'done' : kind;
+      const key = `e:${id || agent.id + event_type + created_at}:${st}`;
       return [
         {
           key,
@@ -130,5 +135,5 @@ const steps = () =>
           st,
         },
       ];
-    }),
-  );
+    });
+  });
