@@ -72,7 +72,9 @@ test('a lead hands its command on: colleagues and a helper show up, count up and
   const places = () =>
     canvas
       .locator('.node:not([data-key^="e:"])')
-      .evaluateAll((nodes) => nodes.map((node) => node.style.transform));
+      .evaluateAll((nodes) =>
+        Object.fromEntries(nodes.map(({ dataset, style }) => [dataset['key'], style.transform])),
+      );
   await canvas.locator('.node').first().waitFor();
   const before = await places();
 
