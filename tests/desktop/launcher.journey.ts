@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { bannerAddress, openLauncher } from '../support/notices.ts';
+import { switchTo } from '../support/sidebar.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
 const START = 'POST /api/agents/{agent}/chat/start';
@@ -64,6 +65,24 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await app.qv2.disconnect().catch(() => {}); // the page that asked starts anew
   await expect.poll(() => field().inputValue()).toBe('');
   expect(await agents()).toEqual([]);
+});
+
+test('a message never goes to an agent of the business that was left', async () => {
+  const app = await sharedApp();
+  const launcher = await openLauncher(app);
+  await launcher.locator('#launcher-agent').selectOption('agent-ben');
+  await launcher.locator('#launcher-text').press('Escape');
+  await switchTo(app, 'Levi Garden Design');
+  await app.texts('#agent-list [data-agent] .name').toContain('Sofia');
+
+  app.platform.answer('GET /api/agents/operations', { delay: 1500, times: 1 });
+  app.pressShortcut();
+  await launcher.locator('#launcher-text').fill('Order roses');
+  await launcher.locator('#launcher-text').press('Enter');
+  await expect.poll(() => app.platform.requests(START), { timeout: 30_000 }).toHaveLength(1);
+  const [sent] = app.platform.requests(START);
+  expect(sent).toMatchObject({ businessId: 'business-garden' });
+  expect(sent?.path).not.toContain('agent-ben');
 });
 
 test('the banner says who and what for in one line, in its language’s direction', async () => {

@@ -9,7 +9,7 @@ import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { controlSession, videoEvents } from '../support/notices.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { sampleCards } from '../support/sample-cards.ts';
-import { reloadPage } from '../support/sidebar.ts';
+import { reloadPage, switchTo } from '../support/sidebar.ts';
 import { quickBeats } from '../support/waiting.ts';
 
 const [dana, tom] = practiceAccounts;
@@ -248,4 +248,9 @@ test('renders show their bars, and the last finished one its players, which play
   writeFileSync(join(app.computer.home, 'b-0.webm'), '');
   await page.getByRole('button', { name: 'Show in folder' }).click();
   await expect.poll(() => app.computer.opened()).toEqual([app.computer.home]);
+
+  await switchTo(app, 'Levi Garden Design');
+  await tab.waitFor({ state: 'detached' });
+  video.progress('c', 'Roses', 'preparing');
+  await app.texts('.video-pane h3').toEqual(['Roses']);
 });

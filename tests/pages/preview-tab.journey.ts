@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { liesOn, placedPages, resizeWindow } from '../support/placed-pages.ts';
+import { switchTo } from '../support/sidebar.ts';
 import { elsewhere, onPlatform, pageAt, pagesAt } from './linked-pages.ts';
 import { follow, offerLinks } from './preview.ts';
 
@@ -106,4 +107,18 @@ test('the page shows once it has content, keeps its place, and steps aside for w
   await page.locator('.side-head > button').click();
   await isOutOfSight(app);
   expect(app.platform.requests('GET /practice/pages/white')).toHaveLength(1);
+});
+
+test('what stands there leaves with its business', async () => {
+  const app = await sharedApp();
+  const hello = onPlatform(app, 'hello');
+  await offerLinks(app, { Hello: hello });
+  await follow(app, 'Hello');
+  await isOnItsPlace(app);
+
+  await switchTo(app, 'Levi Garden Design');
+  await app.page.locator('.side-tab[data-tab=preview]').waitFor({ state: 'detached' });
+  await isOutOfSight(app);
+  expect(await app.page.locator('#side-pane').isVisible()).toBe(false);
+  await expect.poll(() => pagesAt(app, hello)).toEqual([]);
 });

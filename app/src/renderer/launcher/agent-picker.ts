@@ -9,6 +9,8 @@ const lastAgentKey = 'qve2_launcher_agent';
 const picker = () => $<HTMLSelectElement>('launcher-agent');
 
 let reading: Promise<void> | undefined;
+/** Another one for each that is opened. */
+let business = {};
 
 /** Empty while no agent is listed. */
 export const pickedAgent = () => picker().value;
@@ -17,14 +19,22 @@ export const rememberAgent = (agentId: string) => storeChoice(lastAgentKey, agen
 
 /** Joins a reading that is under way. After a failure the list stays as it was. */
 export function loadAgents(): Promise<void> {
-  return (reading ??= readAgents().finally(() => (reading = undefined)));
+  return (reading ??= readAgents(business).finally(() => (reading = undefined)));
 }
 
-async function readAgents() {
+/** Another business is open: a message waits for its agents, and never goes to one that was listed before. */
+export function forgetAgents() {
+  business = {};
+  reading = undefined;
+  list([]);
+}
+
+async function readAgents(asked: object) {
   const [{ agents: rows }, manager] = await Promise.all([
     qv2.operations(),
     qv2.ensureManager().catch(() => null),
   ]);
+  if (asked !== business) return;
   const options = (rows ?? []).flatMap(({ agent }) =>
     agent && agent.id !== manager?.agent_id ? [option(agent.id, () => agent.name || agent.id)] : [],
   );

@@ -2,7 +2,7 @@
 import '../look/base.css';
 import '../controls/controls.css';
 import './launcher.css';
-import { followAccount } from '../shared/account.ts';
+import { followAccount, onBusinessOpened } from '../shared/account.ts';
 import { $ } from '../shared/element.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { qv2 } from '../shared/qv2.ts';
@@ -10,12 +10,13 @@ import { windowBorder } from '../shared/window-border.ts';
 import { applyI18n, localize } from '../words/bound-texts.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { t } from '../words/lookup.ts';
-import { loadAgents, pickedAgent } from './agent-picker.ts';
+import { forgetAgents, loadAgents, pickedAgent } from './agent-picker.ts';
 import { send, stay } from './send.ts';
 import { clearWhatWasSeen } from './status-line.ts';
 
 startErrorReports();
 followAccount();
+onBusinessOpened(forgetAgents);
 
 const field = $('launcher-text');
 field.oninput = stay;

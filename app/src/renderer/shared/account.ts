@@ -2,6 +2,7 @@
 import { storeChoice, storedChoice } from './stored-choices.ts';
 
 const lastUserKey = 'qv.account';
+const openBusinessKey = 'qv.openBusiness';
 const clearings: (() => void | Promise<void>)[] = [];
 let ending: Promise<void> | undefined;
 
@@ -30,6 +31,16 @@ export function followAccount() {
     'storage',
     ({ key, oldValue }) => key === lastUserKey && oldValue && location.reload(),
   );
+}
+
+/** Small windows hear that another business is open, and nothing stays stored. */
+export function tellBusinessOpened(id: string) {
+  storeChoice(openBusinessKey, id);
+  storeChoice(openBusinessKey, null);
+}
+
+export function onBusinessOpened(hear: () => void) {
+  window.addEventListener('storage', ({ key, newValue }) => key === openBusinessKey && newValue && hear());
 }
 
 /** Before the main view opens: true when it may. Another account than the last one gets a fresh page first. */

@@ -2,6 +2,7 @@
 import './video.css';
 import { qv2 } from '../../../shared/qv2.ts';
 import { sidePane } from '../../ground/layout/index.ts';
+import { onPlace } from '../../ground/place/index.ts';
 import { afterAction, afterProgress, type Renders } from './renders.ts';
 import { paintVideoTab, pauseWhenUnseen } from './video-tab.ts';
 
@@ -11,6 +12,8 @@ export function startVideo() {
   qv2.onVideoProgress((progress) => take(afterProgress(renders, progress)));
   qv2.onActionDone((done) => take(afterAction(renders, done)));
   sidePane.onChange(pauseWhenUnseen);
+  // a render goes on, but what was finished belongs to the business that is left
+  onPlace('business', () => take({ running: renders.running }));
 }
 
 function take(next: Renders) {

@@ -23,6 +23,10 @@ export function paintVideoTab({ running, finished }: Renders) {
     box.element.remove();
     boxes.delete(id);
   }
+  if (!finished) {
+    shown?.element.remove();
+    shown = undefined;
+  }
   if (!running.length && !finished) return closeTab();
 
   for (const render of running) {

@@ -1,4 +1,5 @@
 import type { Business } from '../../../../shared/records/basics.ts';
+import { tellBusinessOpened } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -57,6 +58,7 @@ async function open(id: string) {
   }
   businesses.selected = id;
   moveToBusiness();
+  tellBusinessOpened(id);
   paintSwitcher(switchBusiness);
   await openAgents();
 }

@@ -26,6 +26,13 @@ export async function open(url: string): Promise<boolean> {
   return opened;
 }
 
+/** What it shows belongs to the business that was left. */
+export function closePreview() {
+  stopPage();
+  if (sidePane.shows('preview')) sidePane.hide();
+  sidePane.closeTab('preview');
+}
+
 function showDoc(body: HTMLElement, url: string, title = '') {
   stopPage();
   let view = docView(url, { title });
