@@ -24,8 +24,10 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
   let profile = profileFolder(name);
   let started: Promise<{ version: string }> | undefined;
   let version = '';
+  let isQuitting = false;
   let isEnding = false;
-  let nextArguments: string[] | undefined;
+  /** Started once the profile is free. Of several one runs, and hears of the others. */
+  const nextLaunches: string[][] = [];
   let release = () => {};
 
   async function end(code: number) {
@@ -38,7 +40,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
       console.error(failure); // a process that stays would keep every later launch out
     }
     release();
-    if (nextArguments) startAgain(nextArguments);
+    nextLaunches.forEach(startAgain);
     process.exit(code);
   }
 
@@ -53,7 +55,10 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     },
     moveProfile: (folder) => void (profile = folder),
     async claimInstance() {
-      const tell = (args: string[]) => events.emit('second-launch', args);
+      function tell(args: string[]) {
+        if (isQuitting || isEnding) nextLaunches.push(args); // the window that it asks for would go with this process
+        else events.emit('second-launch', args);
+      }
       const claimed =
         loaderRecord()?.lock.takeOver(tell) ?? (await claimInstance(profile, process.argv.slice(2), tell));
       if (!claimed) return false;
@@ -67,11 +72,12 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
       ({ version } = await (started ??= start(profile)));
     },
     quit() {
+      isQuitting = true;
       if (isEnding || !events.agreed('before-quit') || !closeWindows()) return;
       void end(0);
     },
     exit: (code) => void end(code),
-    relaunch: (args) => void (nextArguments = args),
+    relaunch: (args) => void nextLaunches.push(args),
     on: events.on,
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const)

@@ -16,13 +16,16 @@ async function leaveSocketBehind(path: string) {
   await pause(20); // file times are coarse
 }
 
-test('of two launches at once, as by a double click, one runs, also after a killed one', async () => {
+test('of two launches at once, as by a double click, one runs and hears of the other, also after a killed one', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'lock-'));
   await leaveSocketBehind(join(profile, 'instance'));
-  const launches = await Promise.all([1, 2].map(() => claimInstance(profile, [], () => {})));
+  const told: string[][] = [];
+  const launches = await Promise.all(
+    ['--hidden', 'click'].map((word) => claimInstance(profile, [word], (args) => told.push(args))),
+  );
   onTestFinished(() => launches.forEach((release) => release?.()));
   expect(launches.filter(Boolean)).toHaveLength(1);
+  await expect.poll(() => told).toEqual([launches[0] ? ['click'] : ['--hidden']]);
 
-  const told = await claimInstance(profile, ['--hidden'], () => {});
-  expect(told).toBeNull();
+  expect(await claimInstance(profile, [], () => {})).toBeNull();
 });

@@ -3,7 +3,11 @@ import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { sha256 } from '../foundation/file-digest.ts';
+
+/** More than launches can get in each other's way. Only where no socket can be made are they used up. */
+const MOST_ATTEMPTS = 10;
 
 /**
  * Resolves with a function that gives the profile free again, or with null when its app runs already: that one has then
@@ -29,13 +33,16 @@ export async function claimInstance(
       server.once('error', () => resolve(false));
       server.listen(path, () => resolve(true));
     });
-  const release = () => void server.close();
-  if (await listen()) return release;
-  const found = madeAt(path);
-  if (await handOver(path, args)) return null;
-  // Left behind by a launch that was killed. A double click starts two, and the other may have taken its place by now.
-  if (madeAt(path) === found) rmSync(path, { force: true });
-  return (await listen()) ? release : null; // null: another launch was faster
+  // whoever was faster is told too, for a start at login shows no window by itself
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    if (await listen()) return () => void server.close();
+    const found = madeAt(path);
+    if (await handOver(path, args)) return null;
+    // Left behind by a launch that was killed. A double click starts two, and the other may have taken its place by now.
+    if (madeAt(path) === found) rmSync(path, { force: true });
+    else await pause(20); // until that one listens
+  }
+  return null;
 }
 
 /** The id of the process that has the profile, or null. Asking is no second launch. */

@@ -73,7 +73,7 @@ export interface Cancellable {
 
 export interface AppEvents {
   'second-launch': [args: string[]];
-  /** The system ends the app. Whoever cancels it calls `quit` soon. */
+  /** The system ends the app. Whoever cancels it or the next one calls `quit` soon. */
   'end-signal': [event: Cancellable];
   'before-quit': [event: Cancellable];
   'will-quit': [];
