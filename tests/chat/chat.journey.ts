@@ -21,6 +21,9 @@ test('a message shows at once, the line tells the work, and the streamed reply s
   const app = await talkToBen();
   const { page, platform } = app;
   platform.answer(start, { delay: 300, times: 1 });
+  await page.evaluate(() => {
+    document.ariaNotify = (words) => (document.body.dataset.heard = words);
+  });
 
   await page.keyboard.type('Count');
   await page.keyboard.press('Shift+Enter');
@@ -36,6 +39,7 @@ test('a message shows at once, the line tells the work, and the streamed reply s
   const stood = await streamed?.boundingBox();
   await answered(app);
   await app.texts(rows).toEqual(['Count\n#slow 3', pieces(3)]);
+  expect(await page.evaluate(() => document.body.dataset.heard)).toBe(pieces(3));
   expect(await streamed?.boundingBox()).toEqual(stood);
   expect(await page.locator('#activity').isVisible()).toBe(false);
 

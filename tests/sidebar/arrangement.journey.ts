@@ -61,6 +61,10 @@ test('agents are arranged with the mouse, the menus and the keys, and stand so a
   await page.keyboard.press('Escape');
   await app.text(':focus .name').toBe('Accounts');
   await app.text('#chat-title').toContain('Maya');
+  for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
+  await app.text(':focus').toBe('Pin');
+  await page.keyboard.press('Escape');
+  await page.locator('.side-more:focus').waitFor();
 
   await header(app, 'Front shop').click({ button: 'right' });
   await choose(app, 'Name');

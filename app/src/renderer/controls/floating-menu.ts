@@ -52,9 +52,10 @@ export function openMenu(anchor: HTMLElement, items: MenuItem[], options: MenuOp
     const hadFocus = menu.contains(document.activeElement);
     menu.hidePopover();
     menu.remove();
+    // first, since some rows show their "⋯" only while its menu is open or it has the focus
+    if (hadFocus) giveFocusBack(anchor, focusedBefore);
     anchor.classList.remove('menu-open');
     if (opener) opener.ariaExpanded = 'false';
-    if (hadFocus) giveFocusBack(anchor, focusedBefore);
     release();
     options.onClose?.();
   };

@@ -9,6 +9,7 @@ import { framePainted } from '../../../shared/frame-painted.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { markOpenRow, noteFocus, replaceRows } from '../../../shared/replace-rows.ts';
 import { formatNumber } from '../../../words/figures.ts';
+import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { sideFold } from '../../ground/layout/index.ts';
@@ -37,6 +38,7 @@ const wiring: ListWiring = { onOpen: selectAgent, below: delegationRows, hasWhat
 
 export function startSidebar() {
   const search = $<HTMLInputElement>('agent-search');
+  localize(search, () => t('agent_search'), 'ariaLabel'); // its empty label would win over the placeholder
   search.oninput = showSearch;
   search.onkeydown = leaveSearch;
   $('running-chip').onclick = () => {

@@ -45,10 +45,10 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
   const rename = () => renameConversation(id, title);
   const menu = () => conversationMenu(id, rename, actions);
 
+  const facts = secondLine(conv);
+  const unread = isUnread ? [namedMark(el('span', 'conv-unread'), t('nav_unread'))] : [];
   const head = el('div', 'conv-head');
-  head.append(conversationState(conv), title);
-  if (isUnread) head.append(namedMark(el('span', 'conv-unread'), t('nav_unread')));
-  head.append(menuButton('conv-more', menu));
+  head.append(conversationState(conv), title, ...unread, menuButton('conv-more', menu));
 
   const row = pressableRow('conv-item', () => actions.open(id));
   row.dataset.conversationId = id;
@@ -56,7 +56,8 @@ export function conversationItem(conv: ConversationSummary, actions: RowActions)
   row.classList.toggle('pinned', Boolean(conv.pinned));
   row.classList.toggle('unread', isUnread);
   row.ariaCurrent = isOpen ? 'true' : null;
-  row.append(head, secondLine(conv));
+  row.append(head, facts);
+  row.ariaLabelledByElements = [title, ...unread, facts]; // not by its menu's button
   row.addEventListener('keydown', ({ key }) => key === 'F2' && void rename());
   offerMenu(row, menu);
   dragAs(row, DRAG_TYPE, id);

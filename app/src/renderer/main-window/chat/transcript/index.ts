@@ -116,5 +116,20 @@ export function failureLine(words: () => string): HTMLElement {
 /** Without the platform's list the rows stay as they are. */
 function paintSettled({ messages, error }: RunSettled) {
   if (error) appendFailure(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`);
-  else if (messages) transcript().paint(messages);
+  else if (messages) {
+    transcript().paint(messages);
+    readOut();
+  }
+}
+
+declare global {
+  interface Document {
+    ariaNotify?(words: string): void;
+  }
+}
+
+/** For who uses a screen reader. It says nothing of a reply that still grows, so the whole one is told at its end. */
+function readOut() {
+  const answer = transcript().rows().at(-1);
+  if (answer && !isOwners(answer.message)) document.ariaNotify?.(answer.body.innerText);
 }

@@ -56,8 +56,8 @@ export function makeGrip(options: GripOptions): Grip {
   function paint() {
     const size = wanted ?? usual;
     const allowed = size === undefined ? null : clampSize(size, limits());
-    element.ariaValueNow = allowed === null ? null : String(allowed);
     apply(allowed);
+    element.ariaValueNow = String(allowed ?? Math.round(measured()));
   }
 
   function choose(size: number | undefined) {

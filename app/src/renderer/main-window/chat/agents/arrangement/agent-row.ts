@@ -104,6 +104,7 @@ function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement
   const row = pressableRow('agent-item', () => onOpen(agentId));
   row.dataset.agent = agentId;
   row.append(slot, meta);
+  row.ariaLabelledByElements = [meta]; // not by the buttons that it holds
   return row;
 }
 
