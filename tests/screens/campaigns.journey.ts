@@ -38,6 +38,10 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   await box.getByLabel('Test phone including country code').fill('+15550177');
   await press(app, 'Send to test number');
   await box.getByText('Test delivered on WhatsApp').waitFor(WORKS);
+  // the second half of a double click, after a quick answer
+  await box.getByRole('button', { name: 'Send another test' }).hover();
+  await app.page.mouse.down({ clickCount: 2 });
+  await app.page.mouse.up({ clickCount: 2 });
 
   await goTo(app, 'Audience');
   const counted = box.locator('.cmp-preview [role=status] strong');
@@ -63,6 +67,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   const { composedCampaigns } = await app.platform.area('audience');
   const made = () => composedCampaigns().filter(({ name }) => name === 'Fresh on Friday');
   await expect.poll(made, WORKS).toMatchObject([{ recipients, delivered: recipients }]);
+  expect(app.platform.requests('POST /api/audience/test-send')).toHaveLength(1);
 }, 180_000);
 
 const composed = async (app: Journey, name: string) => {

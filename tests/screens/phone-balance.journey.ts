@@ -71,7 +71,11 @@ test('a number is bought after one question, once, also when the answer is lost;
   const buy = () => dialogOf(app).getByRole('button', { name: /^Buy / }).click();
 
   phone.playPurchase('unanswered');
-  await buy();
+  await dialogOf(app).getByRole('button', { name: /^Buy / }).focus();
+  await app.page.keyboard.down('Enter');
+  await app.page.getByRole('button', { name: 'Buy number' }).waitFor();
+  await app.page.keyboard.down('Enter'); // still held: it doesn't answer the question
+  await app.page.keyboard.up('Enter');
   await app.text('dialog[open] .modal-message, dialog[open]:last-of-type p').toContain('$2.00 is charged');
   await answer(app, 'Cancel');
   expect(platform.requests('POST /api/voice-flows/numbers')).toHaveLength(0);

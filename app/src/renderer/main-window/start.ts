@@ -6,6 +6,7 @@ import './window.css';
 import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { loadWhileIdle } from '../shared/late.ts';
+import { startFirstClicks } from '../controls/first-click-only.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';
@@ -60,6 +61,7 @@ import { startWaiting } from './panels/waiting/index.ts';
 import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/index.ts';
 
 startErrorReports();
+startFirstClicks();
 startSheets();
 startSettings();
 startIcons();

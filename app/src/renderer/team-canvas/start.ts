@@ -1,5 +1,6 @@
 // Binds the parts of the canvas to each other, and starts it.
 import './team-canvas.css';
+import { startFirstClicks } from '../controls/first-click-only.ts';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { buildHeader } from './chrome/header.ts';
@@ -69,6 +70,7 @@ const demo = DEMO ? import('./demo/demo.ts') : undefined;
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
+  startFirstClicks();
   await loadWords();
   document.documentElement.lang = LANG;
   document.documentElement.dir = RTL ? 'rtl' : 'ltr';

@@ -1,4 +1,5 @@
 // The dialog in which a system is shared: people with their roles, invitations, and a link that lets others in.
+import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
@@ -185,7 +186,7 @@ export function openShareDialog(
         ? badge(t('systemsDashboard.active'), 'ok')
         : badge(t('systemsDashboard.pendingInvite'), 'warn'),
       choice,
-      canManage && removal,
+      canManage && firstClickOnly(removal),
     );
   }
 

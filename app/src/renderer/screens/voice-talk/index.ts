@@ -1,4 +1,5 @@
 // Talk live: a call with a realtime model that builds an app, speaks with an agent or chats, or a meeting of agents.
+import { firstClickOnly } from '../../controls/first-click-only.ts';
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';
@@ -162,16 +163,18 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     const asked = relay.pending();
     if (!asked) return null;
     const decide = (key: 'approve' | 'reject', className: string) =>
-      h(
-        'button',
-        {
-          type: 'button',
-          class: className,
-          dataset: { act: key },
-          ariaBusy: relay.isDeciding() && 'true',
-          onclick: () => relay.decide(key === 'approve'),
-        },
-        t(key),
+      firstClickOnly(
+        h(
+          'button',
+          {
+            type: 'button',
+            class: className,
+            dataset: { act: key },
+            ariaBusy: relay.isDeciding() && 'true',
+            onclick: () => relay.decide(key === 'approve'),
+          },
+          t(key),
+        ),
       );
     return h(
       '.ns-card.vt-approval',
@@ -206,7 +209,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       onclick: call.end,
     });
     return [
-      fill(mute, iconEl(call.isMuted() ? 'micOff' : 'mic', 18)),
+      fill(firstClickOnly(mute), iconEl(call.isMuted() ? 'micOff' : 'mic', 18)),
       fill(end, iconEl('stop', 14), t('end')),
     ];
   }

@@ -1,4 +1,5 @@
 // What an agent does again by itself: the list, and the form for another task.
+import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
@@ -86,8 +87,10 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
       h(
         '.ag-task-acts',
         button('run', t('sc_runNow'), running.has(task.id), () => runNow(task)),
-        button('pause', t(isPaused ? 'ag_resume' : 'ag_pause'), isBusy, () =>
-          send(task, { method: 'PUT', body: { status } }),
+        firstClickOnly(
+          button('pause', t(isPaused ? 'ag_resume' : 'ag_pause'), isBusy, () =>
+            send(task, { method: 'PUT', body: { status } }),
+          ),
         ),
         remove,
       ),

@@ -121,7 +121,11 @@ export function CampaignTestSend({ api, value, senders, disabled }: Props) {
             </Field>
           </fieldset>
           <div className="ns-row">
-            <button type="button" disabled={disabled || isSending || !isReady} onClick={send}>
+            <button
+              type="button"
+              disabled={disabled || isSending || !isReady}
+              onClick={({ detail }) => detail < 2 && send()}
+            >
               {isSending
                 ? say('Sending test…')
                 : result

@@ -1,3 +1,4 @@
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine } from '../../../controls/fields.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
@@ -26,6 +27,6 @@ export function archiveRow({ title, sub, restoreLabel, restore }: Archived) {
     }),
   );
   const row = el('div', 'panel-item archive-row');
-  row.append(words, control);
+  row.append(words, firstClickOnly(control));
   return { row, control };
 }

@@ -1,4 +1,5 @@
 // One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { button, h, livePart, toast } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
@@ -170,7 +171,9 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
             icon: 'file',
           },
         ),
-      shell.canSend() && canRemind(contract) && button(C('Send reminder'), remind, { kind: 'plain' }),
+      shell.canSend() &&
+        canRemind(contract) &&
+        firstClickOnly(button(C('Send reminder'), remind, { kind: 'plain' })),
     ),
   );
 }

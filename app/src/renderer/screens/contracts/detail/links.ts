@@ -1,4 +1,5 @@
 // Everyone who takes part, and for those who have yet to sign the ways to hand them their link.
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
@@ -74,7 +75,9 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
         '.ns-row',
         button(C('Replace link and revoke previous links'), replace, { kind: 'plain', small: true }),
         canBeReminded &&
-          button(C('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
+          firstClickOnly(
+            button(C('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
+          ),
       ),
     );
     if (!link)

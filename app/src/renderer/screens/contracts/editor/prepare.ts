@@ -1,4 +1,5 @@
 // The first step: documents with their pages, and on them the fields that signers will fill.
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { takeFilesIn } from '../../host/index.ts';
 import { button, h, livePart, pickFiles, select, toast } from '../../kits/making/index.ts';
 import { codeOf, problem } from '../errors.ts';
@@ -87,7 +88,9 @@ export function prepareStep(editing: Editing): View {
                     icon: 'sparkle',
                     small: true,
                   }),
-                  button('', () => remove(file), { icon: 'trash', title: C('Delete'), small: true }),
+                  firstClickOnly(
+                    button('', () => remove(file), { icon: 'trash', title: C('Delete'), small: true }),
+                  ),
                 ),
               ),
             ),

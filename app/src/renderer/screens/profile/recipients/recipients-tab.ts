@@ -1,4 +1,5 @@
 // Who may get mail from the account's apps: each has proved it with a code.
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { button } from '../../../shared/element.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -83,7 +84,9 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     const about = isOwn
       ? t('profile.verifiedRecipients.accountEmail')
       : label || t('profile.verifiedRecipients.byCode');
-    const remove = button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id));
+    const remove = firstClickOnly(
+      button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id)),
+    );
     remove.disabled = !!running;
     remove.ariaDescription = email;
     return h(

@@ -1,3 +1,4 @@
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { fill, h, repaint } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import { finder } from '../parts.ts';
@@ -91,11 +92,13 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
       ),
       box,
       pin,
-      button('', () => file(id, { archived: !archived }), {
-        ...small,
-        icon: archived ? 'rewind' : 'archive',
-        title: archiveWord,
-      }),
+      firstClickOnly(
+        button('', () => file(id, { archived: !archived }), {
+          ...small,
+          icon: archived ? 'rewind' : 'archive',
+          title: archiveWord,
+        }),
+      ),
     );
   }
 

@@ -1,3 +1,4 @@
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
@@ -82,7 +83,11 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
       title: `${W('common.delete')}: ${task.text}`,
     });
     return {
-      row: h('li.ns-row', h('label.ns-row.ns-grow', box, h('span', { dir: 'auto' }, task.text)), remove),
+      row: h(
+        'li.ns-row',
+        h('label.ns-row.ns-grow', box, h('span', { dir: 'auto' }, task.text)),
+        firstClickOnly(remove),
+      ),
     };
   }
 

@@ -1,4 +1,5 @@
 // The owner's own review of one result. It is kept on this computer and approves nothing.
+import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -135,7 +136,7 @@ export function reviewView(
           'li.ns-row',
           button(time, () => media?.seek(cue.seconds), jump),
           h('span.ns-grow.ck-lines', { dir: 'auto' }, cue.text),
-          button('', () => removeCue(cue), remove),
+          firstClickOnly(button('', () => removeCue(cue), remove)),
         );
       }),
     );

@@ -86,7 +86,7 @@ export function TimesheetsPanel() {
           {t('exportCsv')}
         </button>
         {isLocked ? (
-          <button type="button" disabled={busy} onClick={() => setLocked(false)}>
+          <button type="button" disabled={busy} onClick={({ detail }) => detail < 2 && setLocked(false)}>
             {t('unlock')}
           </button>
         ) : (

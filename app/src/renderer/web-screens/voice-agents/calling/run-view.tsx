@@ -162,7 +162,11 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           </button>
         )}
         {is('running') && (
-          <button type="button" disabled={isBusy} onClick={() => run(() => changeStatus('paused'))}>
+          <button
+            type="button"
+            disabled={isBusy}
+            onClick={({ detail }) => detail < 2 && run(() => changeStatus('paused'))}
+          >
             {say('Pause')}
           </button>
         )}
@@ -172,7 +176,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           </button>
         )}
         {!is('stopped') && (
-          <button type="button" disabled={isBusy} onClick={rehearse}>
+          <button type="button" disabled={isBusy} onClick={({ detail }) => detail < 2 && rehearse()}>
             {say('Rehearsal call to me')}
           </button>
         )}

@@ -1,3 +1,4 @@
+import { firstClickOnly } from '../../../../controls/first-click-only.ts';
 import type { AutoApproveRule } from '../../../../../shared/records/owner-settings.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
@@ -91,7 +92,7 @@ function standingApprovalsRow() {
     );
     const item = el('li');
     item.dataset.rule = keyOf(rule);
-    item.append(tool, el('bdi', 'muted', whose), remove);
+    item.append(tool, el('bdi', 'muted', whose), firstClickOnly(remove));
     return item;
   }
 

@@ -1,4 +1,5 @@
 // The automation that is being written: what it makes, how often, who approves it, where it goes, and when it rests.
+import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
@@ -315,7 +316,7 @@ function notesCard(planner: Planner) {
       title: T('cr_gr_au_note_remove'),
     });
     return {
-      row: h('li.au-note', { tabIndex: -1 }, box, save, remove),
+      row: h('li.au-note', { tabIndex: -1 }, box, save, firstClickOnly(remove)),
       update({ text }) {
         const now = draft().notes.get(id) ?? text;
         if (box.value !== now) box.value = now;

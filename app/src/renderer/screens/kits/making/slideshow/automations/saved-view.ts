@@ -1,4 +1,5 @@
 // The saved automations: when each runs next, how its runs ended, and what can be done with it.
+import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
 import { badge, fmtDate, h } from '../../../../host/index.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
@@ -114,7 +115,9 @@ export function savedView(planner: Planner, onEdit: () => void) {
           icon: 'external',
           small: true,
         }),
-      button('', () => planner.runNow(item), { ...small, icon: 'play', title: T('cr_gr_au_run_now') }),
+      firstClickOnly(
+        button('', () => planner.runNow(item), { ...small, icon: 'play', title: T('cr_gr_au_run_now') }),
+      ),
       button('', () => planner.setActive(item, !isActive), {
         ...small,
         icon: isActive ? 'pause' : 'power',
