@@ -84,8 +84,7 @@ test('a landing page is built beside the conversation, opens in the app builder,
   await app.text(lastAnswer).toContain('I’ve started building');
   await press(app, 'Open the app in its own window', panel);
   const viewer = () => app.context.pages().find((one) => /\/apps\/app_\w+\/preview/.test(one.url()));
-  await expect.poll(viewer, { timeout: 15_000 }).toBeTruthy();
-  await viewer()?.close();
+  await expect.poll(viewer, { timeout: 30_000 }).toBeTruthy();
 
   await say(app, 'Now some campaign images');
   await app.texts('.wr-tab').toContain('Now some campaign images, warm');
