@@ -214,6 +214,10 @@ test('questions are answered from the chosen sources, and their passages lead th
   await openScreen(app, 'brain');
   await openNotebook(app, 'Office', 'chat');
   await latest().toContain('6.50'); // the chat from before
+  await page.getByPlaceholder('Ask about your sources').fill('When does');
+  await press(app, 'Back');
+  await openNotebook(app, 'Office', 'chat');
+  expect(await page.getByPlaceholder('Ask about your sources').inputValue()).toBe('When does');
   await ask('When does the café terrace open?');
   await latest().toContain('from May to October');
   await page.locator('.brain-said').last().locator('.ns-ref').first().click();

@@ -56,9 +56,11 @@ test('a typed request gets a receipt, one answer that is spoken once, and comes 
   await page.locator('[data-act=past]').click();
   await page.locator('.core-past button', { hasText: 'How did yesterday go?' }).click();
   await app.text(`${said}.answer`).toMatch(/^Yesterday was a good day/);
+  await page.locator('.core-form textarea').fill('And today?');
   await leaveScreen(app);
   await openCore(app);
   await app.texts(`${said} .core-bubble.you`).toEqual(['How did yesterday go?\nIn *short*.']);
+  expect(await page.locator('.core-form textarea').inputValue()).toBe('And today?');
 });
 
 test('opening questions are answered in place', async () => {

@@ -359,6 +359,11 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   await expect.poll(() => column(app, 'Idea bank').innerText()).toContain('Coffee on the terrace');
 
   await openTab(app, 'chat');
+  await box.fill('Please approve');
+  await leaveScreen(app);
+  await openScreen(app, 'social');
+  await openTab(app, 'chat');
+  expect(await box.inputValue()).toBe('Please approve'); // what was begun has waited
   await say('Please approve the oven');
   const proposal = page.locator('.hub-proposal').last();
   await proposal.getByRole('button', { name: 'Approve' }).click();

@@ -14,8 +14,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
   const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
   /** What was begun waits while the screen is left. */
-  const begun = ctx.kept<Begun & { features: string[] }>('tender') ?? { features: [] };
-  ctx.keep('tender', begun);
+  const begun = ctx.begun<Begun & { features: string[] }>('tender', { features: [] });
   const features = featureList(begun.features);
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });

@@ -1,4 +1,5 @@
 // Where the owner writes: a line that grows with its text.
+import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
@@ -11,6 +12,10 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
 
   const turn = () => void (box.dir = box.value ? 'auto' : ctx.rtl ? 'rtl' : 'ltr');
 
+  /** What was being written waits while the owner looks elsewhere. */
+  const noteText = beginWith(ctx.begun<Begun>('message', {}), [box]);
+  turn();
+
   box.oninput = turn;
   box.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
@@ -22,6 +27,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
     const { value } = box;
     if (!value.trim()) return;
     box.value = '';
+    noteText();
     turn();
     send(value);
   };

@@ -59,5 +59,12 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     kept: <Value>(key: string) => memory.get(cacheKey(key)) as Value | undefined,
     /** For what the owner has begun, until they come back to it. It never reaches the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
+    /** The same for a record that each visit goes on with. The first visit gives it. */
+    begun<Value extends object>(key: string, first: Value): Value {
+      const at = cacheKey(key);
+      const value = (memory.get(at) as Value | undefined) ?? first;
+      memory.set(at, value);
+      return value;
+    },
   };
 }

@@ -53,9 +53,7 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
   const line = statusLine();
   const isBlank = () => !title.value.trim() && !details.value.trim();
   const enable = () => void (send.disabled = isBlank());
-  const begun = ctx.kept<Begun>('begun') ?? {};
-  ctx.keep('begun', begun);
-  const noteTexts = beginWith(begun, [title, details]);
+  const noteTexts = beginWith(ctx.begun<Begun>('begun', {}), [title, details]);
   enable();
 
   async function submit() {

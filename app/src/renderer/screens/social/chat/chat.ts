@@ -1,4 +1,5 @@
 // The conversation with the content agent, of one business or about one item.
+import { beginWith, type Begun } from '../../../controls/begun-texts.ts';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -64,6 +65,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       if (!send.disabled) send.click();
     },
   });
+  /** What was being written about the item, or to the agent, waits while the owner looks elsewhere. */
+  const noteText = beginWith(ctx.begun<Begun>(`message:${item}`, {}), [box]);
   const send = h(
     'button.primary',
     { type: 'button', ariaLabel: t('chat.send'), onclick: () => void whileBusy(send, submit) },
@@ -152,8 +155,9 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     say('');
     try {
       const message = await hub.calls.say(business, item, body.trim(), files.ready());
-      if (ctx.signal.aborted) return;
       if (box.value === body) box.value = '';
+      noteText();
+      if (ctx.signal.aborted) return;
       files.clear();
       if (isWanted()) show(mergeMessages(messages, [message]));
     } catch (failure) {

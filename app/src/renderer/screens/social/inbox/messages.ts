@@ -18,7 +18,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   let open: Conversation | undefined;
   let messages: Message[] | undefined;
   const begin = ctx.newest();
-  const drafts = new Map<string, string>();
+  const drafts = ctx.begun('messages', new Map<string, string>());
   const sending = new Set<string>();
 
   const list = h('ul.hub-talks', { ariaLabel: t('inbox.pick') });
@@ -57,6 +57,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     if (!to || !text || sending.has(to.id)) return;
     sending.add(to.id);
     trouble.textContent = '';
+    drafts.delete(to.id); // who comes back before the answer must not send it again
     await whileBusy(sendButton, async () => {
       paintComposer();
       try {
@@ -65,8 +66,11 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
         if ((drafts.get(to.id) ?? '').trim() === text) drafts.delete(to.id);
         if (open === to) box.value = drafts.get(to.id) ?? '';
       } catch (failure) {
-        if (open?.id === to.id) trouble.textContent = failureText(failure, t('genericError'));
-        else ctx.toast(`${to.name}: ${failureText(failure, t('genericError'))}`, 'error');
+        if (!drafts.has(to.id)) drafts.set(to.id, text);
+        if (open?.id === to.id) {
+          box.value = drafts.get(to.id)!;
+          trouble.textContent = failureText(failure, t('genericError'));
+        } else ctx.toast(`${to.name}: ${failureText(failure, t('genericError'))}`, 'error');
         return;
       } finally {
         sending.delete(to.id);

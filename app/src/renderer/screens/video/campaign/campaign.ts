@@ -51,12 +51,13 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
   /** Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. */
   const filming = new Map<string, Work>();
   const state = {
-    work: newWork(),
+    work: { ...newWork(), text: ctx.cached<string>('message') ?? '' },
     count: 5,
     /** Nothing while the list is closed. */
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };
+  ctx.onClose(() => ctx.keep('message', state.work.text)); // it waits while the owner looks elsewhere
   const paint = () => ctx.alive && painters.tell();
 
   const isTalking = ({ isChatting, isPlanning }: Work) => isChatting || isPlanning;
