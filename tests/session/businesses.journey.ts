@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { openHands } from '../support/hands.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 
@@ -46,4 +47,15 @@ test('businesses that could not be read offer another try, never the sign-in for
   expect(await page.locator('#auth-card').isVisible()).toBe(false);
   await page.locator('#business-switcher').getByRole('button', { name: 'Try again' }).click();
   await app.texts(agentNames).toContain('Ben');
+});
+
+test('a request on this computer leads to the business of its agent', async () => {
+  const app = await openHands();
+  await switchTo(app, 'Levi Garden Design');
+  await app.texts(agentNames).toContain('Sofia');
+
+  app.open('https://bakery.example/');
+  await (await app.card('bakery.example')).press('Deny');
+  await app.text('#business-switcher .name').toBe('Olive Street Bakery');
+  await app.text('#chat-title').toContain('Maya');
 });

@@ -10,7 +10,7 @@ import { startFirstClicks } from '../controls/first-click-only.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';
-import { goTo, startAllBusinesses } from './panels/all-businesses/index.ts';
+import { goTo, inBusinessOf, startAllBusinesses } from './panels/all-businesses/index.ts';
 import { startApps } from './frame/apps-list/index.ts';
 import { startBusinesses } from './ground/businesses/index.ts';
 import { revealApproval, revealLocalCard, startCards } from './chat/cards/index.ts';
@@ -92,10 +92,11 @@ startTeamDock();
 startSplitView();
 startNotices({
   selectAgent,
-  goToConversation,
+  goToConversation: (agentId, conversationId) =>
+    inBusinessOf(agentId, () => goToConversation(agentId, conversationId)),
   goTo,
   revealApproval,
-  revealLocalCard,
+  revealLocalCard: (asker) => inBusinessOf(asker.agent_id, () => revealLocalCard(asker)),
   openUpdates,
 });
 startWaiting({ showCount: showWaitingCount });

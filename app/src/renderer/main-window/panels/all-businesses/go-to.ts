@@ -1,5 +1,7 @@
 // The way into a business: first it becomes the open one, then its agent and conversation open.
-import { listAgent } from '../../chat/agents/index.ts';
+import { route } from '../../../../shared/platform-path.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { agentById, listAgent } from '../../chat/agents/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { businesses, switchBusiness } from '../../ground/businesses/index.ts';
@@ -27,4 +29,29 @@ export async function goTo({ businessId, agentId, agentName = '', conversationId
   listAgent({ id, name: agentName });
   await selectAgent(id, conversationId);
   if (draft && place.agentId === id && isChatShown() && !boxDraft().text.trim()) editBox({ text: draft });
+}
+
+/**
+ * For what only names its agent, such as a request on this computer: that agent may work in another business, which then
+ * opens first. Nothing moves when it doesn't open.
+ */
+export async function inBusinessOf(agentId: string, go: () => Promise<void>) {
+  const businessId = await businessOf(agentId);
+  if (businessId !== businesses.selected) await switchBusiness(businessId);
+  if (businessId === businesses.selected) await go();
+}
+
+/** The open one also when no business knows the agent. */
+async function businessOf(agentId: string): Promise<string> {
+  const { selected, items } = businesses;
+  if (!agentId || items.length < 2 || agentById(agentId)) return selected;
+  for (const id of new Set([selected, ...items.map((business) => business.id)])) {
+    const headers = { 'x-business-id': id };
+    const isThere = await qv2.screen.api('GET', route`/api/agents/${agentId}`, undefined, headers).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) return id;
+  }
+  return selected;
 }

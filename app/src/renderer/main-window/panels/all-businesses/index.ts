@@ -3,7 +3,7 @@ import { lateWithWords } from '../../../words/late-words.ts';
 import { offerPanel } from '../../ground/layout/index.ts';
 import { freshCount, onWaitingAnywhere, startWaitingAnywhere } from './waiting-anywhere.ts';
 
-export { goTo } from './go-to.ts';
+export { goTo, inBusinessOf } from './go-to.ts';
 
 const panel = lateWithWords(() => import('./all-businesses.ts'));
 
