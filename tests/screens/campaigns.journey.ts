@@ -21,6 +21,7 @@ const rowOf = (app: Journey, text: string) => app.page.locator(`${host} tbody tr
 async function beginOnWhatsApp(app: Journey, name: string) {
   const box = await openCampaigns(app);
   await press(app, 'New campaign');
+  await app.page.locator('#embed-host h3:focus').waitFor();
   await box.locator('.cmp').getByRole('button', { name: 'WhatsApp' }).click();
   await box.getByLabel('+1 555 0100').check();
   await box.getByLabel('+1 555 0142').check();

@@ -185,6 +185,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   const title = screen.getByLabel('Contract title');
   const before = contracts.contracts().length;
   await open('Noga Harel');
+  await screen.locator('.ct-body:focus').waitFor();
   await press(app, 'Edit and send');
   await title.fill('Three wedding cakes');
   for (const way of ['Back to contracts', 'New signing request']) {

@@ -45,7 +45,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
         button('', closeNotice, { icon: 'close', title: C('Close'), small: true }),
       ],
   );
-  const body = h('.ct-body');
+  const body = h('.ct-body', { tabIndex: -1 });
   root.append(h('.ck-studio.contracts', top.node, nav.node, notice.node, body));
 
   const notEnabled = () =>
@@ -75,6 +75,8 @@ function build(root: HTMLElement, ctx: MakingContext) {
 
   function draw() {
     if (!ctx.alive) return;
+    const hasFocus = () => root.contains(document.activeElement);
+    const hadFocus = hasFocus();
     ctx.setPlace(`${C('Contracts')} · ${tabPlace(shell)}`);
     top.update();
     nav.update();
@@ -90,6 +92,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     shown!.view.update?.();
     // a list is found again where it was left; all else begins at its top
     if (isNew) scroller()?.scrollTo({ top: state.screen === 'list' ? places.get(key) : 0 });
+    if (hadFocus && !hasFocus()) body.focus({ preventScroll: true }); // what was pressed has gone
   }
 
   async function start() {

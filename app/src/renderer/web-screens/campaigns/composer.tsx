@@ -142,9 +142,11 @@ export default function CampaignComposer(props: Props) {
     setEditingInPreview(false);
     setPreview(false);
   }
-  const moved = useRef(current);
+  const moved = useRef<StepId>(undefined);
   useEffect(() => {
-    if (moved.current !== current) heading.current?.focus();
+    // at first only when what opened it has gone: the owner may be writing elsewhere
+    const isLost = document.activeElement === document.body;
+    if (moved.current ? moved.current !== current : isLost) heading.current?.focus();
     moved.current = current;
   }, [current]);
 
