@@ -85,3 +85,49 @@ test.skipIf(!hasPracticeDesktop)(
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
   },
 );
+
+test.skipIf(!hasPracticeDesktop)(
+  'a page is given files by the same chooser: what it accepts, a whole folder, or none',
+  async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    const { home } = app.computer;
+    mkdirSync(join(home, 'Work', 'Old'), { recursive: true });
+    const files = ['letter.txt', 'photo.PNG', 'Work/a.txt', 'Work/Old/b.txt'];
+    for (const name of files) writeFileSync(join(home, name), name);
+    await app.mainView();
+    const ask = (wishes: { accept?: string; multiple?: boolean; webkitdirectory?: boolean }) =>
+      app.page.evaluate((given) => {
+        const input = Object.assign(document.createElement('input'), { type: 'file' }, given);
+        input.click();
+        return new Promise<string[]>((resolve) => {
+          input.oncancel = () => resolve(['cancelled']);
+          input.onchange = () => {
+            const told = [...input.files!].map(
+              async (file) => `${file.webkitRelativePath}: ${await file.text()}`,
+            );
+            resolve(Promise.all(told));
+          };
+        });
+      }, wishes);
+
+    const picture = ask({ accept: '.pdf, image/*' });
+    const page = await chooserOf(app);
+    await expect.poll(() => page.getByRole('option').allInnerTexts()).toEqual(['Work', 'photo.PNG']);
+    await page.getByText('Work', { exact: true }).dblclick();
+    await page.getByText('Old', { exact: true }).dblclick();
+    await page.getByText('Nothing matches').waitFor();
+    await page.getByRole('button', { name: 'Home' }).click();
+    await page.getByText('photo.PNG').click();
+    await page.keyboard.press('Enter').catch(() => {}); // the window may be gone before the key is up
+    expect(await picture).toEqual([': photo.PNG']);
+
+    const folder = ask({ webkitdirectory: true });
+    await chooseFolder(app, join(home, 'Work'));
+    expect((await folder).sort()).toEqual(['Work/Old/b.txt: Work/Old/b.txt', 'Work/a.txt: Work/a.txt']);
+
+    const none = ask({ multiple: true });
+    await cancelChooser(app);
+    expect(await none).toEqual(['cancelled']);
+  },
+);

@@ -2,12 +2,22 @@
 // and no other page has them: they show every name on this computer.
 
 /** What the owner is asked to choose. */
-export type Choice = { kind: 'folder' } | { kind: 'files' } | { kind: 'save'; suggestedPath: string };
+export type Choice =
+  { kind: 'folder' } | ({ kind: 'files' } & WantedFiles) | { kind: 'save'; suggestedPath: string };
+
+/** Only Linux heeds these: elsewhere an input of a page opens the browser's own chooser. */
+export interface WantedFiles {
+  /** Else as many as the owner likes. */
+  onlyOne?: boolean;
+  /** Endings and types as a page names them, such as "image/*" and ".pdf"; with none every file will do. */
+  accept?: string[];
+}
 
 export const chooserPlaces = ['home', 'documents', 'downloads', 'pictures', 'videos'] as const;
 
 export interface ChooserStart {
   kind: Choice['kind'];
+  onlyOne: boolean;
   folder: string;
   /** Suggested for the file to save. */
   name: string;
@@ -18,6 +28,8 @@ export interface FolderEntry {
   name: string;
   path: string;
   isFolder: boolean;
+  /** A file that isn't asked for: it shows among the hidden ones. */
+  isOther?: boolean;
 }
 
 export interface Listing {

@@ -21,7 +21,7 @@ export function openDialogs({ system, ownChooser, mainWindow }: DialogGround): D
   return {
     question: system.question,
     folder: async () => (await choose({ kind: 'folder' }))[0] ?? null,
-    files: () => choose({ kind: 'files' }),
+    files: (wanted) => choose({ kind: 'files', ...wanted }),
     save: async (suggestedPath) => (await choose({ kind: 'save', suggestedPath }))[0] ?? null,
   };
 }

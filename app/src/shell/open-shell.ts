@@ -167,6 +167,7 @@ export function openShell(options: ShellOptions) {
         readScript,
         textMenu,
         lastGate,
+        fileDialogs: process.platform === 'linux' && !headless ? found.services.dialogs : undefined,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
       };
       const parent = windows.find((one) => one === windowOptions.parent);

@@ -11,6 +11,7 @@ import { onProcessEnd } from './browser/process-end.ts';
 import type { Exchange } from './channels.ts';
 import { makeEmitter } from './emitter.ts';
 import { makePageBridge } from './page-bridge.ts';
+import { answerFileInputs } from './file-inputs.ts';
 import { fetchWithCookies, inspect } from './inspector.ts';
 import type { LastGate } from './last-gate.ts';
 import { giveInput } from './page-input.ts';
@@ -20,6 +21,7 @@ import { paste, type TextMenu } from './text-menu.ts';
 import {
   ownPartition,
   type Cookie,
+  type Dialogs,
   type PageEvents,
   type ShellPage,
   type Stop,
@@ -36,6 +38,8 @@ export interface PageGround {
   readScript(file: string): string;
   textMenu: TextMenu;
   lastGate: LastGate;
+  /** For the file inputs of our own pages, where the browser's chooser won't do. */
+  fileDialogs?: Dialogs;
 }
 
 /** The window's page, as far as views need it. */
@@ -154,6 +158,7 @@ export function openPage(
     await Promise.all([
       prepareFrames(view, frames),
       bridge?.connect(page, view, targetId),
+      bridge && ground.fileDialogs && answerFileInputs(view, ground.fileDialogs),
       navigation.connect(view, targetId, { isOwn }),
       ...served.map((origin) => setCookie(view, origin, launchCookie)),
       !isOwn && tellDownloads(view, frames),

@@ -1,6 +1,7 @@
 // What the app needs of the computer's desktop. State is read at once; actions return at once and run in the order
 // in which they were called.
 import type { SecretStorage } from '../foundation/secret-storage.ts';
+import type { WantedFiles } from '../shared/chooser.ts';
 import type { OwnPage } from '../shared/own-origin.ts';
 import type { Session } from './browser/pipe.ts';
 
@@ -454,7 +455,7 @@ export interface Dialogs {
   /** Null when the owner cancels. A new folder can be made there. */
   folder(): Promise<string | null>;
   /** Empty when the owner cancels. */
-  files(): Promise<string[]>;
+  files(wanted?: WantedFiles): Promise<string[]>;
   /** Null when the owner cancels. Where a file stands at the answer, the owner has agreed to replace it. */
   save(suggestedPath: string): Promise<string | null>;
 }

@@ -3,8 +3,9 @@ import { constants } from 'node:fs';
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { contentTypeOf } from '../foundation/content-type.ts';
 import { errorCode } from '../foundation/file-errors.ts';
-import type { ChooserDoor, ChooserRefusal } from '../shared/chooser.ts';
+import type { ChooserDoor, ChooserRefusal, FolderEntry, Listing } from '../shared/chooser.ts';
 
 export const isFolder = (path: string) =>
   stat(path).then(
@@ -36,6 +37,19 @@ export const list: ChooserDoor['list'] = async (typed) => {
     return refusalFor(failure);
   }
 };
+
+export function markOthers(listing: Listing | ChooserRefusal, accept: string[] = []) {
+  if ('refusal' in listing || !accept.length) return listing;
+  const isWanted = ({ name, isFolder }: FolderEntry) =>
+    isFolder || accept.some((one) => fits(name.toLowerCase(), one.toLowerCase()));
+  return { ...listing, entries: listing.entries.map((one) => ({ ...one, isOther: !isWanted(one) })) };
+}
+
+function fits(name: string, wanted: string): boolean {
+  if (wanted.startsWith('.')) return name.endsWith(wanted);
+  const type = contentTypeOf(name);
+  return wanted.endsWith('/*') ? type.startsWith(wanted.slice(0, -1)) : type === wanted;
+}
 
 export const makeFolder: ChooserDoor['makeFolder'] = async (parent, name) => {
   if (!isPlainName(name)) return { refusal: 'bad_name' };

@@ -9,7 +9,7 @@ import {
 } from '../shared/chooser.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
 import { shell, type ShellWindow } from '../shell/index.ts';
-import { isFolder, list, makeFolder, target } from './chooser-folders.ts';
+import { isFolder, list, makeFolder, markOthers, target } from './chooser-folders.ts';
 import { mainWindow } from './main-window.ts';
 import { keepToOwnPages } from './own-pages.ts';
 
@@ -46,9 +46,11 @@ export async function chooseInOwnWindow(choice: Choice): Promise<string[]> {
   window.page.load(ownPageAddress('chooser'));
   window.show();
 
+  const accept = choice.kind === 'files' ? choice.accept : undefined;
+  const listWanted: ChooserDoor['list'] = async (folder) => markOthers(await list(folder), accept);
   const chosen = await new Promise<string[]>((resolve) => {
     const finish = async (paths: string[]) => resolve(paths);
-    open = { window, door: { start: () => startOf(choice), list, makeFolder, target, finish } };
+    open = { window, door: { start: () => startOf(choice), list: listWanted, makeFolder, target, finish } };
     window.on('closed', () => resolve([]));
     window.page.on('gone', () => resolve([]));
     window.page.on('failed', () => resolve([]));
@@ -68,5 +70,6 @@ async function startOf(choice: Choice): Promise<ChooserStart> {
   const suggested = choice.kind === 'save' ? choice.suggestedPath : '';
   const wanted = suggested ? dirname(suggested) : lastFolder;
   const folder = (await isFolder(wanted)) ? wanted : shell.app.folder('home');
-  return { kind: choice.kind, folder, name: basename(suggested), places };
+  const onlyOne = choice.kind !== 'files' || choice.onlyOne === true;
+  return { kind: choice.kind, onlyOne, folder, name: basename(suggested), places };
 }

@@ -22,12 +22,13 @@ const nameField = () => $<HTMLInputElement>('name');
 export async function startChooser() {
   const start = await ask('start');
   ({ kind } = start);
+  const title = kind === 'files' && start.onlyOne ? 'file' : kind;
   document.body.dataset.kind = kind;
-  localize($('chooser-title'), () => t(`chooser_title_${kind}`));
+  localize($('chooser-title'), () => t(`chooser_title_${title}`));
   localize($('confirm'), () => t(kind === 'save' ? 'chooser_save' : 'chooser_choose'));
   pathField().ariaLabel = t('chooser_path');
   $('places').append(...start.places.map(drawPlace));
-  list = makeEntryList($('entries'), { takesSeveral: kind === 'files', onSelect, onOpen });
+  list = makeEntryList($('entries'), { takesSeveral: !start.onlyOne, onSelect, onOpen });
   nameField().value = start.name;
   listen();
 
@@ -95,10 +96,12 @@ function show(listing: Listing) {
   here = listing;
   const showsHidden = $<HTMLInputElement>('show-hidden').checked;
   const entries = listing.entries.filter(
-    ({ name, isFolder }) => (isFolder || kind !== 'folder') && (showsHidden || !name.startsWith('.')),
+    ({ name, isFolder, isOther }) =>
+      (isFolder || kind !== 'folder') && (showsHidden || !(isOther || name.startsWith('.'))),
   );
   list.show(entries.slice(0, mostRows), cameFrom);
-  localize($('entries-note'), () => noteFor(entries.length));
+  const hasOthers = listing.entries.some(({ isOther }) => isOther);
+  localize($('entries-note'), () => noteFor(entries.length, hasOthers));
   $('entries').dataset.folder = pathField().value = listing.folder;
   $<HTMLButtonElement>('up').disabled = !listing.parent;
   for (const place of $('places').querySelectorAll('button')) {
@@ -107,8 +110,9 @@ function show(listing: Listing) {
   tell();
 }
 
-function noteFor(count: number): string {
+function noteFor(count: number, hasOthers: boolean): string {
   if (count > mostRows) return tf('chooser_first_only', { count: mostRows });
+  if (!count && hasOthers) return t('nav_nothing');
   return count ? '' : t(kind === 'folder' ? 'chooser_no_folders' : 'chooser_empty');
 }
 

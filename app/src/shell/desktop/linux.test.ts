@@ -199,12 +199,20 @@ describe.skipIf(!display)('on a display', () => {
 
     const portal = await startPracticePortal();
     const opened = (count: number) => until(() => expect(portal.asked).toHaveLength(count));
-    const files = dialogs.choose({ kind: 'files' }, 0x2a);
+    const files = dialogs.choose({ kind: 'files', accept: ['.pdf', 'image/*'] }, 0x2a);
     await opened(1);
     const saved = dialogs.choose({ kind: 'save', suggestedPath: '/home/דוח.pdf' });
     await opened(2);
+    const wanted = [
+      [0, '*.[pP][dD][fF]'],
+      [1, 'image/*'],
+    ];
+    const filters = [
+      ['.pdf image/*', wanted],
+      ['*', [[0, '*']]],
+    ];
     expect(portal.asked).toMatchObject([
-      { member: 'OpenFile', parent: 'x11:2a', options: { multiple: true } },
+      { member: 'OpenFile', parent: 'x11:2a', options: { multiple: true, filters } },
       { member: 'SaveFile', options: { current_name: 'דוח.pdf', current_folder: Buffer.from('/home\0') } },
     ]);
     portal.asked[1]!.answer([]);

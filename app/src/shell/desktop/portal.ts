@@ -71,11 +71,27 @@ export function openPortal(session: Promise<Bus | null>, title: string) {
 
 function chooserOptions(choice: Choice): Values {
   if (choice.kind === 'folder') return { directory: new Variant('b', true) };
-  if (choice.kind === 'files') return { multiple: new Variant('b', true) };
+  if (choice.kind === 'files') {
+    const { onlyOne = false, accept = [] } = choice;
+    const multiple = new Variant('b', !onlyOne);
+    return accept.length ? { multiple, filters: new Variant('a(sa(us))', filtersFor(accept)) } : { multiple };
+  }
   return {
     current_name: new Variant('s', basename(choice.suggestedPath)),
     current_folder: new Variant('ay', Buffer.from(`${dirname(choice.suggestedPath)}\0`)),
   };
+}
+
+/** The first one holds; with the second the owner sees every file. Names are patterns too: they need no translation. */
+function filtersFor(accept: string[]) {
+  const name = accept.slice(0, 4).join(' ') + (accept.length > 4 ? ' …' : '');
+  const anyCase = (ending: string) =>
+    ending.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+  const rules = accept.map((one) => (one.startsWith('.') ? [0, `*${anyCase(one)}`] : [1, one]));
+  return [
+    [name, rules],
+    ['*', [[0, '*']]],
+  ];
 }
 
 function pathsOf(addresses: unknown): string[] {
