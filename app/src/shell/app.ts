@@ -56,7 +56,8 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
     moveProfile: (folder) => void (profile = folder),
     async claimInstance() {
       function tell(args: string[]) {
-        if (isQuitting || isEnding) nextLaunches.push(args); // the window that it asks for would go with this process
+        // the window that it asks for would go with this process
+        if (isQuitting || isEnding) nextLaunches.push(args);
         else events.emit('second-launch', args);
       }
       const claimed =
