@@ -172,7 +172,9 @@ test('sources get ready while the owner types, and then the polling stops', asyn
   const app = await sharedApp();
   const { page, platform } = app;
   await openScreen(app, 'brain');
-  await openNotebook(app, 'Office', 'notes');
+  await openNotebook(app, 'Office');
+  await page.locator('.brain-body:focus').waitFor();
+  await openTab(app, 'notes');
   const note = page.getByPlaceholder('Write a note');
   await openTab(app, 'sources');
   await dropInto(app, [{ name: 'broken.txt' }]);

@@ -31,7 +31,7 @@ interface View {
 }
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  const body = h('.brain-body');
+  const body = h('.brain-body', { tabIndex: -1 });
   const offer = h('.brain-offer');
   const brain: Brain = {
     ctx,
@@ -115,11 +115,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   /** Each keeps what the owner has done in it, and where it was scrolled to. */
   function stand(next: View, isNew = false) {
     scrolled.set(view, root.scrollTop);
+    const hadFocus = body.contains(document.activeElement);
     view.leave?.();
     view = next;
     fill(body, next.node);
     root.scrollTop = scrolled.get(next) ?? 0;
     next.enter?.();
+    // what was pressed has gone
+    if (hadFocus && !body.contains(document.activeElement)) body.focus({ preventScroll: true });
     if (!isNew) void next.reload?.();
   }
 
