@@ -31,6 +31,7 @@ import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
 import { openPlatformClient } from './platform/request.ts';
+import { askAboutRepetition } from './platform/unanswered-writes.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { savePrivateFile } from './screen-bridges/artifacts.ts';
 import { LIVE_PATH } from './screen-bridges/voice.ts';
@@ -73,6 +74,7 @@ import {
   mainWindow,
   showMain,
 } from './windows/main-window.ts';
+import { askAgain } from './windows/repetition.ts';
 import { announceRunNews } from './windows/run-notices.ts';
 import { closeSignInCards, showSignInCard } from './windows/sign-in-cards.ts';
 import { followTextSize, stepTextSize } from './windows/text-size.ts';
@@ -184,6 +186,7 @@ function connectRooms() {
   followControlSessions();
   connectPages({ mainWindow, followTextSize, savePrivateFile });
   connectSheet({ host: approvalHost, corner: approvalCorner, attention: onSheetEvent });
+  askAboutRepetition(askAgain);
   setSignInUi({ show: showSignInCard });
 }
 

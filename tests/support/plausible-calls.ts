@@ -293,6 +293,8 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
   await qv2.hasTray();
   await qv2.noteUnsavedWork(false);
   await qv2.answerEnding('heard');
+  await qv2.answerRepetition('heard');
+  await qv2.settleWrite('/api/agents');
   await qv2.controlOptions();
   await qv2.setControlOptions({ ui_automation: false });
   await qv2.controlState();

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import { openWorkPlaces } from '../../app/src/owner-files/place-record.ts';
 import { apiBase } from '../../app/src/platform/address.ts';
+import { forgetUnanswered } from '../../app/src/platform/unanswered-writes.ts';
 import { forgetBearer } from '../../app/src/screen-bridges/session-bearer.ts';
 import { changeSession, startServices, stopServices } from '../../app/src/session/session-services.ts';
 import { cancelSignIn } from '../../app/src/session/sign-in-attempt.ts';
@@ -54,6 +55,7 @@ export function prepareStartingOver(connection: Connection) {
       await main.page.load(restingPage);
       cancelSignIn();
       forgetBearer();
+      forgetUnanswered();
       await changeSession(() => stopServices('signed_out'));
       await Promise.all([...others].map(close));
       if (views.size > 1) await clearWebSessions();

@@ -2,9 +2,11 @@
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { sessionState, stopAll } from '../local-actions/control/live-sessions.ts';
+import { settleWrite } from '../platform/unanswered-writes.ts';
 import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
+import { hearRepetition } from '../windows/repetition.ts';
 import { hearEnding, noteUnsavedWork } from '../windows/unsaved-work.ts';
 import { answer } from './registry.ts';
 
@@ -14,6 +16,8 @@ export function registerDesktopChannels() {
   answer('app:quit', () => void setImmediate(() => shell.app.quit())); // once the page has its answer
   answer('app:unsaved-work', noteUnsavedWork);
   answer('app:answer-ending', hearEnding);
+  answer('platform:repeat', hearRepetition);
+  answer('platform:settle', settleWrite);
   answer('control:state', sessionState);
   answer('control:stop', async () => {
     await stopAll('stopped_by_owner');

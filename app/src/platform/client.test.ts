@@ -53,7 +53,7 @@ test.each([
 
 test.each([
   [404, '{"detail":"Not Found"}', 'Not Found', { detail: 'Not Found' }],
-  [502, '<html>', 'POST /api/x -> 502', { raw: '<html>' }],
+  [503, '<html>', 'POST /api/x -> 503', { raw: '<html>' }],
   [409, '{"detail":{"code":"stale"}}', 'POST /api/x -> 409', { detail: { code: 'stale' } }],
   [500, 'null', 'POST /api/x -> 500', null],
 ])('a refusal %i "%s"', async (status, body, message, data) => {

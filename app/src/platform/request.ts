@@ -5,6 +5,7 @@ import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 import { noteRequest } from './early-answers.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
+import { endOf, mayBeSent, placeOf } from './unanswered-writes.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
 
@@ -51,7 +52,8 @@ export async function requestAddress(address: string, options: RequestOptions = 
   const headers = headersOf(options, options.business === false ? {} : businessHeader());
   const secret = loadSessionSecret();
   if (secret) headers.set('Cookie', `${SESSION_COOKIE}=${secret}`);
-  return send(new URL(address), headers, options);
+  const isRead = ['GET', 'HEAD'].includes(options.method ?? 'GET');
+  return (isRead ? send : change)(new URL(address), headers, options);
 }
 
 /** A full address, never with session or business. */
@@ -74,6 +76,47 @@ interface Hop {
   method: string;
   headers: Headers;
   body?: Body;
+}
+
+/**
+ * A change ends in one of three ways: it is answered, it never left, or nobody knows (`NO_ANSWER`), also when the answer
+ * breaks off. In the last case the next one like it waits for the owner.
+ */
+async function change(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
+  const place = placeOf(options.method, address, headers, options);
+  if (place) await withoutDeadline(options.signal, mayBeSent(place));
+  const sentAt = Date.now();
+  const ended = (failure: unknown) => endOf(place, sentAt, failure);
+  try {
+    const answer = await send(address, headers, options);
+    if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
+    return heardOut(answer, ended);
+  } catch (failure) {
+    throw ended(failure);
+  }
+}
+
+/** It says that it got no answer either. The platform's own refusals are JSON. */
+const isGateways = ({ status, headers }: Response) =>
+  (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
+
+/** The same answer. When it breaks off, reading it fails as a change without an answer does. */
+function heardOut(answer: Response, ended: (failure: unknown) => unknown): Response {
+  const reader = answer.ok ? answer.body?.getReader() : undefined;
+  if (!reader) return answer;
+  const body = new ReadableStream<Uint8Array>({
+    async pull(stream) {
+      try {
+        const { done, value } = await reader.read();
+        if (done) stream.close();
+        else stream.enqueue(value);
+      } catch (failure) {
+        stream.error(ended(failure));
+      }
+    },
+    cancel: (reason) => reader.cancel(reason),
+  });
+  return new Response(body, answer);
 }
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
@@ -108,6 +151,18 @@ function nextHop(hop: Hop, { status, headers }: Response): Hop | undefined {
   return { address, method: reads ? hop.method : 'GET', headers: kept };
 }
 
+/** Calls whose time stands still, since the owner is asked. */
+const waiting = new WeakSet<AbortSignal>();
+
+async function withoutDeadline<Result>(signal: AbortSignal | undefined, question: Promise<Result>) {
+  if (signal) waiting.add(signal);
+  try {
+    return await question;
+  } finally {
+    if (signal) waiting.delete(signal);
+  }
+}
+
 /**
  * Tells the caller's abort from the deadline by the error's name, whatever reason the caller's signal gives, and
  * leaves no listener on a signal that lives longer than the call.
@@ -118,8 +173,11 @@ export async function abortable<Result>(
 ): Promise<Result> {
   const stop = new AbortController();
   const abort = () => stop.abort();
-  const expire = () => stop.abort(new DOMException('The platform did not answer in time', 'TimeoutError'));
-  const timer = timeoutMs > 0 ? setTimeout(expire, timeoutMs) : undefined;
+  function expire() {
+    if (waiting.has(stop.signal)) timer = setTimeout(expire, timeoutMs);
+    else stop.abort(new DOMException('The platform did not answer in time', 'TimeoutError'));
+  }
+  let timer = timeoutMs > 0 ? setTimeout(expire, timeoutMs) : undefined;
   signal?.addEventListener('abort', abort);
   if (signal?.aborted) abort();
   try {

@@ -3,6 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { api } from '../platform/client.ts';
+import { forgetUnanswered } from '../platform/unanswered-writes.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -25,6 +26,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
     );
     clearSession();
     forgetBearer();
+    forgetUnanswered();
     saveConfig({
       device_revoked: false,
       server_protocol_version: 0,

@@ -36,3 +36,10 @@ export function checkedPath(path: string): string | undefined {
   const climbs = bare.split(/\/|%2f|%5c/i).some((piece) => /^(\.|%2e){1,2}$/i.test(piece));
   return climbs ? undefined : bare;
 }
+
+/** Whether a path is one of a route like "/api/notes/{note}". */
+export function isRoute(named: string, path: string): boolean {
+  const wanted = named.split('/');
+  const given = path.replace(/\?.*/, '').split('/');
+  return wanted.length === given.length && wanted.every((part, at) => part === given[at] || part[0] === '{');
+}

@@ -3,18 +3,18 @@
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { shell } from '../shell/index.ts';
-import { mainWindow, showMain } from './main-window.ts';
+import { showMain } from './main-window.ts';
+import { windowQuestion } from './window-question.ts';
 
 export type EndingAnswer = 'heard' | 'end' | 'stay';
 
-const HEARD_WITHIN_MS = 3000;
 const DRAFTS_WITHIN_MS = 2000;
 
 let holdsWork = false;
-let hear: (answer: EndingAnswer) => void = () => {};
+const ending = windowQuestion<'end' | 'stay'>('end');
 
 export const noteUnsavedWork = (holds: boolean) => void (holdsWork = holds);
-export const hearEnding = (answer: EndingAnswer) => hear(answer);
+export const hearEnding = ending.hear;
 
 /** "Quit" where the window isn't looked at, such as in the tray. */
 export async function quitApp() {
@@ -33,16 +33,4 @@ export function saveDraftsBeforeEnd(event: { cancel(): void }) {
   });
 }
 
-function askPage(how: { asks: boolean }): Promise<EndingAnswer> {
-  return new Promise((resolve) => {
-    const silent = setTimeout(resolve, HEARD_WITHIN_MS, 'end');
-    const stop = mainWindow()?.page.on('gone', () => resolve('end'));
-    hear = (answer) => {
-      clearTimeout(silent);
-      if (answer === 'heard') return;
-      stop?.();
-      resolve(answer);
-    };
-    tellWindow('app:ending', how);
-  });
-}
+const askPage = (how: { asks: boolean }) => ending.ask(() => tellWindow('app:ending', how));

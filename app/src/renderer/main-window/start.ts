@@ -55,6 +55,7 @@ import { startTranscript } from './chat/transcript/index.ts';
 import { startTriggers } from './panels/triggers/index.ts';
 import { startTurns } from './chat/turns/index.ts';
 import { openUpdates, startUpdates } from './panels/updates/index.ts';
+import { startRepetition } from './frame/repetition/index.ts';
 import { startUnsavedWork } from './frame/unsaved-work/index.ts';
 import { startVideo } from './chat/video/index.ts';
 import { startWaiting } from './panels/waiting/index.ts';
@@ -88,6 +89,7 @@ startAgents();
 startPlanCard();
 startScreens();
 startUnsavedWork();
+startRepetition();
 startTeamDock();
 startSplitView();
 startNotices({

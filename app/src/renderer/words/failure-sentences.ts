@@ -1,4 +1,5 @@
 import { MARK } from '../../shared/error-mark.ts';
+import { CHECK_FIRST, NO_ANSWER } from '../../shared/no-answer.ts';
 import { POLICY_BROKEN } from '../../shared/records/permission.ts';
 import { lookupLanguage, t, type WordKey } from './lookup.ts';
 
@@ -28,6 +29,8 @@ export const SYSTEM_CODE = /^(E[A-Z]{2,}): /;
 /** The first that fits names the sentence. */
 const kinds: [WordKey, (failure: Failure) => boolean][] = [
   ['err_policy_broken', ({ code }) => code === POLICY_BROKEN],
+  ['err_no_answer', ({ code }) => code === NO_ANSWER],
+  ['err_check_first', ({ code }) => code === CHECK_FIRST],
   [
     'err_signed_out',
     ({ status, words }) =>

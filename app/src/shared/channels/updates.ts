@@ -1,5 +1,5 @@
 // Problems on this computer, the app's end, and newer versions of it.
-import type { CrashEntry, CrashReportOutcome, WindowError } from '../records/problem.ts';
+import type { CrashEntry, CrashReportOutcome, UnansweredWrite, WindowError } from '../records/problem.ts';
 import type { CurrentNotes, UpdateStatus, VersionNotes } from '../records/update.ts';
 import { asks, tells } from './row.ts';
 
@@ -15,6 +15,11 @@ export const requests = {
   noteUnsavedWork: asks<[holds: boolean], void>().on('app:unsaved-work'),
   /** To `onEnding`: "heard" at once, then what the owner has decided. */
   answerEnding: asks<[answer: 'heard' | 'end' | 'stay'], void>().on('app:answer-ending'),
+
+  /** To `onUnanswered`: "heard" at once, then what the owner has decided. */
+  answerRepetition: asks<[answer: 'heard' | 'again' | 'check'], void>().on('platform:repeat'),
+  /** The owner sees by now that it was done: the next one like it needs no question. */
+  settleWrite: asks<[path: string], void>().on('platform:settle'),
 
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
   updateCheck: asks<[], UpdateStatus>().on('update:check'),
@@ -37,4 +42,6 @@ export const events = {
   onUpdateChanged: tells<[state: UpdateStatus]>().on('update:changed'),
   /** The app is to end. Drafts are saved, and the owner is asked if there is time for it. */
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
+  /** The owner is about to repeat what may have been done: no answer came the last time. */
+  onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
 };

@@ -34,6 +34,12 @@ export interface WindowError {
   source?: string;
 }
 
+/** A change that left and was never answered. */
+export interface UnansweredWrite {
+  /** In milliseconds since 1970. */
+  sentAt: number;
+}
+
 export type CrashReportOutcome =
   | { ok: true; id: string; entries: number }
   | { ok: false; reason: 'nothing_to_send' | 'not_connected' }

@@ -27,6 +27,8 @@ export interface LoadedView<Answer = unknown> {
   reload(): Promise<void>;
   /** Paints the last answer again, after a change of the screen's own, or one that a change has brought. */
   repaint(answer?: Answer): void;
+  /** What it shows now. */
+  shown(): Answer | undefined;
 }
 
 /** Loads by itself. A failed read is never shown as empty: what stood there stays, and is called old. */
@@ -78,5 +80,6 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
       const { answer: held, remembered } = latest ?? {};
       if (latest) change(content, () => read.paint(held as Answer, remembered === true));
     },
+    shown: () => latest?.answer,
   };
 }

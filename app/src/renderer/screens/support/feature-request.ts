@@ -3,7 +3,14 @@ import './support.css';
 import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { badge, h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import {
+  badge,
+  h,
+  loadedView,
+  type LoadedView,
+  type MountedScreen,
+  type ScreenContext,
+} from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { pictureChoice } from './pictures.ts';
 import { readTickets, sendTicket, summaryOf, type SupportTicket } from './tickets.ts';
@@ -38,14 +45,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     h(
       '.ns-page',
       h('p.muted', t('featureRequestPage.subtitle')),
-      requestForm(ctx, requests.reload),
+      requestForm(ctx, requests),
       h('section.panel-section', h('h2', t('feature.previousHeader')), requests.node),
     ),
   );
   return { refresh: requests.reload };
 }
 
-function requestForm(ctx: ScreenContext, reload: () => unknown) {
+function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) {
   const title = h('input', { dir: 'auto', placeholder: t('feature.form.titlePlaceholder') });
   const details = h('textarea', { rows: 4, dir: 'auto', placeholder: t('feature.form.detailsPlaceholder') });
   const pictures = pictureChoice(ctx);
@@ -63,19 +70,20 @@ function requestForm(ctx: ScreenContext, reload: () => unknown) {
     status(line, t('feature.submitting'));
     title.readOnly = details.readOnly = true; // both are emptied once it has left
     try {
-      await sendTicket(ctx, {
+      const ticket = {
         subject,
         message,
         category: 'feedback',
         attachments,
         language: ctx.lang,
         page_url: 'desktop://feature_request',
-      });
+      };
+      await sendTicket(ctx, ticket, requests.shown());
       title.value = details.value = '';
       noteTexts();
       pictures.remove(attachments);
       status(line, t('feature.submitted'), 'ok');
-      void reload();
+      void requests.reload();
     } catch (failure) {
       status(line, failure);
     }

@@ -7,9 +7,11 @@ import {
   asRecord,
   asText,
   badge,
+  errorText,
   h,
   loadedView,
   openAddress,
+  type LoadedView,
   type MountedScreen,
   type ScreenContext,
 } from '../host/index.ts';
@@ -62,7 +64,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       '.ns-page',
       h('p.muted', t('helpPage.subtitle')),
       h('section.panel-section', h('h2', t('helpPage.faqTitle')), FAQ.map(question)),
-      contactForm(ctx, tickets.reload),
+      contactForm(ctx, tickets),
       h('section.panel-section', h('h2', t('helpPage.ticketsTitle')), tickets.node),
       h(
         'section.ns-card.ns-row',
@@ -77,7 +79,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 const question = (id: (typeof FAQ)[number]) =>
   h('details.support-question', h('summary', t(`helpPage.faq.${id}.q`)), h('p', t(`helpPage.faq.${id}.a`)));
 
-function contactForm(ctx: ScreenContext, reload: () => unknown) {
+function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
   const draft = readDraft();
   const category = h(
     'select',
@@ -115,14 +117,14 @@ function contactForm(ctx: ScreenContext, reload: () => unknown) {
       message: message.value.trim(),
     };
     try {
-      await sendTicket(ctx, ticket);
+      await sendTicket(ctx, ticket, tickets.shown());
       subject.value = message.value = '';
       category.value = 'general';
       storeChoice(DRAFT, null);
       status(line, t('acc_sent'), 'ok');
-      void reload();
-    } catch {
-      status(line, t('helpPage.errSend'), 'error');
+      void tickets.reload();
+    } catch (failure) {
+      status(line, errorText(failure, t('helpPage.errSend')), 'error');
     }
     subject.readOnly = message.readOnly = false;
     enable();

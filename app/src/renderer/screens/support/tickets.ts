@@ -1,4 +1,5 @@
 // What the owner has asked of the support team. Help and suggestions read the same list.
+import { orFound } from '../../shared/unanswered.ts';
 import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 
 export interface SupportTicket {
@@ -21,8 +22,21 @@ export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> 
     .map(asRecord)
     .map(readTicket);
 
-export const sendTicket = (ctx: ScreenContext, ticket: object) =>
-  ctx.api('POST', '/api/auth/support', ticket);
+/** `listed` are those that were there before. */
+export function sendTicket(
+  ctx: ScreenContext,
+  ticket: Pick<SupportTicket, 'category' | 'subject' | 'message'>,
+  listed: SupportTicket[] = [],
+) {
+  const isOld = ({ ticket_ref }: SupportTicket) => listed.some((one) => one.ticket_ref === ticket_ref);
+  const isThis = (one: SupportTicket) => one.subject === ticket.subject && one.message === ticket.message;
+  const path = '/api/auth/support';
+  return orFound(
+    path,
+    () => ctx.api('POST', path, ticket),
+    async () => (await readTickets(ctx)).find((one) => isThis(one) && !isOld(one)),
+  );
+}
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   ticket_ref: asText(ticket.ticket_ref),

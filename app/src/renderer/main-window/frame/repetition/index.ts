@@ -1,0 +1,27 @@
+// The one question before something is done again that may have been done, whichever screen, panel or window asked for it.
+import { confirmDialog } from '../../../controls/dialogs.ts';
+import { pressBefore, startPresses } from '../../../shared/presses.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { messageTime } from '../../../words/relative-time.ts';
+
+export function startRepetition() {
+  startPresses();
+  qv2.onUnanswered(async ({ sentAt }) => {
+    void qv2.answerRepetition('heard');
+    const button = pressBefore(sentAt);
+    const isAgain = await confirmDialog({
+      title: () => t('repeat_title'),
+      body: () =>
+        tf(button ? 'repeat_body' : 'repeat_body_unnamed', {
+          button: isolated(button),
+          time: messageTime(sentAt),
+        }),
+      cancel: () => t('repeat_check'),
+      confirm: () => t('repeat_again'),
+      danger: true,
+    });
+    void qv2.answerRepetition(isAgain ? 'again' : 'check');
+  });
+}

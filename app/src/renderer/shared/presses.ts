@@ -1,0 +1,28 @@
+// What the owner has pressed lately, by the control's own words, to remind them of it later.
+interface Press {
+  at: number;
+  name: string;
+}
+
+const MOST = 50;
+/** From a press until its request leaves. */
+const SOON_MS = 5000;
+
+const presses: Press[] = [];
+
+export function startPresses() {
+  const note = ({ target }: Event) => {
+    const control = (target as Element).closest('button, a, [role=button], [role=menuitem]');
+    if (control) presses.push({ at: Date.now(), name: nameOf(control) });
+    if (presses.length > MOST) presses.shift();
+  };
+  window.addEventListener('click', note, { capture: true, passive: true });
+}
+
+const nameOf = (control: Element) => (control.ariaLabel || control.textContent || '').trim();
+
+/** What was pressed to send what left at that time; empty when nothing was, or it has no words. */
+export function pressBefore(time: number): string {
+  const last = presses.findLast(({ at }) => at <= time);
+  return last && time - last.at < SOON_MS && last.name.length <= 60 ? last.name : '';
+}

@@ -1,0 +1,34 @@
+// A change that left and was never answered: it may have been done. Where the app can look, it looks.
+import { MARK, messageOf } from '../../shared/error-mark.ts';
+import { NO_ANSWER } from '../../shared/no-answer.ts';
+import { qv2 } from './qv2.ts';
+
+export const isUnanswered = (failure: unknown) => MARK.exec(messageOf(failure))?.[2] === NO_ANSWER;
+
+/** A busy platform may still be at it. */
+const LOOKS_AFTER_MS = [0, 1500, 4000];
+
+/**
+ * Does a change. When no answer came, `look` reads what has become of it, and what it finds counts as the answer. Finding
+ * nothing proves nothing: the failure stays, and before the same is done again the owner is asked. `path` is where the
+ * change goes.
+ */
+export async function orFound<Answer>(
+  path: string,
+  change: () => Promise<Answer>,
+  look: () => Promise<Answer | undefined>,
+): Promise<Answer> {
+  try {
+    return await change();
+  } catch (failure) {
+    if (!isUnanswered(failure)) throw failure;
+    for (const ms of LOOKS_AFTER_MS) {
+      if (ms) await new Promise((resolve) => setTimeout(resolve, ms));
+      const found = await look().catch(() => undefined);
+      if (found === undefined) continue;
+      await qv2.settleWrite(path);
+      return found;
+    }
+    throw failure;
+  }
+}
