@@ -19,12 +19,7 @@ type Question = (write: UnansweredWrite) => Promise<boolean>;
 
 /** With these in their names, requests are told from their own repetitions by the platform. */
 const NAMING_FIELD = /"(client_)?request_(id|key)"\s*:|"(draft|client_message)_id"\s*:/;
-const NAMING_HEADERS = [
-  'x-generation-request-id',
-  'x-qv-client-request-id',
-  'idempotency-key',
-  'x-idempotency-key',
-];
+const NAMING_HEADERS = ['x-generation-request-id', 'idempotency-key', 'x-idempotency-key'];
 
 /** What no connection was made for. */
 const NEVER_LEFT =
