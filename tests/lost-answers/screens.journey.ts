@@ -23,7 +23,7 @@ test('a letter whose answer was lost is found, and one that nobody can find is r
 
   platform.answer(LETTER, { cut: true, times: 1 });
   await write('No light');
-  await expect.poll(() => box.getByText('No answer came back').count(), { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => box.getByText('No answer came.').count(), { timeout: 10_000 }).toBe(1);
   await press(app, 'Send');
   const question = app.page.getByRole('dialog', { name: 'This may already be done' });
   await expect.poll(() => question.innerText()).toContain('You pressed “\u2068Send\u2069”');
