@@ -285,7 +285,7 @@ test('a number connected elsewhere appears, a refused change leaves its switch, 
   await press(app, 'Create and open list');
   await app
     .text('.aud-builder .failure')
-    .toBe('No answer came. Your change may have been saved, so check before you try again.');
+    .toBe('No answer came. This may have been done, so check before you try again.');
   expect(await box.getByLabel('New list name').inputValue()).toBe('Lost');
   comeBack();
   await openAudience(app, '/audiences/settings');

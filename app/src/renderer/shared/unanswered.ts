@@ -3,7 +3,9 @@ import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
 
-export const isUnanswered = (failure: unknown) => MARK.exec(messageOf(failure))?.[2] === NO_ANSWER;
+/** Also of a failure that a screen has put into words of its own, if that has the `code`. */
+export const isUnanswered = (failure: unknown) =>
+  (Object(failure).code ?? MARK.exec(messageOf(failure))?.[2]) === NO_ANSWER;
 
 /** A busy platform may still be at it. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];

@@ -84,6 +84,12 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
   return sentence || t(fallbackKey);
 }
 
+/** The same for screens with sentences of their own: one of these two must not be put otherwise. Else nothing. */
+export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
+  const { code } = readFailure(failure);
+  return [NO_ANSWER, CHECK_FIRST].includes(code) ? { code, text: friendlyError(failure) } : undefined;
+}
+
 /** `status` is 0 when no answer came. `sentence` is the message if the owner can be shown it, else empty. */
 export function readFailure(err: unknown) {
   const { message: given, status: givenStatus, code: givenCode } = Object(err) as Record<string, unknown>;

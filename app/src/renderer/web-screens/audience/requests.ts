@@ -2,7 +2,7 @@
 // platform's activity log and our report of a lost answer meet.
 import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import { platformFetch, useI18n, useLife, useScreen } from '../runtime/index.ts';
 import {
   clientEventArea,
@@ -96,11 +96,9 @@ export function useRequester(): Requester {
       const { response, data } = await trackedRequest(path, options, owner).catch((failure: unknown) => {
         flush();
         if (Object(failure).name === 'AbortError') throw failure;
-        throw new Error(
-          options.method && options.method !== 'GET'
-            ? say('No answer came. Your change may have been saved, so check before you try again.')
-            : say('Couldn’t reach Zevovozo. Check your connection and try again.'),
-        );
+        const { code, text = say('Couldn’t reach Zevovozo. Check your connection and try again.') } =
+          unansweredText(failure) ?? {};
+        throw Object.assign(new Error(text), { code });
       });
       const refusal = say('That didn’t work. Try again.');
       // what a server says of its own failure helps nobody

@@ -1,3 +1,4 @@
+import { unansweredText } from '../../screens/host/index.ts';
 import { t, type TimeClockWord } from './words.ts';
 
 /** A call that didn't do its work: status 0 when no answer came. */
@@ -59,6 +60,8 @@ const sentences: [TimeClockWord, (code: string, status: number) => boolean][] = 
 
 export function timeClockErrorText(failure: unknown): string {
   const { code = '', status = 0 } = Object(failure) as { code?: unknown; status?: unknown };
+  const unanswered = unansweredText(failure);
+  if (unanswered) return unanswered.text;
   const fitting = sentences.find(([, fits]) => fits(String(code), Number(status) || 0));
   return t(fitting?.[0] ?? 'errGeneric');
 }

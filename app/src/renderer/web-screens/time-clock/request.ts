@@ -1,6 +1,7 @@
 // The way to the platform that all routes of the time clock take.
 import type { Route } from '../../../shared/platform-path.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
+import { unansweredText } from '../../screens/host/index.ts';
 import { platformFetch } from '../runtime/index.ts';
 import { errorFromAnswer, TimeClockError } from './errors.ts';
 
@@ -19,8 +20,8 @@ export async function timeClockRequest(path: Route, { method, body }: Options = 
 export async function send(path: Route, { method, body }: Options = {}): Promise<Response> {
   const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) };
   const answer = await platformFetch(path, { method, headers, body: body && JSON.stringify(body) }).catch(
-    () => {
-      throw new TimeClockError(0, 'network');
+    (failure: unknown) => {
+      throw new TimeClockError(0, unansweredText(failure)?.code ?? 'network');
     },
   );
   if (!answer.ok) throw errorFromAnswer(answer.status, parsed(await answer.text().catch(() => '')));

@@ -1,5 +1,5 @@
 // What went wrong, as one sentence that can stand alone.
-import { asRecord, asText } from '../../screens/host/index.ts';
+import { asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
 
 type Say = Speech['say'];
@@ -72,6 +72,7 @@ export function phoneCodeText(code: string, say: Say): string {
 export function phoneErrorText(error: unknown, say: Say): string {
   const { status } = Object(error) as { status?: number };
   return (
+    unansweredText(error)?.text ||
     phoneCodeText(errorCode(error), say) ||
     phoneCodeText(`http_${status}`, say) ||
     say('Something went wrong. Try again.')

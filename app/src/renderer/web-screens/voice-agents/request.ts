@@ -1,7 +1,7 @@
 // The way to the platform that everything on this screen takes.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
-import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import { platformFetch } from '../runtime/index.ts';
 
 export interface RequestOptions {
@@ -14,13 +14,15 @@ export interface RequestOptions {
 
 /** Why a request failed. `phoneErrorText` makes a sentence of it. */
 export class PhoneError extends Error {
-  /** 0 when no answer came: it may have worked all the same. */
+  readonly code: string;
+  /** 0 when no answer came. */
   readonly status: number;
   /** As the platform sent it: a text, a record with a `code`, or a list. */
   readonly detail: unknown;
 
   constructor(code: string, status = 0, detail?: unknown) {
     super(code);
+    this.code = code;
     this.status = status;
     this.detail = detail;
   }
@@ -35,7 +37,7 @@ async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promi
     headers: { 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
   }).catch((failure: unknown) => {
-    throw signal?.aborted ? failure : new PhoneError('network');
+    throw signal?.aborted ? failure : new PhoneError(unansweredText(failure)?.code ?? 'network');
   });
   if (answer.ok && isWebPage(await answer.clone().text())) throw new PhoneError('network');
   const data: unknown = await answer.json().catch(() => ({}));
