@@ -69,10 +69,13 @@ export async function createFreely(
   return place;
 }
 
-/** A new file with the source's bytes, mode and modification time; fails when the name is taken. */
-export async function copyWithTime(source: string, copy: string) {
+/**
+ * A new file with the source's bytes, mode and modification time; fails when the name is taken. `known` is what an
+ * earlier look at the source told.
+ */
+export async function copyWithTime(source: string, copy: string, known?: { mtimeMs: number }) {
   // the time from before the copy: a file that changes meanwhile must not pass for saved
-  const { atimeMs, mtimeMs } = await stat(source);
+  const { mtimeMs, atimeMs = mtimeMs }: { mtimeMs: number; atimeMs?: number } = known ?? (await stat(source));
   await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
   await utimes(copy, atimeMs / 1000, mtimeMs / 1000);
 }

@@ -81,6 +81,8 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): 
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
 
   if (inCopy === undefined) return discard(target);
+  const source = join(copy.path, rel);
+  if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
   const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };
-  await writeAsOwner({ source: join(copy.path, rel), digest: inCopy, target, row });
+  await writeAsOwner({ source, digest: inCopy, target, row });
 }

@@ -1,14 +1,21 @@
 /** Which work is only in a private copy, judged by what copy and folder last had in common. */
-import { lstat } from 'node:fs/promises';
+import { lstat, readlink } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
+import { fewAtOnce } from '../foundation/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
-import { survey, type SurveyedFile } from './folder-survey.ts';
+import { LARGEST_BACKUP } from './backups.ts';
+import { repositoryOf, survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
-import { isSameTime, realFolder } from './restore-plan.ts';
+import { realFolder } from './restore-plan.ts';
 
-/** A file's digest. Empty when something is there that can't be read as a file; undefined when nothing is. */
+const LINK = 'leads to ';
+
+/**
+ * A file's digest; of a large one its size and time, of a link where it leads. Empty when something is there that
+ * can't be read; undefined when nothing is.
+ */
 export type Version = string | undefined;
 
 export interface CopyChange {
@@ -19,13 +26,17 @@ export interface CopyChange {
   inFolder?: Version;
 }
 
-export async function fingerprint(folder: string): Promise<Pick<WorkCopy, 'start' | 'large'>> {
-  const { complete, files, excluded } = await survey(folder);
-  if (!complete) refuse('too_large');
-  const digests: [string, string][] = [];
-  for (const file of files) digests.push([nameOf(file), await sha256File(join(folder, file.rel))]);
-  const large = excluded.map((file) => [nameOf(file), { size: file.size, mtimeMs: file.mtimeMs }] as const);
-  return { start: Object.fromEntries(digests), large: Object.fromEntries(large) };
+/** What is in the copy. A folder that had files at the `start` still counts, whatever an agent has put beside it. */
+export async function fingerprint(folder: string, start: Record<string, string> = {}) {
+  const earlier = { files: Object.keys(start).map((name) => name.replaceAll('/', sep)) };
+  const found = await survey(folder, { earlier });
+  if (!found.complete) refuse('too_large');
+  const versions: Record<string, string> = {};
+  await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {
+    versions[asName(rel)] = (await versionAt(join(folder, rel))) ?? '';
+  });
+  const repositories = new Set(found.history.map(({ rel }) => asName(repositoryOf(rel))));
+  return { versions, repositories };
 }
 
 /** False also when a link stands in the copy's place. */
@@ -36,8 +47,8 @@ export async function isCopyThere({ path }: WorkCopy): Promise<boolean> {
 export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyChange[]> {
   // a copy that is gone would read as "every file was deleted"
   if (!(await isCopyThere(copy))) refuse('missing');
-  const now = await fingerprint(copy.path);
-  const present = new Map(Object.entries(now.start));
+  const now = await fingerprint(copy.path, copy.start);
+  const present = new Map(Object.entries(now.versions));
   // with the folder gone, all of the copy is only in the copy
   const start = new Map((await realFolder(folder)) ? Object.entries(copy.start) : []);
 
@@ -45,28 +56,39 @@ export async function compareCopy(copy: WorkCopy, folder: string): Promise<CopyC
   for (const rel of new Set([...present.keys(), ...start.keys()])) {
     const inCopy = present.get(rel);
     if (inCopy === start.get(rel)) continue;
-    // Not surveyed is not deleted: it may have grown too large, become a link, or be spelled in another letter case.
+    // Not surveyed is not deleted: it may be spelled in another letter case.
     if (inCopy === undefined && !(await isGone(join(copy.path, rel)))) continue;
     const inFolder = await versionAt(join(folder, rel));
     if (inFolder === inCopy && inCopy !== '') continue;
-    const list = inFolder !== start.get(rel) ? 'both' : inCopy === undefined ? 'remove' : 'bring';
+    const isLink = inCopy?.startsWith(LINK);
+    const list = isLink
+      ? 'other'
+      : inFolder !== start.get(rel)
+        ? 'both'
+        : inCopy === undefined
+          ? 'remove'
+          : 'bring';
     changes.push({ rel, list, inCopy, inFolder });
   }
-  for (const [rel, file] of Object.entries(now.large)) {
-    const began = copy.large[rel];
-    if (began?.size !== file.size || !isSameTime(began, file)) changes.push({ rel, list: 'large' });
-  }
+  // the copy began with none but the one that git keeps for its branch
+  for (const rel of now.repositories)
+    if (!copy.branch || rel !== '.git') changes.push({ rel, list: 'other' });
   return changes;
 }
 
 export function asLists(changes: CopyChange[]): CopyComparison {
-  const lists: CopyComparison = { bring: [], remove: [], both: [], large: [] };
+  const lists: CopyComparison = { bring: [], remove: [], both: [], other: [] };
   for (const { rel, list } of changes) lists[list].push(rel);
   return lists;
 }
 
 export async function versionAt(path: string): Promise<Version> {
-  return (await isGone(path)) ? undefined : sha256File(path);
+  const found = await unlessMissing(lstat(path)).catch(() => null);
+  if (!found) return found === null ? '' : undefined;
+  if (found.isSymbolicLink()) return LINK + (await readlink(path));
+  return found.size > LARGEST_BACKUP
+    ? `${found.size} bytes of ${Math.round(found.mtimeMs / 100)}`
+    : sha256File(path);
 }
 
 /** Only when the system says so: a folder that can't be entered tells nothing. */
@@ -77,4 +99,4 @@ function isGone(path: string): Promise<boolean> {
   );
 }
 
-const nameOf = ({ rel }: SurveyedFile) => rel.replaceAll(sep, '/');
+const asName = (rel: string) => rel.replaceAll(sep, '/');

@@ -1,64 +1,164 @@
-/** Which of a folder's files are worth saving, within bounds. Links are never followed. */
-import { lstat, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+/**
+ * What an owner's folder holds. All of it counts but what a tool can make again; saving, copying, comparing and
+ * bringing back all see a folder this way. Links are never followed.
+ */
+import { lstat, readdir, readlink } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { fewAtOnce } from '../foundation/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
+import { ignoredFolders } from './git.ts';
+import { madeByTools } from './made-by-tools.ts';
 
-const MB = 1024 * 1024;
-const LARGEST_FILE = 25 * MB;
-const MOST_EXCLUDED = 2000;
-
-export const COPY_BOUNDS = { files: 4000, bytes: 200 * MB };
-export type SurveyBounds = typeof COPY_BOUNDS;
-
-/** Heavy, and rebuilt or fetched again: never walked, copied, restored or removed. */
-const NEVER_SURVEYED = new Set(
-  `node_modules .git .hg .svn dist build out .next .nuxt .venv venv __pycache__ .pytest_cache
-   target vendor .gradle .idea bin obj .cache coverage`.split(/\s+/),
-);
+/** Whoever has more has chosen the whole computer. */
+const MOST_FILES = 50_000;
+/** Each look is so short that nobody waits behind that many. */
+const LOOKS_AT_ONCE = 32;
+const HISTORY = ['.git', '.hg', '.svn'];
 
 export interface SurveyedFile {
-  /** With the system's separator. */
+  /** With the system's separator, like every path here. */
   rel: string;
   size: number;
   mtimeMs: number;
+  mode: number;
 }
 
 export interface FolderSurvey {
-  /** False when the walk stopped at a bound; the file that crossed it is the last of `files`. */
+  /** False when there are more files than anybody looks at. Those nearest to the top are listed. */
   complete: boolean;
+  /** In the order of their paths. */
   files: SurveyedFile[];
-  bytes: number;
-  /** The first 2,000 files that were left out for being over 25 MB. */
-  excluded: SurveyedFile[];
-  excluded_complete: boolean;
+  /** What repositories keep for themselves, in `.git` and its like. */
+  history: SurveyedFile[];
+  links: { rel: string; target: string }[];
+  emptyFolders: string[];
+  /** Folders that a tool can make again. Nothing in them is listed. */
+  remade: string[];
+}
+
+/** What an earlier survey decided holds for a later one, whatever has come or gone beside a folder since. */
+export interface EarlierSurvey {
+  files: Iterable<string>;
+  remade?: Iterable<string>;
+}
+
+interface Walk {
+  folder: string;
+  found: FolderSurvey;
+  wasRemade: Set<string>;
+  /** The folders that had a listed file. */
+  wasListed: Set<string>;
+}
+
+interface Place {
+  rel: string;
+  isHistory: boolean;
+  /** The nearest folder with a repository, from here upwards. */
+  repository?: string | undefined;
+}
+
+/** To the millisecond, which a copy keeps: agents change a file twice within two seconds all the time. */
+export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
+  return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
+}
+
+/** The `.git` or its like that the path is, or lies in; empty for an ordinary file. */
+export function repositoryOf(rel: string): string {
+  const names = rel.split(sep);
+  const at = names.findIndex(isRepository);
+  return at < 0 ? '' : names.slice(0, at + 1).join(sep);
 }
 
 /** `folder` is a real path. What can't be read is passed over. */
-export async function survey(folder: string, bounds: SurveyBounds = COPY_BOUNDS): Promise<FolderSurvey> {
-  const found: FolderSurvey = { complete: true, files: [], bytes: 0, excluded: [], excluded_complete: true };
-  for await (const file of filesBelow(folder, '', appDataFolder())) {
-    if (file.size > LARGEST_FILE) {
-      if (found.excluded.length < MOST_EXCLUDED) found.excluded.push(file);
-      else found.excluded_complete = false;
-      continue;
-    }
-    found.files.push(file);
-    found.bytes += file.size;
-    if (found.files.length > bounds.files || found.bytes > bounds.bytes) return { ...found, complete: false };
+export async function survey(
+  folder: string,
+  { earlier, mostFiles = MOST_FILES }: { earlier?: EarlierSurvey; mostFiles?: number } = {},
+): Promise<FolderSurvey> {
+  const found: FolderSurvey = {
+    complete: true,
+    files: [],
+    history: [],
+    links: [],
+    emptyFolders: [],
+    remade: [],
+  };
+  const walk = {
+    folder,
+    found,
+    wasRemade: new Set(earlier?.remade),
+    wasListed: foldersAbove(earlier?.files ?? []),
+  };
+  let level: Place[] = [{ rel: '', isHistory: false }];
+  while (level.length && found.complete) {
+    const below: Place[] = [];
+    await fewAtOnce(4, level, async (place) => {
+      if (found.complete) below.push(...(await lookInto(walk, place)));
+      found.complete = found.files.length + found.history.length <= mostFiles;
+    });
+    level = below;
   }
+  found.files.sort((a, b) => (a.rel < b.rel ? -1 : 1));
   return found;
 }
 
-/** A work folder may hold the app's own data: a copy would expose the sign-in, a restore would undo the policy. */
-async function* filesBelow(root: string, below: string, appData: string): AsyncGenerator<SurveyedFile> {
-  if (join(root, below) === appData) return;
-  for (const entry of await readdir(join(root, below), { withFileTypes: true }).catch(() => [])) {
-    const [rel, name] = [join(below, entry.name), entry.name.toLowerCase()];
-    if (entry.isDirectory()) {
-      if (!NEVER_SURVEYED.has(name)) yield* filesBelow(root, rel, appData);
-    } else if (name !== '.git') {
-      const found = await lstat(join(root, rel)).catch(() => undefined);
-      if (found?.isFile()) yield { rel, size: found.size, mtimeMs: found.mtimeMs };
+/** Answers the folders in it that are worth a look. */
+async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Promise<Place[]> {
+  const { folder, found } = walk;
+  const entries = await readdir(join(folder, rel), { withFileTypes: true }).catch(() => undefined);
+  if (!entries) return [];
+  if (!entries.length && rel) found.emptyFolders.push(rel);
+  const isHistoryToo = (name: string) => isHistory || isRepository(name);
+  const names = (wanted: 'folders' | 'others') =>
+    entries.filter((entry) => entry.isDirectory() === (wanted === 'folders')).map(({ name }) => name);
+
+  await fewAtOnce(LOOKS_AT_ONCE, names('others'), async (name) => {
+    const path = join(rel, name);
+    const file = await lstat(join(folder, path)).catch(() => undefined);
+    if (file?.isFile()) {
+      const { size, mtimeMs, mode } = file;
+      found[isHistoryToo(name) ? 'history' : 'files'].push({ rel: path, size, mtimeMs, mode });
+    } else if (file?.isSymbolicLink()) {
+      const target = await readlink(join(folder, path)).catch(() => '');
+      if (target) found.links.push({ rel: path, target });
     }
+  });
+
+  const below = names('folders').map((name) => ({
+    rel: join(rel, name),
+    isHistory: isHistoryToo(name),
+    repository: entries.some((entry) => entry.name === '.git') ? rel : repository,
+  }));
+  const remade = await remadeAmong(walk, below, names('others'));
+  for (const place of remade) found.remade.push(place.rel);
+  return below.filter((place) => !remade.has(place) && join(folder, place.rel) !== appDataFolder());
+}
+
+/** Of the folders side by side in one folder, with the files `beside` them. */
+async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place[], beside: string[]) {
+  const remade = new Set<Place>();
+  const doubtful: Place[] = [];
+  for (const place of places) {
+    const judged = madeByTools(basename(place.rel), beside);
+    if (wasRemade.has(place.rel)) remade.add(place);
+    else if (place.isHistory || wasListed.has(place.rel)) continue;
+    else if (judged === 'yes') remade.add(place);
+    else if (judged === 'if ignored') doubtful.push(place);
   }
+  const repository = doubtful[0]?.repository;
+  if (repository === undefined) return remade;
+  const nameOf = ({ rel }: Place) => relative(repository, rel).replaceAll(sep, '/');
+  const ignored = await ignoredFolders(join(folder, repository), doubtful.map(nameOf));
+  for (const place of doubtful) if (ignored.includes(nameOf(place))) remade.add(place);
+  return remade;
+}
+
+const isRepository = (name: string) => HISTORY.includes(name.toLowerCase());
+
+function foldersAbove(files: Iterable<string>): Set<string> {
+  const folders = new Set<string>();
+  for (const file of files) {
+    let parent = dirname(file);
+    for (; parent !== '.' && !folders.has(parent); parent = dirname(parent)) folders.add(parent);
+  }
+  return folders;
 }

@@ -41,6 +41,14 @@ export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
 }
 
+/** Those of the folders, given with "/", of which the repository keeps nothing. None where git can't tell. */
+export async function ignoredFolders(repository: string, folders: string[]): Promise<string[]> {
+  const others = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
+  const printed = await git(repository, ['--literal-pathspecs', ...others, ...folders]).catch(() => '');
+  const ignored = new Set(printed.split('\0'));
+  return folders.filter((folder) => ignored.has(`${folder}/`));
+}
+
 function withoutFilters(settingNames: string): string[] {
   const filters = new Set(settingNames.split('\0').flatMap((name) => /^filter\..*\./s.exec(name) ?? []));
   return [...filters].flatMap((filter) => {

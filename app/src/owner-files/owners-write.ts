@@ -1,10 +1,14 @@
 /** The owner puts another version in a file's place. The log can take that back like any write of an agent. */
-import { chmod, readFile, stat } from 'node:fs/promises';
-import { sha256 } from '../foundation/file-digest.ts';
+import { chmod, mkdir, readFile, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { atomicCopy } from '../foundation/atomic-write.ts';
+import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { realPath } from '../foundation/real-path.ts';
+import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import { shell } from '../shell/index.ts';
 import { record } from './activity-log.ts';
-import { LARGEST_BACKUP } from './backups.ts';
+import { backupBeforeOverwrite, LARGEST_BACKUP } from './backups.ts';
 import { writeUndoably } from './undoable-write.ts';
 
 export const CHANGED_MEANWHILE = 'it was changed just now';
@@ -18,14 +22,34 @@ interface OwnersWrite {
 }
 
 export async function writeAsOwner({ source, digest, target, row }: OwnersWrite) {
-  const [bytes, { mode }] = await Promise.all([readFile(source), stat(source)]);
+  const { mode, size } = await stat(source);
+  if (size > LARGEST_BACKUP) return copyLarge(source, target, row);
+  const bytes = await readFile(source);
   if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
   await recycleWhatNoBackupHolds(target);
   const written = await writeUndoably(target, bytes, { overwrite: true });
   // a new script stays a script; memory sticks know no modes
   if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
+  await recordWrite(target, { ...row, ...written });
+}
+
+/** Such a file doesn't fit into memory. It keeps its time, by which a large file is known. */
+async function copyLarge(source: string, target: string, row: OwnersWrite['row']) {
+  const place = realPath(target);
+  let kept: KeptVersion = {};
+  const created_new = !(await unlessMissing(stat(place)));
+  await mkdir(dirname(place), { recursive: true });
+  await atomicCopy(source, place, async () => {
+    await recycleWhatNoBackupHolds(place);
+    kept = await backupBeforeOverwrite(place);
+  });
+  const facts = { saved_path: target, resolved_path: place, created_new, ...kept };
+  await recordWrite(target, { ...row, ...facts, sha256_after: await sha256File(place) });
+}
+
+function recordWrite(subject: string, row: OwnersWrite['row'] & LocalFacts) {
   const decision = { decided_by: 'owner', status: 'completed' } as const;
-  await record({ type: 'action', kind: 'write_file', subject: target, ...row, ...decision, ...written });
+  return record({ type: 'action', kind: 'write_file', subject, ...row, ...decision });
 }
 
 /** Without a recycle bin this fails, and the file stays. */

@@ -29,10 +29,8 @@ export interface WorkCopy {
   path: string;
   /** Empty for a plain copy. */
   branch: string;
-  /** What copy and folder last had in common: the digest of each file, by its relative path with "/". */
+  /** What copy and folder last had in common: the version of each file, by its relative path with "/". */
   start: Record<string, string>;
-  /** The files that are too large to compare, as the copy began with them. */
-  large: Record<string, { size: number; mtimeMs: number }>;
   at: number;
 }
 

@@ -1,22 +1,32 @@
 /** Restore points on disk: for each a folder with its record and its copies. */
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { link, lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
+import { fewAtOnce } from '../foundation/few-at-once.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
-import type { CheckpointSummary } from '../shared/records/restore.ts';
-import { survey, type FolderSurvey } from './folder-survey.ts';
+import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
+import { coverage, uncoveredPart } from './coverage.ts';
+import { isSameTime, repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 
 const MOST_POINTS = 40;
+/** Another program has the file for itself, or it is another user's. */
+const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
 const KEPT_MS = 7 * 24 * 3600_000;
 const POINT_ID = /^cp_\w+$/;
 
 export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   /** The relative paths of the copied files. */
   manifest?: string[];
-  /** Those left out for their size. */
+  /** Those there was no room for. */
   excluded?: string[];
+  /** The copied files of repositories. */
+  history?: string[];
+  links?: FolderSurvey['links'];
+  empty_folders?: string[];
+  /** The folders left out because a tool can make them again. */
+  remade?: string[];
   /** Of an undo point: what its restore brought back. These carry their old times, and yet are new to this point. */
   brought_back?: string[];
 }
@@ -32,11 +42,13 @@ export interface PointRequest {
 }
 
 let home = '';
+const summaries = new Map<string, CheckpointSummary>();
 /** An id for each restore that is under way or waits. */
 const inUse: string[] = [];
 
 export function openPointStore(profileFolder: string) {
   home = join(profileFolder, 'checkpoints');
+  summaries.clear();
 }
 
 export function savedCopy(id: string, rel: string): string {
@@ -47,20 +59,27 @@ export function savedCopy(id: string, rel: string): string {
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);
   await mkdir(join(home, point.id), { recursive: true, mode: 0o700 });
-  const found = await survey(point.folder);
-  if (!found.complete) {
-    return writePoint({ ...point, skipped: 'too_large', files: found.files.length, bytes: found.bytes });
-  }
-  const outcome = await copyFiles(point, found).catch(async (failure: Error) => {
+  const outcome = await copyFolder(point).catch(async (failure: Error) => {
     await rm(savedCopy(point.id, ''), { recursive: true, force: true });
     return { skipped: `failed: ${cut(failure.message, 120)}` as const };
   });
   return writePoint({ ...point, ...outcome });
 }
 
+/** What a point of the folder couldn't hold if it were taken now. */
+export async function uncoveredIn(folder: string): Promise<Uncovered | undefined> {
+  await mkdir(home, { recursive: true, mode: 0o700 });
+  const { found, held } = await planPoint(folder);
+  return uncoveredPart(
+    held.uncovered.map(({ rel }) => rel),
+    found.complete,
+  );
+}
+
 /** The record comes last and whole: a point without one doesn't exist. */
 export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
   await atomicWrite(recordOf(point.id), JSON.stringify(point, null, 2), { overwrite: true });
+  summaries.set(point.id, summaryOf(point));
   return point;
 }
 
@@ -76,9 +95,24 @@ export async function readPoint(id: string): Promise<Checkpoint | undefined> {
 }
 
 /** Newest first. */
-export async function allPoints(): Promise<Checkpoint[]> {
-  const points = await Promise.all((await storedIds()).map(readPoint));
+export async function allPoints(): Promise<CheckpointSummary[]> {
+  const points = await Promise.all((await storedIds()).map(readSummary));
   return points.filter((point) => point !== undefined).sort((a, b) => b.at_ms - a.at_ms);
+}
+
+export function summaryOf(point: Checkpoint): CheckpointSummary {
+  const { manifest, excluded, history, links, empty_folders, remade, brought_back, ...summary } = point;
+  return { ...summary, has_manifest: Array.isArray(manifest) };
+}
+
+/** The lists of a large folder take long to read, and every point asks for all others. */
+async function readSummary(id: string): Promise<CheckpointSummary | undefined> {
+  const known = summaries.get(id);
+  if (known) return known;
+  const point = await readPoint(id);
+  if (!point) return undefined;
+  summaries.set(id, summaryOf(point));
+  return summaries.get(id);
 }
 
 /** The sweep passes over the point until `work` has ended. */
@@ -106,6 +140,7 @@ export async function removeEveryPoint() {
 
 /** The record goes first, so that no half deleted point is ever offered. */
 async function removePoint(id: string) {
+  summaries.delete(id);
   try {
     await rm(recordOf(id), { force: true });
     await rm(join(home, id), { recursive: true, force: true });
@@ -142,24 +177,68 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
   };
 }
 
-/** One file at a time, which leaves the other file threads to the windows. */
-async function copyFiles({ id, folder }: Checkpoint, found: FolderSurvey) {
-  for (const parent of new Set(found.files.map(({ rel }) => dirname(rel)))) {
+/** What a point of the folder holds, and the copies of an earlier one that serve again. */
+async function planPoint(folder: string) {
+  const found = await survey(folder);
+  const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
+  async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
+    const copy = earlier ? savedCopy(earlier.id, rel) : '';
+    const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
+    const isSame = saved?.size === size && saved.mode === mode && isSameTime(saved, { mtimeMs });
+    return isSame ? copy : '';
+  }
+  const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
+  return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };
+}
+
+async function copyFolder({ id, folder }: Checkpoint) {
+  const { found, held, earlierCopy } = await planPoint(folder);
+  const files = [...held.files, ...held.history];
+  for (const parent of new Set(files.map(({ rel }) => dirname(rel)))) {
     await mkdir(savedCopy(id, parent), { recursive: true });
   }
-  const manifest: string[] = [];
-  let bytes = 0;
-  for (const { rel, size } of found.files) {
+  const gone = new Set<SurveyedFile>();
+  const closed: string[] = [];
+  let written = 0;
+  // two at a time, which leaves the other file threads to the windows
+  await fewAtOnce(2, files, async (file) => {
+    const [place, copy] = [join(folder, file.rel), savedCopy(id, file.rel)];
+    const earlier = await earlierCopy(file);
+    if (
+      earlier &&
+      (await link(earlier, copy).then(
+        () => true,
+        () => false,
+      ))
+    )
+      return;
     try {
-      await copyWithTime(join(folder, rel), savedCopy(id, rel));
-      manifest.push(rel);
-      bytes += size;
+      await copyWithTime(place, copy, file);
+      written += file.size;
     } catch (failure) {
+      gone.add(file);
+      if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);
       // an editor's scratch file that went since the survey costs nobody their restore point
-      if (errorCode(failure) !== 'ENOENT' || (await isThere(join(folder, rel)))) throw failure;
+      else if (errorCode(failure) !== 'ENOENT' || (await isThere(place))) throw failure;
     }
-  }
-  const excluded = found.excluded.map(({ rel }) => rel);
-  const { excluded_complete } = found;
-  return { covered: true, files: manifest.length, bytes, manifest, excluded, excluded_complete };
+  });
+
+  const saved = files.filter((file) => !gone.has(file));
+  const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
+  const uncovered = uncoveredPart(excluded, found.complete);
+  if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
+  return {
+    covered: true,
+    files: saved.length,
+    bytes: saved.reduce((sum, { size }) => sum + size, 0),
+    written,
+    ...(uncovered && { uncovered }),
+    manifest: saved.map(({ rel }) => rel).filter((rel) => !repositoryOf(rel)),
+    excluded,
+    excluded_complete: found.complete,
+    history: saved.map(({ rel }) => rel).filter(repositoryOf),
+    links: found.links,
+    empty_folders: found.emptyFolders,
+    remade: found.remade,
+  };
 }

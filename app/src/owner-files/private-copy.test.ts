@@ -3,12 +3,14 @@ import {
   chmodSync,
   existsSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
   truncateSync,
+  type StatsFs,
 } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { copyFile, statfs } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -27,8 +29,8 @@ import { choose } from './work-places.ts';
 vi.mock('node:fs/promises', { spy: true });
 vi.mock('./restore-points.ts', { spy: true });
 
-const LARGE = 25 * 1024 * 1024 + 1;
-const nothing = { bring: [], remove: [], both: [], large: [] };
+const LARGE = 50 * 1024 * 1024 + 1;
+const nothing = { bring: [], remove: [], both: [], other: [] };
 
 function withoutGit(folder: string) {
   return Object.fromEntries(
@@ -123,8 +125,8 @@ test('a repository without a commit gets a plain copy, and a folder over the bou
   const other = { ...talk, conversation: 'other' };
   await expect(openCopy(other)).rejects.toThrow('no_folder');
   await expect(bringBack(other)).rejects.toThrow('no_copy');
-  for (let count = 0; count < 9; count++) truncateSync(computer.file(`videos/${count}`), LARGE - 1);
-  await choose(other, computer.at('videos'));
+  await choose(other, fillFolder(computer.at('videos'), { a: 'too much for the disk' }));
+  vi.mocked(statfs).mockResolvedValueOnce({ bavail: 0, bsize: 1 } as StatsFs);
   await expect(openCopy(other)).rejects.toThrow('too_large');
   expect(readdirSync(computer.at('Zevovozo/copies'))).toHaveLength(1);
 });
@@ -143,7 +145,7 @@ test("bringing back changes only the copy's work; what both changed waits to be 
     bring: ['agent', 'constructor', 'new/run.sh'],
     remove: ['deleted'],
     both: ['both', 'deleted, but edited'],
-    large: [],
+    other: [],
   };
   expect(await copyState(talk)).toEqual({ path, folder, ...lists });
   expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...lists });
@@ -163,27 +165,25 @@ test("bringing back changes only the copy's work; what both changed waits to be 
   expect(readFolder(folder)).toEqual({ ...begin, ...owners });
 });
 
-test('a file that grew large or became a link is not deleted from the folder, and large work is named at closing', async () => {
-  const begin = { grown: 'small', linked: 'file' };
-  const { folder } = await makePlace({}, { hasRecycleBin: false });
-  fillFolder(folder, { ...begin, 'old film': '' });
-  truncateSync(join(folder, 'old film'), LARGE);
+test('a film comes back too; a link and a repository are named at closing, and delete nothing', async () => {
+  const { folder, at, shell } = await makePlace();
+  fillFolder(folder, { linked: 'file', 'old film': '' });
+  truncateSync(at('old film'), LARGE);
   fillGitFolder(folder, { committed: {} });
   const { path } = await openCopy(talk);
   expect(await copyState(talk)).toMatchObject(nothing);
 
   rmSync(join(path, 'linked'));
-  fillFolder(path, { 'new film': '', linked: { link: 'grown' } });
-  for (const name of ['grown', 'new film']) truncateSync(join(path, name), LARGE);
-  expect(await bringBack(talk)).toEqual({ done: [], failed: [], both: [] });
-  expect(withoutGit(folder)).toMatchObject(begin);
-  expect(await closeCopy(talk)).toEqual({
-    ok: false,
-    reason: 'not_brought',
-    ...nothing,
-    large: ['grown', 'new film'],
-  });
-  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'deleted' });
+  fillFolder(path, { 'new film': '', linked: { link: 'old film' }, 'cloned/.git/HEAD': 'x' });
+  truncateSync(join(path, 'new film'), LARGE);
+  truncateSync(join(path, 'old film'), LARGE + 1);
+  expect(await bringBack(talk)).toEqual({ done: ['new film', 'old film'], failed: [], both: [] });
+  expect([statSync(at('new film')).size, statSync(at('old film')).size]).toEqual([LARGE, LARGE + 1]);
+  expect(shell.desktop.trashed).toEqual([at('old film')]);
+  expect(readFileSync(at('linked'), 'utf8')).toBe('file');
+  const left = { ...nothing, other: ['linked', 'cloned/.git'] };
+  expect(await closeCopy(talk)).toEqual({ ok: false, reason: 'not_brought', ...left });
+  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
 });
 
@@ -228,16 +228,6 @@ test('a protected place inside the folder is neither copied nor written', async 
   expect(readFolder(path)).toEqual({ 'editor/keys': 'open' });
   fillFolder(path, { 'gcloud/planted': 'x' });
   expect(await bringBack(talk)).toMatchObject({ done: [], failed: ['gcloud/planted: protected'] });
-});
-
-test('a copy that outgrew the bounds closes only when it is given up', async () => {
-  await makePlace();
-  const { path } = await openCopy(talk);
-  for (let count = 0; count < 9; count++) {
-    truncateSync(join(fillFolder(path, { [count]: '' }), String(count)), LARGE - 1);
-  }
-  await expect(closeCopy(talk)).rejects.toThrow('too_large');
-  expect(await closeCopy(talk, { discard: true })).toEqual({ ok: true, discarded: 'recycled' });
 });
 
 test("closing a copy leaves the owner's own working tree on a drive that is away", async () => {

@@ -10,7 +10,8 @@ import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
-import { survey, type FolderSurvey } from './folder-survey.ts';
+import { coverage, type UncoveredFile } from './coverage.ts';
+import { survey, type SurveyedFile } from './folder-survey.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
@@ -24,6 +25,9 @@ import {
 } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
 
+/** An agent can work without a film, and not where some of the documents are missing. */
+const LARGE = 25 * 1024 * 1024;
+
 /** The copy holds the folder as it is now, committed or not. One that is open already stays. */
 export function openCopy(whose: Whose): Promise<WorkCopy> {
   return inTurn(whose, async () => {
@@ -31,16 +35,19 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     if (!place?.folder) refuse('no_folder');
     if (place.copy) return place.copy;
     const folder = (await realFolder(place.folder)) || refuse('missing');
-    const content = await survey(folder);
-    if (!content.complete) refuse('too_large');
+    const root = realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
+    await mkdir(root, { recursive: true });
+    const found = await survey(folder);
+    const { files, uncovered } = await coverage({ ...found, history: [] }, { from: folder, into: root });
+    if (!found.complete || uncovered.some(({ size }) => size <= LARGE)) refuse('too_large');
 
-    const path = await makeCopyFolder(folder);
+    const path = await makeCopyFolder(root, folder);
     try {
       changePlaces((record) => void (record.unfinished = { ...record.unfinished, [path]: folder }));
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
-      if (branch) await makeWayFor(content, path);
-      await copyFiles(content, folder, path);
-      const copy = { path, branch, ...(await fingerprint(path)), at: Date.now() };
+      if (branch) await makeWayFor(files, uncovered, path);
+      await copyFiles(files, folder, path);
+      const copy = { path, branch, start: (await fingerprint(path)).versions, at: Date.now() };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];
@@ -87,11 +94,9 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
 }
 
 /** Always a new folder, which no other user can read: nothing that is cleared in it can be somebody's work. */
-async function makeCopyFolder(folder: string): Promise<string> {
-  const root = realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
+async function makeCopyFolder(root: string, folder: string): Promise<string> {
   const name = basename(folder).replace(/[<>:"/\\|?*]/g, '_') || 'folder';
   const path = join(root, `${name}-${randomUUID().slice(0, 6)}`);
-  await mkdir(root, { recursive: true });
   await mkdir(path, { mode: 0o700 });
   return path;
 }
@@ -131,11 +136,10 @@ async function checkOut(folder: string, path: string): Promise<string> {
 }
 
 /** Of what git wrote, only that stays which is not copied: links, build folders, and large files the folder still has. */
-async function makeWayFor({ files, excluded }: FolderSurvey, path: string) {
-  const written = await survey(path, { files: Infinity, bytes: Infinity });
-  const stillLarge = new Set(excluded.map(({ rel }) => rel));
-  const outdated = [...written.files, ...written.excluded.filter(({ rel }) => !stillLarge.has(rel))];
-  for (const { rel } of outdated) await rm(join(path, rel));
+async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], path: string) {
+  const written = await survey(path);
+  const stillLarge = new Set(uncovered.map(({ rel }) => rel));
+  for (const { rel } of written.files) if (!stillLarge.has(rel)) await rm(join(path, rel));
 
   // A committed link may stand where a folder or file is now. Copying through it would write outside the copy.
   for (const rel of new Set(files.flatMap((file) => foldersAbove(file.rel)))) {
@@ -145,7 +149,7 @@ async function makeWayFor({ files, excluded }: FolderSurvey, path: string) {
 }
 
 /** Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. */
-async function copyFiles({ files }: FolderSurvey, folder: string, path: string) {
+async function copyFiles(files: SurveyedFile[], folder: string, path: string) {
   const isOpen = new Map<string, boolean>();
   for (const { rel } of files) {
     const parent = dirname(rel);

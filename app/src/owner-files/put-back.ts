@@ -7,15 +7,9 @@ import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts'
 import { isInside } from '../foundation/real-path.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
 import { discard, recycle } from './discard.ts';
+import { isSameTime } from './folder-survey.ts';
 import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
-import {
-  compareBytes,
-  isSameTime,
-  isSince,
-  liesBehindLink,
-  planRemoval,
-  type Restorable,
-} from './restore-plan.ts';
+import { compareBytes, isSince, liesBehindLink, planRemoval, type Restorable } from './restore-plan.ts';
 
 export async function putBack(target: Restorable): Promise<RestoreResult> {
   const { point, folder } = target;

@@ -5,12 +5,11 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { RemovalBlock, RestoreRefusal } from '../shared/records/restore.ts';
-import { COPY_BOUNDS, survey, type SurveyedFile } from './folder-survey.ts';
+import { isSameTime, survey, type SurveyedFile } from './folder-survey.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 
 /** Some file systems keep times in steps of two seconds. */
 const TIME_TOLERANCE_MS = 2000;
-const LISTING_BOUNDS = { files: 4 * COPY_BOUNDS.files, bytes: 4 * COPY_BOUNDS.bytes };
 
 /** A covered point, and the real path of its folder today. */
 export interface Restorable {
@@ -51,15 +50,16 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
-  const now = await survey(folder, LISTING_BOUNDS);
+  const { manifest, excluded = [], remade } = point;
+  const now = await survey(folder, { earlier: { files: [...manifest, ...excluded], remade } });
   const listed = new Set(now.files.map(({ rel }) => rel));
-  const isSaved = await amongNames(point.manifest, listed, folder);
+  const isSaved = await amongNames(manifest, listed, folder);
   const unsaved = now.files.filter(({ rel }) => !isSaved(rel));
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
     return { remove: [], left_alone: unsaved.length, remove_skipped };
   }
-  const wasTooLarge = await amongNames(point.excluded ?? [], listed, folder);
+  const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
   const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel));
   const isNew = ({ rel, mtimeMs }: SurveyedFile) => isSince(point, mtimeMs) || broughtBack.has(rel);
@@ -111,11 +111,6 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
   } catch {
     return 'unclear';
   }
-}
-
-/** To the millisecond, which a copy keeps: agents change a file twice within two seconds all the time. */
-export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): boolean {
-  return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
 
 export async function compareBytes(a: string, b: string): Promise<SavedFileState> {

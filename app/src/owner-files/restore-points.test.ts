@@ -7,10 +7,10 @@ import {
   rmSync,
   statSync,
   symlinkSync,
-  truncateSync,
   utimesSync,
+  type StatsFs,
 } from 'node:fs';
-import { copyFile } from 'node:fs/promises';
+import { copyFile, statfs } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
@@ -18,14 +18,13 @@ import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
-import { COPY_BOUNDS, survey } from './folder-survey.ts';
+import { survey } from './folder-survey.ts';
 import * as points from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
 afterEach(() => void vi.useRealTimers());
 
 const MINUTE = 60_000;
-const LARGE = 25 * 1024 * 1024 + 1;
 
 async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
   const computer = makeComputer();
@@ -46,24 +45,30 @@ async function setUp(files: FolderMap, { hasRecycleBin = true } = {}) {
   return { computer, shell, folder, at, makeOld, take, restore, trashed };
 }
 
+/** A tenth of it may go into a restore point. */
+function freeSpace(bytes: number) {
+  vi.mocked(statfs).mockResolvedValue({ bavail: bytes, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+}
+
 function letPass(ms: number) {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms });
 }
 
 test('preview, changes and restore agree, and only what differs is touched', async () => {
-  const saved = { same: 'same', edited: 'aaaa', 'deep/gone': 'gone', 'run.sh': 'run' };
+  const saved = { same: 'same', edited: 'aaaa', 'deep/gone': 'gone', 'run.sh': 'run', 'package.json': '{}' };
   const { folder, at, makeOld, take, restore, trashed } = await setUp(saved);
   chmodSync(at('run.sh'), 0o755);
   const { id } = await take();
   const { ino } = statSync(at('same'));
-  const untouchable = { 'moved-in': 'old', 'Node_Modules/x': 'new', '.git': 'gitdir: elsewhere' };
+  const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.git': 'gitdir: elsewhere' };
   fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
   makeOld('moved-in');
   utimesSync(at('edited'), 1001, 1001);
   chmodSync(at('run.sh'), 0o644);
   rmSync(at('deep'), { recursive: true });
 
-  const expected = { restore: 1, bring_back: 1, remove: 2, left_alone: 1, total: 4 };
+  const expected = { restore: 1, bring_back: 1, remove: 2, left_alone: 1, total: 5 };
   expect(await points.preview(id)).toMatchObject(expected);
   const changes = (await points.since(id)).map(({ path, status, saved }) =>
     [status, relative(folder, path), saved && readFileSync(saved, 'utf8')].join(),
@@ -77,7 +82,7 @@ test('preview, changes and restore agree, and only what differs is touched', asy
 
   expect(await restore(id)).toMatchObject({
     ok: true,
-    restored: 4,
+    restored: 5,
     came_back: 2,
     removed: 2,
     recycled: 2,
@@ -149,38 +154,26 @@ test('files and folders that swapped kinds come back, and nothing is written thr
   expect([readdirSync(outside), readFolder(outside)]).toEqual([['secret'], { secret: 'secret' }]);
 });
 
-test('a large file is never removed, and one that no undo point can hold is not lost', async () => {
-  const { folder, at, take, restore, trashed } = await setUp({ shrinks: '', grows: 'small' });
-  truncateSync(at('shrinks'), LARGE);
+test('what there is no room for is named, and neither removed nor lost', async () => {
+  const { folder, at, take, restore, trashed } = await setUp({ film: 'x'.repeat(99), grows: 'small' });
+  freeSpace(500);
   const point = await take();
-  expect(point).toMatchObject({ covered: true, files: 1 });
-  fillFolder(folder, { shrinks: 'small now' });
-  truncateSync(at('grows'), LARGE);
+  const uncovered = { names: ['film'], count: 1 };
+  expect(point).toMatchObject({ covered: true, files: 1, uncovered });
+  fillFolder(folder, { film: 'small now', grows: 'y'.repeat(99) });
   await restore(point.id);
-  expect(readFolder(folder)).toEqual({ shrinks: 'small now', grows: 'small' });
+  expect(readFolder(folder)).toEqual({ film: 'small now', grows: 'small' });
   expect(trashed()).toEqual(['grows']);
-});
 
-test('a folder that outgrew the bounds gets no point, and its restore removes nothing and names no undo', async () => {
-  const { folder, at, take, restore, trashed } = await setUp({ a: 'saved' });
-  const { id } = await take();
-  fillFolder(folder, { a: 'changed' });
-  for (let count = 0; count < 33; count++) {
-    fillFolder(folder, { [`big${count}`]: '' });
-    truncateSync(at(`big${count}`), LARGE - 1);
-  }
+  freeSpace(0);
+  rmSync(at('grows'));
   const skipped = await take();
-  expect(skipped).toMatchObject({ covered: false, skipped: 'too_large', has_manifest: false });
+  expect(skipped).toMatchObject({ covered: false, skipped: 'too_large', has_manifest: false, uncovered });
   expect(await points.restore(skipped.id)).toEqual({
     ok: false,
     reason: 'not_covered',
     skipped: 'too_large',
   });
-
-  const result = await restore(id);
-  expect(result).toMatchObject({ ok: true, removed: 0, remove_skipped: 'folder_too_large_to_list' });
-  expect(result).not.toHaveProperty('undo_point');
-  expect([readFileSync(at('a'), 'utf8'), trashed()]).toEqual(['saved', ['a']]);
 });
 
 test('a restore on a full disk fails and leaves every file where it is', async () => {
@@ -200,6 +193,7 @@ test('a restore on a full disk fails and leaves every file where it is', async (
 test('what the owner saves while a restore is under way is not lost', async () => {
   const { folder, take, restore, trashed } = await setUp({ a: 'saved' });
   const { id } = await take();
+  fillFolder(folder, { a: 'before the undo point' });
   vi.mocked(copyFile).mockImplementationOnce(async (from, to) => {
     await copyFile(from, to);
     fillFolder(folder, { a: 'after the undo point' });
@@ -213,8 +207,8 @@ test("a survey holds exactly its bound, and neither links nor the app's own data
   computer.file('profile/session', 'secret');
   computer.link('again', computer.at('work'));
   const home = computer.at('');
-  expect(await survey(home, { ...COPY_BOUNDS, files: 2 })).toMatchObject({ complete: true, bytes: 2 });
-  expect(await survey(home, { ...COPY_BOUNDS, files: 1 })).toMatchObject({ complete: false, bytes: 2 });
+  expect(await survey(home, { mostFiles: 2 })).toMatchObject({ complete: true });
+  expect(await survey(home, { mostFiles: 1 })).toMatchObject({ complete: false });
 });
 
 test('a copy that fails leaves a record that says so, and no files', async () => {

@@ -57,26 +57,23 @@ export async function before(request: store.PointRequest): Promise<CheckpointSum
   return folderTurns.take([folder], async () => {
     if (!enabled('checkpoints')) return undefined;
     const point =
-      (await recentPoint(folder, request.runId)) ?? (await store.takePoint({ ...request, folder }));
+      (await recentPoint(folder, request.runId)) ??
+      store.summaryOf(await store.takePoint({ ...request, folder }));
     await store.sweepPoints();
-    return summaryOf(point);
+    return point;
   });
 }
 
 /** The newest 30. Points without an owner are everybody's; without `ownerId` all are listed. */
 export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> {
   const points = await store.allPoints();
-  return points
-    .filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId)
-    .slice(0, 30)
-    .map(summaryOf);
+  return points.filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId).slice(0, 30);
 }
 
 /** The conversation's oldest point that holds files. */
 export async function firstOf(conversationId: string): Promise<CheckpointSummary | undefined> {
   const points = conversationId ? await store.allPoints() : [];
-  const first = points.findLast((point) => point.conversation_id === conversationId && point.manifest);
-  return first && summaryOf(first);
+  return points.findLast((point) => point.conversation_id === conversationId && point.has_manifest);
 }
 
 export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
@@ -138,8 +135,4 @@ async function recentPoint(folder: string, runId = '') {
   return newest.find(
     (point) => point.run_id === runId && point.folder === folder && Date.now() - point.at_ms < REUSED_MS,
   );
-}
-
-function summaryOf({ manifest, excluded, brought_back, ...point }: store.Checkpoint): CheckpointSummary {
-  return { ...point, has_manifest: Array.isArray(manifest) };
 }

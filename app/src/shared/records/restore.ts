@@ -1,6 +1,15 @@
 // Restore points, and what going back to one does.
 import type { ActionOrigin } from './action.ts';
 
+/** What a restore point can't hold for its size. A restore leaves it as it is then. */
+export interface Uncovered {
+  /** The largest, as relative paths. */
+  names: string[];
+  count: number;
+  /** There are more files than anybody looked at. */
+  more?: true;
+}
+
 /** A restore point without its lists of files. */
 export interface CheckpointSummary extends ActionOrigin {
   id: string;
@@ -22,7 +31,9 @@ export interface CheckpointSummary extends ActionOrigin {
   bytes: number;
   /** Empty, or the latest restore in ISO 8601. */
   restored_at: string;
-  /** False when more files were left out for their size than the point can name. */
+  /** Missing when everything is. */
+  uncovered?: Uncovered;
+  /** False when there were more files than the point could look at. */
   excluded_complete?: boolean;
   has_manifest: boolean;
 }

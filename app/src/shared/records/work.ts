@@ -75,8 +75,8 @@ export interface CopyComparison {
   remove: string[];
   /** Changed in the folder too. */
   both: string[];
-  /** New or changed in the copy, and too large to be brought back. */
-  large: string[];
+  /** New in the copy, and nothing that could be brought: links and repositories. */
+  other: string[];
 }
 
 export interface CopyState extends CopyComparison {

@@ -59,19 +59,19 @@ export function copyBox(folder: string) {
 const hasWork = ({ bring, remove, both }: CopyComparison) => bring.length + remove.length + both.length > 0;
 
 function factsOf(state: CopyComparison, ticked: Set<string>): HTMLElement[] {
-  const { bring, remove, both, large } = state;
+  const { bring, remove, both, other } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
   if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
-  else if (!both.length && !large.length) facts.push(el('p', '', () => t('work_copy_nothing')));
+  else if (!both.length && !other.length) facts.push(el('p', '', () => t('work_copy_nothing')));
   if (both.length) {
     facts.push(
       el('p', 'wd-warning', () => t('work_copy_both')),
       ...both.map((path) => tickBox(path, ticked)),
     );
   }
-  if (large.length) {
-    facts.push(el('p', 'wd-warning', () => tf('work_copy_large', { files: large.map(isolated).join(', ') })));
+  if (other.length) {
+    facts.push(el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(isolated).join(', ') })));
   }
   return facts;
 }

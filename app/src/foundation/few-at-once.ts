@@ -1,0 +1,20 @@
+/**
+ * A few pieces of work at a time. Few, because reading and writing files share four threads with everything else that
+ * the windows ask for. After a failure no new piece begins, and the call fails once the begun ones have ended.
+ */
+export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work: (item: Item) => unknown) {
+  const left = items[Symbol.iterator]();
+  let hasFailed = false;
+  async function goOn() {
+    for (let next = left.next(); !next.done && !hasFailed; next = left.next()) {
+      try {
+        await work(next.value);
+      } catch (failure) {
+        hasFailed = true;
+        throw failure;
+      }
+    }
+  }
+  const ends = await Promise.allSettled(Array.from({ length: count }, goOn));
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+}

@@ -1,0 +1,112 @@
+/** How much of a folder a restore point or a private copy holds. What it can't hold is named, never left out in silence. */
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, rm, statfs } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fewAtOnce } from '../foundation/few-at-once.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
+import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+
+/** So that nobody waits long for it, and the disk never fills up by it. */
+const MOST_WRITTEN = 1024 ** 3;
+const SHARE_OF_FREE_SPACE = 0.1;
+const MOST_FILES = 20_000;
+const MOST_NAMED = 5;
+
+/** A repository is one, named by its folder. */
+export type UncoveredFile = Pick<SurveyedFile, 'rel' | 'size'>;
+
+export interface Coverage {
+  files: SurveyedFile[];
+  /** The files of repositories; each that is held is held whole. */
+  history: SurveyedFile[];
+  /** The largest first. */
+  uncovered: UncoveredFile[];
+}
+
+interface Storing {
+  from: string;
+  /** A folder on the disk that the copies go to. */
+  into: string;
+  /** Whether an earlier copy of the file can serve again, which takes no room. */
+  isHeld?(file: SurveyedFile): Promise<boolean>;
+}
+
+/** A file, or a repository: a part of one is worth nothing. */
+interface Piece {
+  rel: string;
+  size: number;
+  files: SurveyedFile[];
+}
+
+/** The small ones come first, so that as many as possible are held. */
+export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
+  const pieces = [...found.files.map(asPiece), ...repositories(found.history)];
+  const room = await roomFor(pieces, found, storing);
+  const left = new Set<SurveyedFile>();
+  const uncovered: UncoveredFile[] = [];
+  let count = 0;
+  for (const piece of pieces.sort((a, b) => a.size - b.size)) {
+    const written = room.isHeld(piece) ? 0 : piece.size;
+    count += piece.files.length;
+    if (count <= MOST_FILES && piece.size <= room.inAll && written <= room.written) {
+      room.inAll -= piece.size;
+      room.written -= written;
+      continue;
+    }
+    count -= piece.files.length;
+    uncovered.unshift(piece);
+    for (const file of piece.files) left.add(file);
+  }
+  const isCovered = (file: SurveyedFile) => !left.has(file);
+  return { files: found.files.filter(isCovered), history: found.history.filter(isCovered), uncovered };
+}
+
+/** Undefined when everything is held. */
+export function uncoveredPart(uncovered: readonly string[], sawAll = true): Uncovered | undefined {
+  if (!uncovered.length && sawAll) return undefined;
+  return { names: uncovered.slice(0, MOST_NAMED), count: uncovered.length, ...(!sawAll && { more: true }) };
+}
+
+const asPiece = (file: SurveyedFile): Piece => ({ rel: file.rel, size: file.size, files: [file] });
+function repositories(history: SurveyedFile[]): Piece[] {
+  const byFolder = new Map<string, Piece>();
+  for (const file of history) {
+    const rel = repositoryOf(file.rel);
+    const piece = byFolder.get(rel) ?? { rel, size: 0, files: [] };
+    piece.size += file.size;
+    piece.files.push(file);
+    byFolder.set(rel, piece);
+  }
+  return [...byFolder.values()];
+}
+
+async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHeld }: Storing) {
+  const size = pieces.reduce((sum, piece) => sum + piece.size, 0);
+  const { bavail, bsize } = await statfs(into);
+  const inAll = bavail * bsize * SHARE_OF_FREE_SPACE;
+  const held = new Set<Piece>();
+  const room = { inAll, written: MOST_WRITTEN, isHeld: (piece: Piece) => held.has(piece) };
+  if (size <= Math.min(inAll, MOST_WRITTEN)) return room;
+  if (await sharesBlocks(from, into, found)) return { ...room, inAll: Infinity, written: Infinity };
+  await fewAtOnce(32, isHeld ? pieces : [], async (piece) => {
+    for (const file of piece.files) if (!(await isHeld?.(file))) return;
+    held.add(piece);
+  });
+  return room;
+}
+
+/** Then a copy of any size takes neither time nor room. Only trying tells. */
+async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
+  const sample = files.find(({ size }) => size > 0);
+  if (!sample) return false;
+  const copy = join(into, `.sample-${randomUUID()}`);
+  try {
+    await copyFile(join(from, sample.rel), copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    await rm(copy, { force: true });
+  }
+}
