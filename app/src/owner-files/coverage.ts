@@ -8,7 +8,7 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 
 /** So that nobody waits long for it, and the disk never fills up by it. */
-const MOST_WRITTEN = 1024 ** 3;
+const MOST_WRITTEN = 512 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;

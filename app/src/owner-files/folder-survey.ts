@@ -23,6 +23,11 @@ export interface SurveyedFile {
   mode: number;
 }
 
+export interface SurveyedLink extends SurveyedFile {
+  /** As it is written there. */
+  target: string;
+}
+
 export interface FolderSurvey {
   /** False when there are more files than anybody looks at. Those nearest to the top are listed. */
   complete: boolean;
@@ -30,7 +35,7 @@ export interface FolderSurvey {
   files: SurveyedFile[];
   /** What repositories keep for themselves, in `.git` and its like. */
   history: SurveyedFile[];
-  links: { rel: string; target: string }[];
+  links: SurveyedLink[];
   emptyFolders: string[];
   /** Folders that a tool can make again. Nothing in them is listed. */
   remade: string[];
@@ -114,12 +119,13 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
   await fewAtOnce(LOOKS_AT_ONCE, names('others'), async (name) => {
     const path = join(rel, name);
     const file = await lstat(join(folder, path)).catch(() => undefined);
-    if (file?.isFile()) {
-      const { size, mtimeMs, mode } = file;
-      found[isHistoryToo(name) ? 'history' : 'files'].push({ rel: path, size, mtimeMs, mode });
-    } else if (file?.isSymbolicLink()) {
+    if (!file) return;
+    const { size, mtimeMs, mode } = file;
+    const seen = { rel: path, size, mtimeMs, mode };
+    if (file.isFile()) found[isHistoryToo(name) ? 'history' : 'files'].push(seen);
+    else if (file.isSymbolicLink()) {
       const target = await readlink(join(folder, path)).catch(() => '');
-      if (target) found.links.push({ rel: path, target });
+      if (target) found.links.push({ ...seen, target });
     }
   });
 

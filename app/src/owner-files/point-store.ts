@@ -8,7 +8,7 @@ import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
 import { coverage, uncoveredPart } from './coverage.ts';
-import { isSameTime, repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { isSameTime, repositoryOf, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 
 const MOST_POINTS = 40;
 /** Another program has the file for itself, or it is another user's. */
@@ -23,7 +23,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   excluded?: string[];
   /** The copied files of repositories. */
   history?: string[];
-  links?: FolderSurvey['links'];
+  links?: Pick<SurveyedLink, 'rel' | 'target'>[];
   empty_folders?: string[];
   /** The folders left out because a tool can make them again. */
   remade?: string[];
@@ -237,7 +237,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
     excluded,
     excluded_complete: found.complete,
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
-    links: found.links,
+    links: found.links.map(({ rel, target }) => ({ rel, target })),
     empty_folders: found.emptyFolders,
     remade: found.remade,
   };

@@ -1,17 +1,17 @@
 /** A conversation works in a copy of its folder, so that several can work side by side and the owner decides what comes back. */
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { coverage, type UncoveredFile } from './coverage.ts';
-import { survey, type SurveyedFile } from './folder-survey.ts';
+import { repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
@@ -47,6 +47,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
       if (branch) await makeWayFor(files, uncovered, path);
       await copyFiles(files, folder, path);
+      await copyLinksAndEmptyFolders(found, folder, path);
       const copy = { path, branch, start: (await fingerprint(path)).versions, at: Date.now() };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
@@ -159,6 +160,19 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string) {
     }
     if (!isOpen.get(parent)) continue;
     await copyWithTime(join(folder, rel), join(path, rel));
+  }
+}
+
+/** A link that leads out of the folder would lead an agent out of its copy. */
+async function copyLinksAndEmptyFolders({ links, emptyFolders }: FolderSurvey, folder: string, path: string) {
+  for (const rel of emptyFolders.filter((each) => !repositoryOf(each))) {
+    if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
+  }
+  for (const { rel, target } of links) {
+    if (isAbsolute(target) || !pathBelow(folder, realPath(join(folder, rel)))) continue;
+    await mkdir(dirname(join(path, rel)), { recursive: true });
+    await rm(join(path, rel), { force: true });
+    await symlink(target, join(path, rel));
   }
 }
 

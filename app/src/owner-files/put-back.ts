@@ -6,6 +6,7 @@ import { atomicCopy } from '../foundation/atomic-write.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import type { RestoreResult } from '../shared/records/restore.ts';
+import { bringBackBeside, missingBesides, wasThere } from './besides-files.ts';
 import { discard, recycle } from './discard.ts';
 import { isSameTime } from './folder-survey.ts';
 import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
@@ -38,6 +39,12 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
   await forEachFile(point.manifest, async (rel) => {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
     if (await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoCopy)) done.came_back++;
+    done.restored++;
+  });
+
+  await forEachFile(await missingBesides(target), async (rel) => {
+    await bringBackBeside(target, rel);
+    done.came_back++;
     done.restored++;
   });
 
@@ -101,7 +108,8 @@ const looksAlike = (a: Stats, b: Stats) => a.mode === b.mode && isSameTime(a, b)
 async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {
   for (let parent = dirname(rel); parent !== dirname(parent); parent = dirname(parent)) {
     try {
-      if (!isSince(point, (await stat(join(folder, parent))).birthtimeMs)) return;
+      const isNew = isSince(point, (await stat(join(folder, parent))).birthtimeMs);
+      if (!isNew && (await wasThere(point, parent))) return; // a renamed folder is as old as it was
       await rmdir(join(folder, parent));
     } catch {
       return;

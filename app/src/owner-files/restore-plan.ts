@@ -50,11 +50,12 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
-  const { manifest, excluded = [], remade } = point;
+  const { manifest, excluded = [], links = [], remade } = point;
   const now = await survey(folder, { earlier: { files: [...manifest, ...excluded], remade } });
-  const listed = new Set(now.files.map(({ rel }) => rel));
-  const isSaved = await amongNames(manifest, listed, folder);
-  const unsaved = now.files.filter(({ rel }) => !isSaved(rel));
+  const present = [...now.files, ...now.links];
+  const listed = new Set(present.map(({ rel }) => rel));
+  const isSaved = await amongNames([...manifest, ...links.map(({ rel }) => rel)], listed, folder);
+  const unsaved = present.filter(({ rel }) => !isSaved(rel));
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
     return { remove: [], left_alone: unsaved.length, remove_skipped };

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  lutimesSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -147,6 +148,7 @@ test('files and folders that swapped kinds come back, and nothing is written thr
     folder: 'new',
     linked: { link: join(outside, 'secret') },
   });
+  for (const link of Object.keys(links)) lutimesSync(at(link), 1000, 1000); // moved in, so they stay
 
   const { ok, failed } = await restore(id);
   expect([ok, failed.sort()]).toEqual([false, ['in/a: behind a link', 'out-of/deep/a: outside the folder']]);

@@ -12,6 +12,7 @@ import type {
   RestoreRefusal,
   RestoreResult,
 } from '../shared/records/restore.ts';
+import { missingBesides } from './besides-files.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
 import { isSameFolder, planRemoval, realFolder, restorable, stateOf } from './restore-plan.ts';
@@ -81,7 +82,8 @@ export async function preview(id: string): Promise<RestorePreview | RestoreRefus
   if ('reason' in target) return target;
   const { folder, at, manifest } = target.point;
   const { remove, ...plan } = await planRemoval(target);
-  const counts = { restore: 0, bring_back: 0, remove: remove.length, total: manifest.length };
+  const bring_back = (await missingBesides(target)).length;
+  const counts = { restore: 0, bring_back, remove: remove.length, total: manifest.length };
   for (const rel of manifest) {
     const state = await stateOf(target, rel);
     if (state === 'missing') counts.bring_back++;

@@ -1,0 +1,149 @@
+import { execFileSync } from 'node:child_process';
+import { lstatSync, readdirSync, readFileSync, readlinkSync, type StatsFs } from 'node:fs';
+import { statfs } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fillFolder } from '../../../tests/support/folders.ts';
+import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
+import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { sha256 } from '../foundation/file-digest.ts';
+import { bringBack } from './bring-back.ts';
+import { closeCopy, openCopy } from './private-copy.ts';
+import * as points from './restore-points.ts';
+
+vi.mock('node:fs/promises', { spy: true });
+
+/** As owners have them: half of the names are also those of programmers' folders. */
+const OWNERS = {
+  'notes.txt': 'Call the mill\r\n',
+  'Vendor/contract.txt': 'signed',
+  'Out/letter.txt': 'Dear Ms. Levi',
+  'out/draft.txt': 'Dear',
+  'build/plan of the new oven.pdf': 'plan',
+  'Suppliers/mill/invoice 1.pdf': '%PDF 1',
+  'Suppliers/mill/invoice 2.pdf': '%PDF 2',
+  'Suppliers/newest': { link: 'mill/invoice 2.pdf' },
+  'Photos/2025/שלום.jpg': 'x'.repeat(5000),
+  'Photos/2025/oven.jpg': 'y'.repeat(6000),
+  'Photos/2026/': '',
+  'Accounts/2025.csv': 'bread,100\n',
+  'Accounts/2026.csv': 'bread,200\n',
+  'Accounts/bin/old.csv': 'bread,1\n',
+  'Films/oven.mp4': 'f'.repeat(40_000),
+  'Films/opening.mp4': 'g'.repeat(300_000),
+};
+const WEBSITE = {
+  '.gitignore': 'node_modules\ndist\n.env\nuploads\n',
+  'package.json': '{}',
+  'src/index.js': 'start()',
+  'build.sh': '#!/bin/sh\n',
+};
+const IGNORED_BUT_OWN = { '.env': 'PASSWORD=1', 'uploads/customer.jpg': 'photo' };
+const MADE_BY_TOOLS = { 'node_modules/a/index.js': 'a', 'dist/index.js': 'built' };
+
+const COMMANDS = [
+  'rm -r Vendor Out',
+  'rm -rf out build',
+  'mv Photos/2025 Photos/old',
+  'rmdir Photos/2026',
+  'mv "Photos/old/oven.jpg" oven.jpg',
+  'cp Accounts/2025.csv Accounts/2026.csv',
+  'rm -r Accounts/bin',
+  'sed -i s/100/900/ Accounts/2025.csv',
+  'printf "buy flour\\n" >> notes.txt',
+  'find Suppliers -name "*1.pdf" -delete',
+  'ln -sfn elsewhere Suppliers/newest',
+  'mv Suppliers Partners',
+  'rm Films/oven.mp4',
+  'mkdir Summary && echo done > Summary/list.md',
+  'chmod 600 Website/build.sh',
+  'echo "PASSWORD=2" > Website/.env',
+  'rm -r Website/uploads Website/package.json',
+  'rm -rf Website/node_modules Website/dist',
+  'mv Website/src/index.js Website/index.js',
+  'rm -rf Website/.git',
+];
+
+async function ownersPlace() {
+  const made = await makePlace();
+  fillFolder(made.folder, OWNERS);
+  fillGitFolder(made.at('Website'), {
+    committed: WEBSITE,
+    uncommitted: { ...IGNORED_BUT_OWN, ...MADE_BY_TOOLS },
+  });
+  return made;
+}
+
+/** Every file by its bytes, mode and time, every link and every folder. */
+function look(folder: string, below = ''): Record<string, string> {
+  const seen: Record<string, string> = {};
+  for (const name of readdirSync(join(folder, below))) {
+    const rel = join(below, name);
+    const path = join(folder, rel);
+    const found = lstatSync(path);
+    if (found.isDirectory()) Object.assign(seen, { [`${rel}/`]: '' }, look(folder, rel));
+    else if (found.isSymbolicLink()) seen[rel] = readlinkSync(path);
+    else
+      seen[rel] = [found.mode.toString(8), Math.round(found.mtimeMs), sha256(readFileSync(path))].join(' ');
+  }
+  return seen;
+}
+
+/** What a tool can make again is nobody's loss. */
+function owned(seen: Record<string, string>) {
+  return Object.fromEntries(
+    Object.entries(seen).filter(([rel]) => !/^Website\/(node_modules|dist)\//.test(rel)),
+  );
+}
+
+/** The bytes alone, without links and folders. */
+function filesOf(folder: string) {
+  const files = Object.entries(owned(look(folder))).filter(
+    ([rel, seen]) => / /.test(seen) && !rel.includes('/.git/'),
+  );
+  return Object.fromEntries(files.map(([rel, seen]) => [rel, seen.split(' ')[2]]));
+}
+
+function run(folder: string, command: string) {
+  execFileSync('sh', ['-c', command], { cwd: folder });
+}
+
+test('after twenty commands a restore brings all back, but for what was named before', async () => {
+  const { folder, at } = await ownersPlace();
+  const before = look(folder);
+  vi.mocked(statfs).mockResolvedValue({ bavail: 2_000_000, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  const first = await points.before({ folder, reason: 'run_command', runId: 'run' });
+  for (const command of COMMANDS) {
+    await points.before({ folder, reason: 'run_command', runId: 'run' });
+    run(folder, command);
+  }
+  run(folder, 'rm Films/opening.mp4');
+  expect(first?.uncovered).toEqual({ names: ['Films/opening.mp4'], count: 1 });
+
+  expect(await points.restore(first?.id ?? '')).toMatchObject({ ok: true, failed: [] });
+  delete before['Films/opening.mp4'];
+  expect(owned(look(folder))).toEqual(owned(before));
+  expect(git(at('Website'), 'status', '--short')).toEqual([]);
+});
+
+test('the same commands in a separate copy reach the folder, and one restore takes that back', async () => {
+  const { folder } = await ownersPlace();
+  const before = look(folder);
+  const { path } = await openCopy(talk);
+  for (const command of COMMANDS) run(path, command);
+  expect(look(folder)).toEqual(before);
+
+  expect(await bringBack(talk)).toMatchObject({ failed: [], both: [] });
+  expect(filesOf(folder)).toEqual(filesOf(path));
+  expect(await closeCopy(talk)).toMatchObject({
+    ok: false,
+    bring: [],
+    remove: [],
+    other: ['Partners/newest'],
+  });
+
+  const [point] = await points.list();
+  await points.restore(point?.id ?? '');
+  expect(owned(look(folder))).toEqual(owned(before));
+});
