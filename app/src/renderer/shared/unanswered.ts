@@ -34,3 +34,12 @@ export async function orFound<Answer>(
     throw failure;
   }
 }
+
+/** Whether a record of the platform is the one that was sent: what it has of the same names is equal. */
+export function isAsSent(record: unknown, sent: object): boolean {
+  const held = Object(record) as Record<string, unknown>;
+  const names = Object.keys(sent).filter((name) => name in held);
+  return names.length > 0 && names.every((name) => isEqual(held[name], (sent as typeof held)[name]));
+}
+
+const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');

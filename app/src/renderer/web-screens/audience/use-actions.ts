@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { isUnanswered } from '../../shared/unanswered.ts';
 import { useFocusBack } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
 import type { ActionResult } from './audience.ts';
@@ -24,6 +25,9 @@ export function useActions(tx: Copy, changed: () => Promise<unknown>) {
       if (result === false) return;
       await changed();
       toast(result?.message ?? t('statusWords.done'), 'ok', TOLD_MS);
+    } catch (failure) {
+      if (isUnanswered(failure)) await changed(); // the owner sees at once whether it was done
+      throw failure;
     } finally {
       isRunning.current = false;
       setBusy('');

@@ -1,6 +1,7 @@
 // All that the builder asks of the platform: `journeyApi(request)`.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import type { TableSort } from '../kit/index.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import { readTemplate } from '../messages/templates.ts';
@@ -70,6 +71,30 @@ export function journeyApi(request: Request) {
     return { rows: asList(answer.workflows).map(readJourney), hasMore: answer.has_more === true };
   }
 
+  /** A platform that knows no runs of it answers 404. */
+  async function runs(id: string): Promise<JourneyRun[]> {
+    const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
+      if (Object(failure).status === 404) return {};
+      throw failure;
+    });
+    return asList(asRecord(answer).runs).map(readRun);
+  }
+
+  /** It reaches many people at once. When no answer came, its new runs tell that it has begun. */
+  async function launch({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>, body: object) {
+    const path = route`/api/audience/workflows/${id}/launch`;
+    const before = new Set((await runs(id)).map((run) => run.id));
+    return orFound(
+      path,
+      async () => journeyIn(await post(path, body)),
+      async () => {
+        if ((await runs(id)).every((run) => before.has(run.id))) return undefined;
+        const found = await library({ search: name, page: 0, sort: { key: 'name', direction: 'asc' } });
+        return found.rows.find((one) => one.id === id);
+      },
+    );
+  }
+
   return {
     writing: messageApi(request),
     library,
@@ -84,16 +109,8 @@ export function journeyApi(request: Request) {
         body: { name, description, graph, settings },
       }),
     approve: async (id: string) => journeyIn(await post(route`/api/audience/workflows/${id}/approve`)),
-    launch: async (id: string, body: object) =>
-      journeyIn(await post(route`/api/audience/workflows/${id}/launch`, body)),
-    /** A platform that knows no runs of it answers 404. */
-    async runs(id: string): Promise<JourneyRun[]> {
-      const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
-        if (Object(failure).status === 404) return {};
-        throw failure;
-      });
-      return asList(asRecord(answer).runs).map(readRun);
-    },
+    launch,
+    runs,
     controlRun: ({ id, updated_at }: JourneyRun, action: 'pause' | 'resume' | 'stop') =>
       post(route`/api/audience/data/runs/${id}`, { action, expected_updated_at: updated_at }),
 

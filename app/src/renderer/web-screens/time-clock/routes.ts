@@ -1,5 +1,6 @@
 // All that the time clock asks of the platform.
-import { route } from '../../../shared/platform-path.ts';
+import { route, type Route } from '../../../shared/platform-path.ts';
+import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import {
   readEmployee,
   readEmployees,
@@ -13,10 +14,18 @@ import {
   type TimeClockRequestRow,
   type WhatsAppReminderStatus,
 } from './records.ts';
-import { send, timeClockRequest } from './request.ts';
+import { listOf, send, timeClockRequest } from './request.ts';
 
 const read = timeClockRequest;
-const post = (path: Parameters<typeof read>[0], body?: object) => read(path, { method: 'POST', body });
+const post = (path: Route, body?: object) => read(path, { method: 'POST', body });
+
+/** Adds a record to the list of that name. When no answer came, the list tells whether it's there. */
+const add = (path: Route, body: object, name: string, list = path) =>
+  orFound(
+    path,
+    () => post(path, body),
+    async () => listOf(await read(list), name).find((one) => isAsSent(one, body)),
+  );
 
 export const timeClock = {
   overview: async () => readOverview(await read(route`/api/time-clock/overview`)),
@@ -26,7 +35,8 @@ export const timeClock = {
 
   employees: async (status: 'active' | 'all') =>
     readEmployees(await read(route`/api/time-clock/employees?status=${status}`)),
-  addEmployee: async (body: object) => readEmployee(await post(route`/api/time-clock/employees`, body)),
+  addEmployee: async (body: object) =>
+    readEmployee(await add(route`/api/time-clock/employees`, body, 'employees')),
   changeEmployee: (id: string, body: object) =>
     read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
   /** The address under which an employee clocks in. `rotate` ends the old one. */
@@ -58,10 +68,11 @@ export const timeClock = {
     type === 'absences'
       ? post(route`/api/time-clock/absences/${id}/decide`, { decision })
       : post(route`/api/time-clock/corrections/${id}/decide`, { decision }),
-  addAbsence: (body: object) => post(route`/api/time-clock/absences`, body),
+  addAbsence: (body: object) =>
+    add(route`/api/time-clock/absences`, body, 'absences', route`/api/time-clock/requests?status=all`),
 
   sites: async () => readSites(await read(route`/api/time-clock/sites`)),
-  addSite: (body: object) => post(route`/api/time-clock/sites`, body),
+  addSite: (body: object) => add(route`/api/time-clock/sites`, body, 'sites'),
   changeSite: (id: string, body: object) =>
     read(route`/api/time-clock/sites/${id}`, { method: 'PATCH', body }),
   removeSite: (id: string) => read(route`/api/time-clock/sites/${id}`, { method: 'DELETE' }),

@@ -43,6 +43,10 @@ const sentences = (say: Say): Record<string, string> => ({
   invalid_period: say('Choose a period of up to a year, with the start before the end.'),
   invalid_time: say('That time can’t be used. Choose another one.'),
 
+  secret_lost: say(
+    'The connection is saved, but its new signing secret never arrived. Save once more to create another one.',
+  ),
+
   // phone calls
   phone_disabled: say('Phone calls are turned off for this account.'),
   no_verified_phone: say('Verify your phone number first.'),

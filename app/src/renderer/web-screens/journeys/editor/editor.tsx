@@ -209,7 +209,7 @@ export function JourneyEditor(props: EditorProps) {
   const launch = () =>
     run('workflow-launch', async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
-      const launched = await api.launch(journey.id, launchBody(launchForm, graph));
+      const launched = await api.launch(journey, launchBody(launchForm, graph));
       doc.replace(launched);
       onChanged(launched);
       setPanel('runs');

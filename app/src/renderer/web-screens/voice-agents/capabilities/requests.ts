@@ -1,6 +1,7 @@
 // All that the tab "Capabilities & permissions" asks of the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord } from '../../../screens/host/index.ts';
+import { isAsSent, orFound } from '../../../shared/unanswered.ts';
 import { voiceFlowsRequest } from '../request.ts';
 import {
   readCheck,
@@ -32,10 +33,15 @@ export const capabilitiesOf = (id: string) => ({
     tokens: Record<string, string>,
   ) {
     const { version } = held;
-    const answer = await voiceFlowsRequest(route`/profiles/${id}/service`, {
-      method: 'PUT',
-      body: { version, configuration, tokens },
-    });
+    const path = route`/profiles/${id}/service`;
+    const answer = await orFound(
+      path,
+      () => voiceFlowsRequest(path, { method: 'PUT', body: { version, configuration, tokens } }),
+      async () => {
+        const now = asRecord(await voiceFlowsRequest(path));
+        return now.version !== version && isAsSent(now.configuration, configuration) ? now : undefined;
+      },
+    );
     return readServiceState({ ...held, ...asRecord(answer) });
   },
   /** Asks the provider what became of an action. */

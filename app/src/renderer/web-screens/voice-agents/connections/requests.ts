@@ -1,6 +1,7 @@
 // All that the tab "Connections" asks of the platform.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
+import { isAsSent, orFound } from '../../../shared/unanswered.ts';
 import type { VoiceFlowDocument } from '../records.ts';
 import { voiceFlowsRequest } from '../request.ts';
 import {
@@ -40,14 +41,25 @@ export const connectionsOf = (id: string) => ({
   retryHandoff: (event: string) =>
     voiceFlowsRequest(route`/profiles/${id}/connections/${event}/retry`, { method: 'POST' }),
   webhook: async () => readWebhook(await voiceFlowsRequest(route`/profiles/${id}/webhook`)),
-  /** Answers the signing secret where the platform has made a new one. It tells it only here. */
+  /**
+   * Answers the signing secret where the platform has made a new one. It tells it only here: `isLost` when that answer
+   * never came, though the rest was saved.
+   */
   async saveWebhook(configuration: LeadWebhookConfiguration, rotate_secret: boolean) {
     const { version, url, enabled, fields } = configuration;
-    const answer = await voiceFlowsRequest(route`/profiles/${id}/webhook`, {
-      method: 'PUT',
-      body: { version, url, enabled, fields, rotate_secret },
-    });
-    return asText(asRecord(answer).signing_secret);
+    const path = route`/profiles/${id}/webhook`;
+    const answer = await orFound(
+      path,
+      () =>
+        voiceFlowsRequest(path, { method: 'PUT', body: { version, url, enabled, fields, rotate_secret } }),
+      async () => {
+        const { configuration: now } = asRecord(await voiceFlowsRequest(path));
+        const isSaved = asRecord(now).version !== version && isAsSent(now, { url, enabled, fields });
+        return isSaved ? { isLost: rotate_secret || !version } : undefined;
+      },
+    );
+    const { signing_secret, isLost } = asRecord(answer);
+    return { secret: asText(signing_secret), isLost: isLost === true };
   },
   retryDelivery: (delivery: string) =>
     voiceFlowsRequest(route`/profiles/${id}/webhook/${delivery}/retry`, { method: 'POST' }),

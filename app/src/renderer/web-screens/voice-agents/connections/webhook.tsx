@@ -4,6 +4,7 @@ import { useI18n, useScreen } from '../../runtime/index.ts';
 import { TickList } from '../tick-list.tsx';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { PanelSection } from '../panel-section.tsx';
+import { PhoneError } from '../request.ts';
 import { webhookDelivery } from './labels.ts';
 import { OnItsWay } from './on-its-way.tsx';
 import type { LeadWebhookConfiguration, LeadWebhookState } from './records.ts';
@@ -41,12 +42,14 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
     task(async () => {
       // what was saved has another version, and reading it may fail
       const version = form.version ?? (await api.webhook()).configuration.version;
-      setSecret(await api.saveWebhook({ ...form, version }, form.rotates));
-      set({ version: undefined, rotates: false });
-      toast(say('Saved'), 'ok');
+      const { secret, isLost } = await api.saveWebhook({ ...form, version }, form.rotates);
+      setSecret(secret);
+      set({ version: undefined, rotates: isLost });
+      if (!isLost) toast(say('Saved'), 'ok');
       const now = await api.webhook();
       setState(now);
-      edit(now);
+      setForm({ ...now.configuration, rotates: isLost });
+      if (isLost) throw new PhoneError('secret_lost');
     });
   /** What is being edited stays. */
   const readDeliveries = async () => setState(await api.webhook());

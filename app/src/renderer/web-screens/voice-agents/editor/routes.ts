@@ -1,7 +1,14 @@
 // All that the editor's frame asks of the platform. The tabs have routes of their own.
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { readFlow, readProfile, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
+import { isAsSent, orFound } from '../../../shared/unanswered.ts';
+import {
+  readFlow,
+  readProfile,
+  readProfiles,
+  type VoiceAgentProfile,
+  type VoiceFlowDocument,
+} from '../records.ts';
 import { voiceFlowsRequest as ask } from '../request.ts';
 import { readSimulation } from '../simulation.ts';
 
@@ -44,9 +51,25 @@ const readRevision = (value: unknown): RevisionRow => ({
   created_at: asText(asRecord(value).created_at),
 });
 
-type Agent = Pick<VoiceAgentProfile, 'id' | 'version'>;
+type Agent = Pick<VoiceAgentProfile, 'id' | 'version' | 'business_id'>;
 const post = { method: 'POST' } as const;
 const put = { method: 'PUT' } as const;
+
+/** Changes an agent. When no answer came, its version tells whether that was done, and `isIt` whether it was this. */
+function changed(
+  { id, version, business_id }: Agent,
+  change: () => Promise<unknown>,
+  isIt: (now: VoiceAgentProfile) => boolean,
+) {
+  return orFound(
+    route`/api/voice-flows/profiles/${id}`,
+    async () => readProfile(await change()),
+    async () =>
+      readProfiles(await ask(route`/profiles?business_id=${business_id}`)).find(
+        (now) => now.id === id && now.version > version && isIt(now),
+      ),
+  );
+}
 
 export const flows = {
   async validate(document: VoiceFlowDocument): Promise<FlowValidationReport> {
@@ -63,10 +86,19 @@ export const flows = {
       }),
     };
   },
-  save: async ({ id, version }: Agent, document: VoiceFlowDocument, enabled: boolean) =>
-    readProfile(await ask(route`/profiles/${id}`, { ...put, body: { version, document, enabled } })),
-  publish: async ({ id, version }: Agent) =>
-    readProfile(await ask(route`/profiles/${id}/publish`, { ...post, body: { version } })),
+  save: (agent: Agent, document: VoiceFlowDocument, enabled: boolean) =>
+    changed(
+      agent,
+      () =>
+        ask(route`/profiles/${agent.id}`, { ...put, body: { version: agent.version, document, enabled } }),
+      (now) => now.enabled === enabled && isAsSent(now.draft, document),
+    ),
+  publish: (agent: Agent & Pick<VoiceAgentProfile, 'published_id'>) =>
+    changed(
+      agent,
+      () => ask(route`/profiles/${agent.id}/publish`, { ...post, body: { version: agent.version } }),
+      (now) => now.published_id !== agent.published_id,
+    ),
 
   revisions: async ({ id }: Agent) =>
     asList(asRecord(await ask(route`/profiles/${id}/revisions`)).revisions).map(readRevision),
