@@ -13,23 +13,31 @@ async function openBareScreen(app: Journey, argument?: unknown) {
   return app.page.evaluateHandle<ScreenContext>('ctx');
 }
 
-test('an argument is handed over once; after the leave only the calls that the row names go out', async () => {
+test('an argument is handed over once; after the leave the next step goes out to its own business, and a failure is told', async () => {
   const app = await sharedApp();
-  await app.page.evaluate(`void (SCREENS.core.outlives = ['PUT /api/notes/{note}'])`);
   app.platform.answer('* /api/notes/{rest*}', { body: {} });
   const ctx = await openBareScreen(app, { tab: 'log' });
   await app.text('#embed-host').toBe('{"tab":"log"}');
   await speak(app, 'he');
   await app.text('#embed-host').toBe('null');
 
-  await ctx.evaluate((left) => {
-    void left.get('/api/notes/1');
-    void left.api('PUT', '/api/notes/1/title');
-    return left.api('PUT', '/api/notes/1?draft=1');
-  });
+  await ctx.evaluate((left) => left.get('/api/notes/1').then(() => left.api('PUT', '/api/notes/1')));
+  const businessId = await ctx.evaluate(({ business }) => business);
   expect(app.platform.requests('* /api/notes/{rest*}')).toMatchObject([
-    { method: 'PUT', path: '/api/notes/1', businessId: await ctx.evaluate(({ business }) => business) },
+    { method: 'GET', path: '/api/notes/1', businessId },
+    { method: 'PUT', path: '/api/notes/1', businessId },
   ]);
+
+  app.platform.answer('PUT /api/letters/1', { status: 409, body: { detail: 'Somebody else changed it.' } });
+  const toasts = '.ns-toast';
+  await ctx.evaluate((left) => void left.api('PUT', '/api/letters/1').catch(() => {}));
+  await app.texts(toasts).toEqual([expect.stringMatching(/^הפעולה שהתחלת/)]);
+  await ctx.evaluate((left) =>
+    left.api('PUT', '/api/letters/1').catch(() => left.toast('In its own words', 'error')),
+  );
+  await app.texts(toasts).toEqual([expect.anything(), 'In its own words']);
+  await ctx.evaluate(({ window }) => window.backToChat()); // of a screen that has left
+  await app.text('#embed-host').toBe('null');
 });
 
 test('questions and sheets answer by keyboard and go with their screen; a toast stays and is no menu', async () => {

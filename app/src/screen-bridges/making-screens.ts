@@ -39,16 +39,19 @@ const streams = relayedStreams('create:stream');
 type Call = [method: Method, path: string, body: unknown, headers: HeaderValues];
 
 /** A call may name the business that its screen was opened for, since another may be open by the time it arrives. */
+function inNamedBusiness<Answer>(headers: HeaderValues | undefined, ask: () => Answer): Answer {
+  const [[, business] = []] = headersNamed(['x-business-id'], headers);
+  return business ? withBusiness(business, ask) : ask();
+}
+
 export async function makingCall(...call: Call): Promise<unknown> {
   const { method, path, json, headers } = checked(call);
-  const ask = () => api(method, path, json, { headers, timeoutMs: CALL_WAIT });
-  const [[, business] = []] = headersNamed(['x-business-id'], call[3]);
-  return business ? withBusiness(business, ask) : ask();
+  return inNamedBusiness(call[3], () => api(method, path, json, { headers, timeoutMs: CALL_WAIT }));
 }
 
 export async function makingBinary(...call: Call): Promise<FileAnswer> {
   const { path, ...options } = checked(call);
-  const answer = await requestOk(path, options, `${options.method} ${path}`);
+  const answer = await inNamedBusiness(call[3], () => requestOk(path, options, `${options.method} ${path}`));
   return {
     bytes: new Uint8Array(await answer.arrayBuffer()),
     type: answer.headers.get('content-type') || 'application/octet-stream',
@@ -74,7 +77,9 @@ export async function makingUpload(
     ],
     ...textEntries(fields).map(([name, value]): FormPart => [cut(name, 60), cut(value, 4000)]),
   ];
-  const answer = await requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`);
+  const answer = await inNamedBusiness(headers, () =>
+    requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`),
+  );
   return parsed(await textOf(answer), {});
 }
 

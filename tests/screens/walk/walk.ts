@@ -1,8 +1,7 @@
 // The walk through one screen and every tab it has, in four passes: all calls held, all calls failed, full, empty.
 // It answers what it found, each line with the screen, the pass and the cause.
 import { setTimeout as pause } from 'node:timers/promises';
-import { SCREENS, type ScreenName } from '../../../app/src/renderer/screens/registry.ts';
-import { matchRoute } from '../../../practice-platform/server/routes.ts';
+import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import { speak } from '../../support/frame.ts';
 import { resizeWindow } from '../../support/placed-pages.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
@@ -192,8 +191,8 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
       if (kind !== 'call' && !hasEnded)
         note(`${`${what} ${kind}`.trim()} alive after leaving, from ${where}`);
     for (const call of await calls())
-      if (call.at >= leftAt && !isStream(call) && !mayOutlive(name, call))
-        note(`call after leaving, from ${call.where}: ${call.what}`);
+      if (call.at >= leftAt && !isStream(call) && !isRead(call))
+        note(`change after leaving, from ${call.where}: ${call.what}`);
     for (const { what, where } of (await calls()).filter(isStream)) {
       const hasClosed = async () =>
         !platform.requests().some(({ open, path }) => open && path === pathOf(what));
@@ -258,7 +257,5 @@ const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 
 const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
 
-function mayOutlive(name: ScreenName, { what }: Started) {
-  const method = /"(GET|PUT|PATCH|DELETE)"/.exec(what)?.[1] ?? 'POST';
-  return SCREENS[name].outlives?.some((route) => matchRoute(route, method, pathOf(what)));
-}
+/** What was being read goes on to its end; nothing that the walk has pressed changes anything. */
+const isRead = ({ what }: Started) => what.includes('"GET"');

@@ -26,8 +26,6 @@ export interface ScreenRow {
   chatWith?: Department[];
   /** Rather than the manager, the marketing agent is made on first use. */
   makesMarketing?: true;
-  /** The only calls that may still start once it has left, such as a last write: "PUT /api/notes/{note}". */
-  outlives?: string[];
   /** Only for a web screen: links to these paths of the platform's website open it there. */
   paths?: ScreenPaths;
   load?: LoadScreen;
@@ -78,14 +76,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     button: 'btn-social',
     chatWith: ['marketing'],
     makesMarketing: true,
-    outlives: ['PUT /api/content/uploads/{upload}'],
     load: () => import('./social/index.ts'),
   },
   graphics: {
     title: 'graphics_title',
     button: 'btn-graphics',
     chatWith: ['marketing'],
-    outlives: ['PUT /api/creative-generator/workspace'],
     load: () => import('./graphics/index.ts'),
   },
   design: {
@@ -130,22 +126,12 @@ export const SCREENS: Record<ScreenName, ScreenRow> = {
     title: 'page_channels',
     button: 'btn-page-channels',
     chatWith: [],
-    // who may use what is read and then written: leaving in between must not undo the owner's choice
-    outlives: [
-      'GET /api/connections/instances/{id}/grants',
-      'PUT /api/connections/instances/{id}/grants',
-      'GET /api/connections/imap/{id}/agents',
-      'PUT /api/connections/imap/{id}/agents',
-      'GET /api/agents',
-      'POST /api/agents/{id}/social-accounts',
-    ],
     load: () => import('./connections/index.ts'),
   },
   agent_perms: {
     title: 'page_agent_perms',
     button: 'btn-page-agent-perms',
     chatWith: [],
-    outlives: ['GET /api/connections/instances/{id}/grants', 'PUT /api/connections/instances/{id}/grants'],
     load: () => import('./agent-permissions/index.ts'),
   },
   webhooks: {

@@ -20,12 +20,11 @@ interface Memory extends AvatarList {
   query: string;
   /** By avatar and conversation: those that are not saved yet. */
   reviews: Map<string, Map<string, Review>>;
+  /** How many lists were asked for; only the newest counts. */
+  reads: number;
   /** The mounted screen's. */
   paint(): void;
 }
-
-/** The owner went elsewhere in the middle of something; what was not yet sent never is. */
-export class Left extends Error {}
 
 export type Library = ReturnType<typeof openLibrary>;
 
@@ -40,18 +39,19 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     isDenied: false,
     query: '',
     reviews: new Map(),
+    reads: 0,
     paint,
   };
   memory.paint = paint;
   ctx.keep('memory', memory);
-  const begin = ctx.newest();
   /** Called with the list when it has come, before anything is painted. */
   const followers: ((avatars: Avatar[]) => void)[] = [];
   let reading: Promise<void> | undefined;
   let hasFresh = false;
 
   async function read() {
-    const isWanted = begin();
+    const own = ++memory.reads;
+    const isWanted = () => own === memory.reads; // also after the leave: a save may wait for it
     try {
       const list = await routes.list();
       if (!isWanted()) return;
@@ -75,11 +75,6 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     return own;
   }
 
-  /** Nothing new is sent once the screen has left: another business may be open by then. */
-  function stillHere() {
-    if (!ctx.alive) throw new Left();
-  }
-
   async function readMinutesLeft() {
     try {
       memory.balance = readMinutes(await routes.minutes()).balance;
@@ -99,12 +94,8 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     onList: (follow: (avatars: Avatar[]) => void) => void followers.push(follow),
     /** What is remembered is for looking: whatever saves waits for the platform's own list. */
     async whenFresh() {
-      while (!hasFresh) {
-        stillHere();
-        await (reading ?? reload());
-      }
+      while (!hasFresh) await (reading ?? reload());
     },
-    stillHere,
     rowOf: (id: string) => memory.avatars.find((avatar) => avatar.id === id),
     /** An avatar as the platform has just saved it stands first. */
     put(avatar: Avatar) {

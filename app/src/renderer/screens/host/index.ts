@@ -7,7 +7,7 @@ export type { ScreenName } from '../names.ts';
 export type { Screen, ScreenContext } from './context.ts';
 export { errorText } from './failed-call.ts';
 export { unansweredText } from '../../words/failure-sentences.ts';
-export { lifeOf } from './life.ts';
+export { lifeOf, stepPause } from './life.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';
 export { badge, emptyNote, skeletons } from './marks.ts';
 export { openAddress } from './open-address.ts';

@@ -2,6 +2,9 @@
 
 type Stop = () => void;
 
+/** Between two steps of what the owner began. It goes on after the leave, as their calls do. */
+export const stepPause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
+
 export function lifeOf(signal: AbortSignal) {
   /** Runs `end` at the leave, at once when that is past. The answer runs it earlier; it runs only once. */
   function onLeave(end: () => void): Stop {

@@ -25,6 +25,8 @@ export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
   /** Forgets the remembered answer and reads again: after a change, and for `refresh`. It never fails. */
   reload(): Promise<void>;
+  /** What the platform holds now, for a change that builds on it: it also comes after the leave, and may fail. */
+  fresh(): Promise<Answer>;
   /** Paints the last answer again, after a change of the screen's own, or one that a change has brought. */
   repaint(answer?: Answer): void;
   /** What it shows now. */
@@ -69,17 +71,26 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
 
   // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
   queueMicrotask(() => hasBegun || void load());
+  function show(answer: Answer | undefined) {
+    if (answer !== undefined) latest = { answer, remembered: false };
+    const { answer: held, remembered } = latest ?? {};
+    if (latest) change(content, () => read.paint(held as Answer, remembered === true));
+  }
   return {
     node,
     reload() {
       if (read.key) ctx.forget(read.key);
       return load();
     },
-    repaint(answer) {
-      if (answer !== undefined) latest = { answer, remembered: false };
-      const { answer: held, remembered } = latest ?? {};
-      if (latest) change(content, () => read.paint(held as Answer, remembered === true));
+    async fresh() {
+      begin(); // an older answer on its way counts no more
+      if (read.key) ctx.forget(read.key);
+      const answer = await read.load();
+      show(answer);
+      change(trouble, () => null);
+      return answer;
     },
+    repaint: show,
     shown: () => latest?.answer,
   };
 }

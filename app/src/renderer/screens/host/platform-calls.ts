@@ -1,23 +1,28 @@
 // A screen's calls to the platform. The main process adds the session and the business.
 import { teamOrigin } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
+import { failuresTold, toast } from '../../controls/toast.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2 } from '../../shared/qv2.ts';
+import { isolated } from '../../words/isolated.ts';
+import { tf } from '../../words/lookup.ts';
+import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
 
-export function platformCalls({ business, outlives }: ScreenOpening, signal: AbortSignal) {
+export function platformCalls({ business, title }: ScreenOpening, signal: AbortSignal) {
   /**
-   * A call under way is answered after the leave too, but none starts then: it never answers, so the work that waits
-   * for it ends there. What the screen's row names still goes out, to the business that the screen was opened for.
+   * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
+   * goes out, to the business that the screen was opened for. A change that fails then is told here: the screen can't.
    */
   function send<Answer>(
     call: string,
     headers: HeaderValues | undefined,
     go: (headers?: HeaderValues) => Promise<Answer>,
   ) {
-    if (!signal.aborted) return go(headers);
-    if (outlives.some((named) => isCallOf(named, call))) return go({ 'x-business-id': business, ...headers });
-    return new Promise<Answer>(() => {});
+    const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
+    if (!call.startsWith('GET '))
+      answer.catch((failure) => signal.aborted && tellUnfinished(title(), failure));
+    return answer;
   }
 
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
@@ -39,9 +44,11 @@ export function platformCalls({ business, outlives }: ScreenOpening, signal: Abo
 /** An address under which the page can show a file of the platform. Any other address stays as it is. */
 const media = (path: string | null | undefined) => (path?.startsWith('/') ? teamOrigin + path : (path ?? ''));
 
-/** `named` is like "PUT /api/notes/{note}". */
-function isCallOf(named: string, call: string) {
-  const wanted = named.split('/');
-  const given = call.replace(/\?.*/, '').split('/');
-  return wanted.length === given.length && wanted.every((part, at) => part === given[at] || part[0] === '{');
+/** Unless the screen's own code still says it, which hears of the failure after us. */
+function tellUnfinished(name: string, failure: unknown) {
+  const before = failuresTold();
+  setTimeout(() => {
+    if (failuresTold() > before) return;
+    toast(tf('screen_left_unfinished', { name: isolated(name), why: errorText(failure) }), 'error');
+  });
 }

@@ -99,14 +99,14 @@ export interface OutsideSignIns {
 /** For whom, and with what, a screen is mounted. */
 export interface ScreenOpening {
   name: ScreenName;
+  /** As the owner knows it. */
+  title(): string;
   owner: string;
   /** "default" while none is selected. */
   business: string;
   /** What its opener passed. A screen that is built anew, for a language or a business, gets none. */
   argument: unknown;
-  /** From its row in the registry. */
-  outlives: string[];
-  /** From the same row, for a screen that has places of its own. */
+  /** From its row in the registry, for a screen that has places of its own. */
   paths?: ScreenPaths;
   /** The platform's public origin, for addresses that are shown or handed out. */
   webBase: string;

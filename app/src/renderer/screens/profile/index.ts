@@ -13,13 +13,13 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  const record = profileRecord(() => profile.reload());
+  const record = profileRecord(() => profile.fresh());
   const form = detailsForm(ctx, record);
   const profile = loadedView(ctx, {
     key: 'profile',
     load: () => loadProfile(ctx),
-    paint(answer, remembered) {
-      record.take(answer, remembered);
+    paint(answer) {
+      record.take(answer);
       return form;
     },
     failed: t('profile_load_failed'),

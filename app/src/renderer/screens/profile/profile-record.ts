@@ -53,15 +53,12 @@ export const saveProfile = async (ctx: ScreenContext, change: ProfileChange) => 
 
 export type ProfileRecord = ReturnType<typeof profileRecord>;
 
-/** `readAgain` ends once the record was read, or could not be. */
-export function profileRecord(readAgain: () => Promise<void>) {
+export function profileRecord(readAgain: () => Promise<AccountProfile>) {
   const listeners: ((profile: AccountProfile) => void)[] = [];
   let known: AccountProfile | undefined;
-  let isFresh = false;
 
-  function take(profile: AccountProfile, remembered = false) {
+  function take(profile: AccountProfile) {
     known = profile;
-    isFresh = !remembered;
     for (const listener of listeners) listener(profile);
   }
 
@@ -77,10 +74,6 @@ export function profileRecord(readAgain: () => Promise<void>) {
      * A change replaces the whole record, so it begins with what the platform holds now: the name may have been changed in
      * Settings meanwhile. Nothing when it can't be read.
      */
-    async fresh() {
-      isFresh = false;
-      await readAgain();
-      return isFresh ? known : undefined;
-    },
+    fresh: () => readAgain().catch(() => undefined),
   };
 }

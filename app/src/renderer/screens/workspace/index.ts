@@ -34,19 +34,17 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const save = h('button.primary', { type: 'submit' }, t('workspacePage.save'));
   const line = statusLine();
   let record: AccountWorkspace = {};
-  let isFresh = false;
 
-  function take(answer: AccountWorkspace, remembered = false) {
+  function take(answer: AccountWorkspace) {
     record = answer;
-    isFresh = !remembered;
     for (const name of FIELDS) if (!touched.has(name)) boxes[name].value = asText(record[name]);
   }
 
   const view = loadedView(ctx, {
     key: 'workspace',
     load: async () => asRecord(await ctx.get('/api/auth/workspace')),
-    paint(answer, remembered) {
-      take(answer, remembered);
+    paint(answer) {
+      take(answer);
       return form;
     },
     failed: t('workspace_load_failed'),
@@ -56,15 +54,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     status(line);
     try {
       // the rest of the record goes back with the fields, so an old one would undo what was changed elsewhere
-      isFresh = false;
-      await view.reload();
-      if (!isFresh) return status(line, t('workspace_load_failed'), 'error');
+      const now = await view.fresh().catch(() => undefined);
+      if (!now) return status(line, t('workspace_load_failed'), 'error');
       const typed = Object.fromEntries(FIELDS.map((name) => [name, boxes[name].value]));
-      const saved = asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...record, ...typed }));
+      const saved = asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...now, ...typed }));
       // what was written while it was being saved is still the owner's
       for (const name of FIELDS) if (boxes[name].value === typed[name]) touched.delete(name);
       ctx.forget('workspace');
-      take({ ...record, ...typed, ...saved });
+      take({ ...now, ...typed, ...saved });
       status(line, `✓ ${t('workspacePage.saved')}`, 'ok');
       ctx.later(SAVED_MS, () => status(line));
     } catch (failure) {

@@ -173,22 +173,24 @@ async function mount(opening: Opening) {
     host.dataset.screen = name;
     const mounted = mountScreen(screen, host, {
       name,
+      title: () => t(SCREENS[name].title),
       owner: state.user?.id ?? state.user?.email ?? '',
       business: businesses.selected || 'default',
       argument: opening.argument,
-      outlives: SCREENS[name].outlives ?? [],
       paths: SCREENS[name].paths,
       webBase: platform_origin,
-      window: screenWindow({
-        openScreen: openEmbed,
-        openPath,
-        backToChat: closeEmbed,
-        async buildAnew(argument) {
-          if (opening.host !== host) return;
-          opening.argument = argument;
-          await mount(opening);
+      window: screenWindow(
+        {
+          openScreen: openEmbed,
+          openPath,
+          backToChat: closeEmbed,
+          buildAnew(argument) {
+            opening.argument = argument;
+            return mount(opening);
+          },
         },
-      }),
+        () => opening.host === host,
+      ),
     });
     opening.argument = undefined;
     // it may have led elsewhere at once

@@ -12,12 +12,22 @@ import { ensureChatAgent } from './agent-beside.ts';
 
 type OfPane = Pick<ScreenWindow, 'openScreen' | 'openPath' | 'buildAnew' | 'backToChat'>;
 
-export function screenWindow(pane: OfPane): ScreenWindow {
+/** What a screen began may end after its leave, and then leads the owner nowhere. */
+export function screenWindow(pane: OfPane, isOpen: () => boolean): ScreenWindow {
+  const ledWhileOpen =
+    <Values extends unknown[]>(lead: (...values: Values) => unknown) =>
+    async (...values: Values) => {
+      if (isOpen()) await lead(...values);
+    };
+
   return {
-    ...pane,
+    openScreen: ledWhileOpen(pane.openScreen),
+    openPath: ledWhileOpen(pane.openPath),
+    buildAnew: ledWhileOpen(pane.buildAnew),
+    backToChat: ledWhileOpen(pane.backToChat),
     wayTo: destinations.wayTo,
     ensureChatAgent,
-    selectAgent,
+    selectAgent: ledWhileOpen(selectAgent),
     boxDraft,
     editBox,
     attachComposerGhost,

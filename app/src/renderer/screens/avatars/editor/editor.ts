@@ -11,7 +11,7 @@ import {
   rebased,
   type TabKey,
 } from '../config.ts';
-import { Left, type Library } from '../library.ts';
+import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
 import { A, codeOf, Issue, word, type AvatarWord } from '../words.ts';
@@ -93,7 +93,7 @@ export function makeEditor(library: Library) {
     try {
       await work(of);
     } catch (failure) {
-      if (!(failure instanceof Left)) fail(of, failure);
+      fail(of, failure);
     }
     of.isBusy = false;
     redraw();
@@ -107,7 +107,6 @@ export function makeEditor(library: Library) {
       return await routes.save(id, sent, revision);
     } catch (failure) {
       if (codeOf(failure) !== 'stale_revision') throw failure;
-      library.stillHere();
       await library.reload();
       const newer = library.rowOf(id);
       // an earlier save of ours, whose answer was lost
@@ -128,7 +127,6 @@ export function makeEditor(library: Library) {
       );
       of.lost = undefined;
       if (made && holds(made.config, sent)) return made;
-      library.stillHere();
       if (made) return routes.save(made.id, sent, made.revision);
     }
     const known = memory.avatars.map(({ id }) => id);
@@ -151,7 +149,6 @@ export function makeEditor(library: Library) {
       throw new Issue('origins_required');
     await library.whenFresh();
     if (of.newer) throw new Issue('stale_revision');
-    library.stillHere();
     const saved = await (of.avatar.id ? saveExisting(of, sent) : saveFirst(of, sent));
     accept(of, saved, draft);
     return saved;
@@ -168,7 +165,6 @@ export function makeEditor(library: Library) {
     act(async (of) => {
       of.notice = undefined;
       const { id, config: sent } = await persist(of, { isPublishing: true });
-      if (!ctx.alive) return void ctx.host.toast(A('avatarCopy.savedNotPublished'));
       const live = await routes.publish(id);
       accept(of, live, sent);
       const { status } = live.runtime;
@@ -187,7 +183,6 @@ export function makeEditor(library: Library) {
     act(async (of) => {
       if (!name) return;
       const from = isDirty(of) ? await persist(of) : of.avatar;
-      if (!ctx.alive) return void ctx.host.toast(A('avatarCopy.savedNotDuplicated'));
       const copy = await routes.duplicate(from.id, from.revision, name);
       library.put(copy);
       if (memory.open === of) openAvatar(copy);

@@ -1,12 +1,11 @@
 // A personal voice is made in two steps: the avatar is saved, then the recording is sent for that very revision. An answer
 // that was lost makes no second voice: the same recording goes out with the same request.
 import type { Editor } from '../editor/editor.ts';
-import { Left } from '../library.ts';
 import { codeOf } from '../words.ts';
 import { noRecording, recordingIssue } from './recording.ts';
 
 export async function makeVoice(editor: Editor): Promise<void> {
-  const { open, routes, redraw, library, ctx } = editor;
+  const { open, routes, redraw, library } = editor;
   const before = open();
   const { isVoiceUncertain } = before.avatar.runtime;
   const issue = isVoiceUncertain ? 'voice_confirmation_required' : recordingIssue(before.recording);
@@ -28,7 +27,6 @@ export async function makeVoice(editor: Editor): Promise<void> {
         const { id, revision } = await editor.persist(of);
         of.attempt = { requestId, id, revision };
       }
-      if (!ctx.alive) throw new Left();
       of.voice.stage = 'voiceSending';
       redraw();
       const base = of.saved;
@@ -42,10 +40,9 @@ export async function makeVoice(editor: Editor): Promise<void> {
     } catch (failure) {
       of.voice = { code: '', stage: '' };
       const code = codeOf(failure);
-      if (failure instanceof Left || code === 'origins_required') throw failure;
+      if (code === 'origins_required') throw failure;
       if (code === 'stale_revision') {
         of.attempt = undefined;
-        library.stillHere();
         if (!of.newer) await library.reload();
         const newer = library.rowOf(of.avatar.id);
         if (newer && newer.revision > of.avatar.revision) of.newer = newer;

@@ -11,8 +11,6 @@ export interface UploadOptions {
   note?: string;
   /** Hears the share that has arrived, from 0 to 1. */
   onProgress?(share: number): void;
-  /** Ends it: no further piece goes out. */
-  signal?: AbortSignal;
 }
 
 const failureOf = (status: number, answer: unknown, code = 'error') => {
@@ -27,14 +25,13 @@ const failureOf = (status: number, answer: unknown, code = 'error') => {
 
 /**
  * Makes a file the next version of an item, and answers what the platform said of the last piece. One piece is read and
- * sent at a time. It goes on after the screen has left, in the business that the screen was opened for, as long as the
- * screen's row names "PUT /api/content/uploads/{upload}" among what outlives it.
+ * sent at a time. It goes on after the screen has left, in the business that the screen was opened for.
  */
 export async function uploadVersion(
   ctx: ScreenContext,
   item: string,
   file: File,
-  { note = '', onProgress, signal }: UploadOptions = {},
+  { note = '', onProgress }: UploadOptions = {},
 ): Promise<Record<string, unknown>> {
   const headers = { 'x-business-id': ctx.business };
   const details = { filename: file.name, size_bytes: file.size, note };
@@ -46,7 +43,6 @@ export async function uploadVersion(
 
   let offset = 0;
   for (let sent = 0; offset < file.size && sent < MOST_PIECES; sent++) {
-    signal?.throwIfAborted();
     const end = Math.min(offset + step, file.size);
     const bytes = new Uint8Array(await file.slice(offset, end).arrayBuffer());
     const range = `bytes ${offset}-${end - 1}/${file.size}`;

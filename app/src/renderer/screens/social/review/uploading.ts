@@ -80,7 +80,6 @@ export function uploading(review: Review, paint: () => void) {
 
   async function sendAll(files: readonly File[]) {
     for (const [at, file] of files.entries()) {
-      if (ctx.signal.aborted) break; // what is under way goes on, the rest doesn't begin
       if (files.length > 1) state.batch = { n: at + 1, m: files.length };
       await send(file, files.length > 1);
     }

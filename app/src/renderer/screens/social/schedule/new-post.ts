@@ -1,6 +1,6 @@
 // A new post becomes an item of the hub, step by step. After a failure the next try goes on at the step that failed, so
 // that one post never becomes two.
-import type { ScreenContext } from '../../host/index.ts';
+import { stepPause, type ScreenContext } from '../../host/index.ts';
 import { uploadVersion } from '../../kits/social/index.ts';
 import { readOutcome } from '../records.ts';
 import type { HubCalls } from '../routes.ts';
@@ -64,9 +64,7 @@ export async function makePost(
     const tell = (share: number) => say(t('sched.compose.uploading', { n, p: Math.round(share * 100) }));
     tell(0);
     made.unsure.add(file);
-    const { version } = readOutcome(
-      await uploadVersion(ctx, item, file, { onProgress: tell, signal: ctx.signal }),
-    );
+    const { version } = readOutcome(await uploadVersion(ctx, item, file, { onProgress: tell }));
     made.unsure.delete(file);
     if (version.state === 'failed') fail(file, version.error);
     made.versions.set(file, version.id);
@@ -86,7 +84,7 @@ export async function makePost(
   async function becomeReady() {
     say(t('sched.compose.preparing'));
     for (let wait = 0; wait < WAITS; wait++) {
-      if (wait) await new Promise((resolve) => ctx.later(WAIT_MS, () => resolve(undefined)));
+      if (wait) await stepPause(WAIT_MS);
       const { versions } = await calls.item(item);
       const own = files.map((file) => ({
         file,

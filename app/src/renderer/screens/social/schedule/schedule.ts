@@ -118,7 +118,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     if (!itemId) return undefined;
     const wanted = itemId;
     const answer = await calls.item(wanted).catch(() => undefined);
-    if (ctx.signal.aborted || wanted !== itemId) return undefined;
+    if (wanted !== itemId) return undefined;
     isAsked = true;
     if (answer) detail = answer;
     paint();
@@ -149,6 +149,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   function setPhase(next: typeof phase) {
     phase = next;
     if (!next) progress = '';
+    if (!next && hub.ctx.signal.aborted) sayWhereItWaits();
     paint();
   }
 
@@ -582,21 +583,23 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     actions: [cancel, submit],
     onSubmit: send,
   });
-  // what is under way when the screen is left ends there, and the owner hears where it waits
+  /** Once the sheet has gone. What it has begun goes on, and says so only if the post isn't planned in the end. */
   const sayWhereItWaits = () => {
     if (made.item) keepPost(place);
+    else if (isWritten()) keepPost(place, { text: text.value, files });
     const n = made.item ? draftTitle({ text: text.value, files }) : written;
     if (n && !isDone) hub.ctx.toast(t('sched.onBoard', { n }));
   };
-  hub.ctx.signal.addEventListener('abort', sayWhereItWaits);
+  const left = () => (phase ? keepPost(place) : sayWhereItWaits());
+  hub.ctx.signal.addEventListener('abort', left);
   const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {
     stopHearing();
     leave();
     if (hub.ctx.signal.aborted) return;
-    hub.ctx.signal.removeEventListener('abort', sayWhereItWaits);
-    if (!isFixed) keepPost(place);
+    hub.ctx.signal.removeEventListener('abort', left);
     sayWhereItWaits();
+    if (!isFixed) keepPost(place);
     if (made.item) void hub.reloadLists();
   });
   void loadLimits(calls.limits).then((answer) => {
