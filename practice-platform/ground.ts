@@ -44,7 +44,7 @@ export function openGround(server: Server, folder: string, devices: Devices) {
   const waiting = openWaiting(businesses);
   const errands = openErrands();
   const connections = openConnections(accounts, errands);
-  const localActions = openLocalActions(accounts, devices);
+  const localActions = openLocalActions(accounts, devices, server.now);
   const store = openConversationStore(folder, () => [
     ...conversationsAtStart(),
     ...groupedConversationsAtStart(),

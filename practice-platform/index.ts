@@ -10,7 +10,7 @@ export { school } from './businesses/school.ts';
 export { readyConversations } from './conversations/ready-conversations.ts';
 export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './doors/echo.ts';
-export type { PlayedAnswer } from './server/server.ts';
+export { webServersPage, type PlayedAnswer } from './server/server.ts';
 
 /** The port of `npm start`. It stays the same because the app keeps the open business under the platform's address. */
 export const practicePort = 47600;
@@ -23,6 +23,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
   const devices: Devices = new Map();
   let areas = openAreas(server, folder, devices);
   const { address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway } = server;
+  const { setClockAhead } = server;
   const controls = Object.fromEntries(
     Object.keys(areas.controls).map((name) => [
       name,
@@ -30,7 +31,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ]),
   ) as typeof areas.controls;
   return {
-    ...{ address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway },
+    ...{ address, secondAddress, speakHttps, answer, requests, unknownRoutes, goAway, setClockAhead },
     ...controls,
     /** The controls of an area, until the next reset. */
     area: <Name extends AreaName>(name: Name) => areas.controlsOf(name),

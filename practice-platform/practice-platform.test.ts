@@ -86,7 +86,8 @@ test('an agent asks something of the computer and tells what came of it', async 
   });
   const route = `/api/desktop/actions/${action.id}`;
   const { claim_token } = await call('POST', `${route}/claim`, { device_id: device.id });
-  expect((await send('POST', `${route}/claim`, { device_id: device.id })).status).toBe(409);
+  const other = (await call('POST', '/api/desktop/devices/register', {})).device;
+  expect((await send('POST', `${route}/claim`, { device_id: other.id })).status).toBe(409);
   expect(await call('GET', `${route}/state`)).toEqual({ live: true });
 
   const report = { claim_token, status: 'denied', result: null, error: 'the owner declined' };

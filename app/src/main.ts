@@ -7,6 +7,7 @@ import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { partFiles } from './foundation/atomic-write.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
+import { clearTornWrites } from './foundation/json-file.ts';
 import { openLeftovers } from './foundation/leftovers.ts';
 import { loaderRecord } from './foundation/loader-record.ts';
 import { findPageSourcesIn } from './foundation/page-sources.ts';
@@ -262,11 +263,14 @@ async function appear(
     ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
     ['session services', () => void (loadSessionSecret() && startServices())],
     ['leftovers', () => kindsOfLeftovers.forEach(({ clear }) => void clear())],
+    ['torn writes', () => foldersOfRecords().forEach((folder) => void clearTornWrites(folder))],
   ]);
 }
 
 /** What a kill of the app left behind. */
 const kindsOfLeftovers = [processGroups, partFiles, jobFiles, owedRows, videoJobs, encoderStagings];
+
+const foldersOfRecords = () => [shell.app.folder('profile'), ...(loader ? [loader.updates_root] : [])];
 
 function takeSteps(steps: [name: string, run: () => void][]) {
   for (const [name, run] of steps) {

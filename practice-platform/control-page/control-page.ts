@@ -4,6 +4,7 @@ import type { Ground } from '../ground.ts';
 import { computerControls } from '../local-actions/computer-controls.ts';
 import { html, onPress, page, type Markup } from '../server/page.ts';
 import type { Routes } from '../server/routes.ts';
+import { webServersPage } from '../server/server.ts';
 
 const shownRequests = 30;
 
@@ -12,7 +13,7 @@ export function controlPage(
   account: AccountControls,
   sectionsOfAreas: () => Markup[],
 ): Routes {
-  const computer = computerControls(server.address, localActions);
+  const computer = computerControls(server, localActions);
   return {
     'GET /': () =>
       page(
@@ -32,14 +33,17 @@ export function controlPage(
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/many-services': onPress(connections.addManyServices),
     ...errands.routes,
-    'POST /control/answer': onPress(({ route = '', status, delay, never, once }) => {
+    'POST /control/answer': onPress(({ route = '', status, delay, never, lost, page, once }) => {
       server.answer(route, {
-        status: status ? Number(status) : undefined,
+        status: status && !lost ? Number(status) : undefined,
+        ...(page && webServersPage),
         delay: Number(delay) || undefined,
         never: never ? true : undefined,
+        lost: lost ? true : undefined,
         times: once ? 1 : undefined,
       });
     }),
+    'POST /control/clock': onPress(({ minutes }) => server.setClockAhead(Number(minutes) * 60_000)),
     'POST /control/answer-as-always': onPress(() => server.takeAnswersBack()),
   };
 
@@ -96,6 +100,8 @@ export function controlPage(
         <label>Route <input name="route" value="GET /api/auth/me" size="40" required /></label>
         <label>Status <input name="status" type="number" min="200" max="599" value="503" /></label>
         <label>Delay in ms <input name="delay" type="number" min="0" value="0" /></label>
+        <label><input name="page" type="checkbox" /> As a web server’s page</label>
+        <label><input name="lost" type="checkbox" /> Carry it out, lose the answer</label>
         <label><input name="never" type="checkbox" /> Never answer</label>
         <label><input name="once" type="checkbox" /> Only once</label>
         <button>Start</button>
@@ -103,6 +109,13 @@ export function controlPage(
       ${played}
       <form method="post" action="/control/answer-as-always">
         <button>Reset to normal</button>
+      </form>
+      <form method="post" action="/control/clock">
+        <label
+          >The platform’s clock, in minutes ahead of this computer’s
+          <input name="minutes" type="number" value="0"
+        /></label>
+        <button>Set</button>
       </form>
     `;
   }

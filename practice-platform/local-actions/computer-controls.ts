@@ -3,16 +3,20 @@ import { randomUUID } from 'node:crypto';
 import { html, onPress } from '../server/page.ts';
 import { Refusal, type Routes } from '../server/routes.ts';
 import { actionExamples } from './action-examples.ts';
+import type { Server } from '../server/server.ts';
 import type { LocalActions } from './local-actions.ts';
 
 const asker = { agent_id: 'agent-maya', agent_name: 'Maya' };
 const shownActions = 8;
 const shownCharacters = 600;
 
-export function computerControls(address: string, localActions: LocalActions) {
+export function computerControls(
+  { address, now }: Pick<Server, 'address' | 'now'>,
+  localActions: LocalActions,
+) {
   const routes: Routes = {
     'POST /control/queue-action': onPress(({ kind = '', payload = '', seconds, again, nameless }) => {
-      const deadline = Number(seconds) > 0 && { expires_at: Math.ceil(Date.now() / 1000 + Number(seconds)) };
+      const deadline = Number(seconds) > 0 && { expires_at: Math.ceil(now() / 1000 + Number(seconds)) };
       localActions.queueAction(
         { kind, payload: readPayload(payload), ...(!nameless && asker), run_id: randomUUID(), ...deadline },
         { listedUntilSettled: Boolean(again) },

@@ -50,7 +50,8 @@ export type Devices = Map<string, Device>;
 /** After a broken answer on one of these an app waits for seconds or minutes before it asks again. */
 export const routesOfStanding = ['GET /api/desktop/actions/pending', 'POST /api/desktop/devices/{rest*}'];
 
-export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
+/** `now` is the clock by which deadlines are set. */
+export function openLocalActions({ accountOf }: Accounts, devices: Devices, now: () => number) {
   const forgotten = new Set<string>();
   const entries = new Map<string, Entry>();
   const bell = makeBell();
@@ -108,16 +109,19 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
     },
     'POST /api/desktop/actions/{action}/claim': (call) => {
       const entry = entryOf(call);
-      if (entry.claimToken || entry.isSettled) throw new Refusal(409, 'This action is taken');
-      entry.action.device_id = deviceOf(call, asText(call.body.device_id)).id;
-      entry.claimToken = randomUUID();
+      const { id } = deviceOf(call, asText(call.body.device_id));
+      // the computer that has it may never have heard so
+      if (entry.isSettled || (entry.claimToken && entry.action.device_id !== id))
+        throw new Refusal(409, 'This action is taken');
+      entry.action.device_id = id;
+      entry.claimToken ??= randomUUID();
       return { body: { claim_token: entry.claimToken, action: entry.action } };
     },
     'POST /api/desktop/actions/{action}/complete': (call) => {
       const entry = entryOf(call);
-      const { claim_token, status, result, error } = call.body;
-      if (!claim_token || claim_token !== entry.claimToken)
-        throw new Refusal(403, 'Another computer claimed this action');
+      const { claim_token, device_id, status, result, error } = call.body;
+      const isTheirs = claim_token ? claim_token === entry.claimToken : device_id === entry.action.device_id;
+      if (!entry.claimToken || !isTheirs) throw new Refusal(403, 'Another computer claimed this action');
       entry.report ??= { status: status as Outcome['status'], result, error: asText(error) };
       if (entry.isSettled) throw new Refusal(409, 'This action was settled before');
       entry.settle(entry.report);
@@ -147,7 +151,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
         agent_name: '',
         run_id: '',
         conversation_id: '',
-        expires_at: Math.ceil(Date.now() / 1000) + secondsToLive,
+        expires_at: Math.ceil(now() / 1000) + secondsToLive,
         ...asked,
       };
       const outcome = new Promise<Outcome>((resolve) => {
@@ -161,7 +165,7 @@ export function openLocalActions({ accountOf }: Accounts, devices: Devices) {
             resolve(reported);
           },
         };
-        const secondsLeft = action.expires_at ? action.expires_at - Date.now() / 1000 : secondsToLive;
+        const secondsLeft = action.expires_at ? action.expires_at - now() / 1000 : secondsToLive;
         const wait = Math.min((secondsLeft + secondsOfGrace) * 1000, 2 ** 31 - 1);
         const expiry = setTimeout(() => entry.settle({ status: 'expired' }), wait).unref();
         entries.set(action.id, entry);

@@ -44,6 +44,12 @@ export interface PlayedAnswer {
   times?: number;
 }
 
+/** What a web server answers while the platform behind it is being renewed: to be played with a status such as 404. */
+export const webServersPage = {
+  headers: { 'content-type': 'text/html' },
+  body: '<html><head><title>Not here</title></head><body><center>A web server</center></body></html>',
+};
+
 /** The routes among which that of a path is found, in matching order. */
 type RoutesFor = (path: string) => Promise<[route: string, reply: Routes[string]][]>;
 
@@ -76,6 +82,9 @@ export async function startServer(port: number) {
   const outages = new Set<object>();
   const unanswered = new Set<Exchange>();
   let routesFor: RoutesFor = async () => [];
+  /** Milliseconds by which its clock is ahead of this computer's. */
+  let ahead = 0;
+  const now = () => Date.now() + ahead;
   const socketPaths = new Map<string, TakeSocket>();
   const lines = new Set<Line>();
   const cutLines = () => lines.forEach((line) => line.destroy());
@@ -105,6 +114,7 @@ export async function startServer(port: number) {
   }
 
   function receive(request: IncomingMessage, response: ServerResponse) {
+    response.setHeader('date', new Date(now()).toUTCString());
     const { method = '', url = '', headers } = request;
     const path = url.split('?', 1)[0] ?? '';
     const query = new URLSearchParams(url.slice(path.length));
@@ -206,6 +216,10 @@ export async function startServer(port: number) {
       if (ms !== undefined) setTimeout(comeBack, ms).unref();
       return comeBack;
     },
+    /** The clock by which it sets deadlines, and which its answers tell. */
+    now,
+    /** From now on that clock and the computer's run apart: less than 0 is behind. */
+    setClockAhead: (ms: number) => void (ahead = ms),
     playedAnswers: () => [...played],
     takeAnswersBack: () => played.clear(),
     /** Everything received so far, in order; with a route only its requests. */
@@ -219,6 +233,7 @@ export async function startServer(port: number) {
       unknownRoutes = [];
       played.clear();
       outages.clear();
+      ahead = 0;
       cutLines();
       for (const { record, response, takeAnew } of unanswered) {
         const isCarriedOver = carriedOver.some((route) => matchRoute(route, record.method, record.path));

@@ -93,6 +93,14 @@ test('the preview of a hostile mail runs nothing, follows nothing, and asks for 
   expect([await page.title(), asked]).toEqual([title, []]);
   await press(app, 'Show external images');
   await expect.poll(() => asked).toEqual(['https://evil.practice.example/pixel.png']);
+
+  const designs = box.getByLabel('Choose a saved design');
+  await designs.selectOption({ label: 'Weekly news' });
+  await frame.getByText('Claim your prize').waitFor({ state: 'hidden' });
+  await designs.selectOption({ label: 'Forwarded to me' });
+  await frame.getByText('Claim your prize').waitFor(WORKS);
+  await box.getByRole('button', { name: 'Show external images' }).waitFor();
+  expect(await frame.locator('[src]').count()).toBe(0);
 });
 
 test('a new WhatsApp message is made again only where that failed, and used once every account has approved it', async () => {

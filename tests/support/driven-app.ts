@@ -16,6 +16,7 @@ import { toggleLauncher } from '../../app/src/windows/launcher.ts';
 import { callDriverBack } from './restarted-app.ts';
 import { prepareStartingOver } from './starting-over.ts';
 
+const computersClock = Date.now;
 const firstId = 1_000_000_000; // keeps the parent's message numbers apart from the app's
 
 const hurried = { settleQuietMs: 700, settleTimeoutMs: 30_000, delayMs: 50 };
@@ -104,6 +105,7 @@ async function passOn(connection: Connection) {
         | { loadKeyring: true }
         | { rest: true }
         | { begin: true }
+        | { clockAhead: number }
         | { bareWindow: string }
         | { tell: Parameters<typeof windowMessages.tell> },
     ) => {
@@ -125,7 +127,11 @@ async function passOn(connection: Connection) {
       if ('loadKeyring' in message)
         return toParent({ method: 'keyring', params: Object.keys(keyringPackage()) });
       if ('rest' in message) return void rest();
-      if ('begin' in message) return void startingOver.begin().then(admitDriver);
+      if ('clockAhead' in message) return setClockAhead(message.clockAhead);
+      if ('begin' in message) {
+        setClockAhead(0);
+        return void startingOver.begin().then(admitDriver);
+      }
       if ('shortcut' in message) return toggleLauncher();
       if ('bareWindow' in message) return showBareWindow(message.bareWindow);
       if ('tell' in message) return windowMessages.tell(...message.tell);
@@ -145,6 +151,11 @@ async function passOn(connection: Connection) {
     },
   );
   await admitDriver();
+}
+
+/** Timers and `performance` go on as before, as when somebody sets a computer's clock. */
+function setClockAhead(ms: number) {
+  Date.now = () => computersClock() + ms;
 }
 
 /** The least that a window like the launcher's costs; the bench compares the launcher with it. */

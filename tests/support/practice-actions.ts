@@ -10,7 +10,7 @@ import { openPolicy } from '../../app/src/permissions/policy-file.ts';
 import { announceDevice, registerDevice } from '../../app/src/session/device-registration.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
 import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
-import type { OwnerAnswer } from '../../app/src/shared/records/approval.ts';
+import { ARM_DELAY_MS, type OwnerAnswer } from '../../app/src/shared/records/approval.ts';
 import { makeShellInMemory, type Computer } from '../../app/src/shell/in-memory.ts';
 import { useShell, type ShellPage } from '../../app/src/shell/index.ts';
 import { practiceAccounts, startPracticePlatform } from '../../practice-platform/index.ts';
@@ -80,7 +80,7 @@ export async function openActions(options: { computer?: Partial<Computer>; owner
     /** Answers the next card without sitting out its arming time; resolves with that card. */
     async answer(answer: OwnerAnswer) {
       const shown = await card();
-      const clock = vi.spyOn(Date, 'now').mockReturnValue(shown.armed_at);
+      const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + ARM_DELAY_MS);
       const receipt = answerCard({} as ShellPage, shown.id, answer);
       clock.mockRestore();
       expect(receipt).toEqual({ ok: true });

@@ -89,6 +89,16 @@ export function asPracticeApp(
     },
     /** Puts a card before the owner that no action stands behind. */
     showCard: (card: ApprovalView) => void app.process.send({ card }),
+    /** Somebody sets the computer's clock: it is this much ahead of the real time from now on. */
+    async setClockAhead(ms: number) {
+      app.process.send({ clockAhead: ms });
+      await page.evaluate((ahead) => {
+        const { now } = Date;
+        const was = now();
+        const since = performance.now();
+        Date.now = () => was + ahead + performance.now() - since;
+      }, ms);
+    },
     /** Does what the global shortcut does, also without a desktop. */
     pressShortcut: () => void app.process.send({ shortcut: true }),
     /** Tells the main window as the main process does, for example after a click on a notice. */

@@ -140,7 +140,8 @@ test('a card moves into the main window and back to the corner, announced once a
   main().page.reload();
   await drawCorner();
   expect(corner().visible).toBe(true);
-  expect(await shell.ask('approval:state')).toEqual(state);
+  const armed_at = expect.closeTo(state?.item?.armed_at ?? 0, -1);
+  expect(await shell.ask('approval:state')).toEqual({ ...state, item: { ...state?.item, armed_at } });
   expect(shell.desktop.notices.shown).toHaveLength(1);
 });
 

@@ -73,7 +73,7 @@ async function make<Answer>({
     return answered;
   } catch (failure) {
     if (!older || !(failure instanceof PlatformError)) throw failure;
-    const { status, message } = failure;
+    const { refusal: status, message } = failure;
     if (!older.on.some((refusal) => refusal === status || refusal === `${status} ${message}`)) throw failure;
     return { ...older.answer, unsupported: true };
   }

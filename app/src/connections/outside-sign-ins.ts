@@ -26,6 +26,8 @@ const TIMES = {
 
 interface Attempt {
   view: OAuthAttempt;
+  /** By the clock that nobody can set. */
+  since: number;
   /** Aborted once the attempt has ended or is forgotten: nothing changes it afterwards. */
   over: AbortController;
   readProof(): Promise<Proof | undefined>;
@@ -72,7 +74,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
     const readProof = AsyncResource.bind(async () =>
       proofIn(await instancesFor(view.provider, limits), before, view.provider),
     );
-    const attempt = { view, over, readProof };
+    const attempt = { view, since: performance.now(), over, readProof };
     attempts.set(view.attempt_id, attempt);
     return attempt;
   }
@@ -83,7 +85,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
       try {
         await pause(times.betweenChecks, undefined, { signal, ref: false });
         await check(attempt);
-        if (Date.now() > attempt.view.deadline) change(attempt, { status: 'timeout' });
+        if (performance.now() - attempt.since > times.untilDeadline) change(attempt, { status: 'timeout' });
       } catch {
         // A failed read is no verdict, also past the deadline: the account may well be there.
       }

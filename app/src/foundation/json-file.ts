@@ -1,6 +1,7 @@
 // Files are written whole beside their place and renamed, so a crash leaves the old file or the new one.
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { errorCode } from './file-errors.ts';
 
 /** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
@@ -26,6 +27,17 @@ export function changeJson<Next>(file: string, change: (current: unknown) => Nex
   const next = change(currentValue(file));
   replaceFile(file, JSON.stringify(next, null, 2));
   return next;
+}
+
+/** Removes what a start that was killed in the middle of a write has left in this folder. Never fails. */
+export async function clearTornWrites(folder: string) {
+  const torn = (name: string) => /\.\d+\.tmp$/.test(name) && !name.endsWith(`.${process.pid}.tmp`);
+  try {
+    const names = (await readdir(folder)).filter(torn);
+    await Promise.all(names.map((name) => rm(join(folder, name), { force: true })));
+  } catch (failure) {
+    console.error(`torn writes were not cleared: ${(failure as Error).message}`);
+  }
 }
 
 export function replaceFile(file: string, data: string | Uint8Array) {

@@ -1,5 +1,7 @@
 // The cards that wait for the owner. Only the first is shown and can be answered; each ends exactly once.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { onThisClock, platformNow } from '../platform/clock.ts';
 import {
   ARM_DELAY_MS,
   type AnswerReceipt,
@@ -45,8 +47,9 @@ export type SheetEvent =
 interface Entry {
   id: string;
   view: ApprovalView;
+  /** By the platform's clock. */
   expiresAt: number;
-  /** When it was first shown; 0 while it waits unseen. */
+  /** When it was first shown, by the clock that nobody can set; 0 while it waits unseen. */
   shownAt: number;
   isInDialog: boolean;
   /** Aborted when the card ends, with all that waits on its behalf. */
@@ -54,7 +57,8 @@ interface Entry {
   resolve(answer: ApprovalAnswer): void;
 }
 
-const longestTimer = 2 ** 31 - 1;
+/** Timers stand still while the computer sleeps, and an answer of the platform may put its clock right. */
+const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
 
 const queue: Entry[] = [];
@@ -62,20 +66,20 @@ let host: CardHost | undefined;
 let corner: CardCorner | undefined;
 let attention: ((event: SheetEvent) => void) | undefined;
 
-/** Puts a card before the owner; never fails. `expiresAt` is in epoch milliseconds, and the signal withdraws the card. */
+/** Puts a card before the owner; never fails. `expiresAt` is in epoch milliseconds of the platform's clock, and the signal withdraws the card. */
 export function ask(
   view: ApprovalView,
   { expiresAt = 0, signal }: { expiresAt?: number; signal?: AbortSignal } = {},
 ): Promise<ApprovalAnswer> {
   if (signal?.aborted) return Promise.resolve({ choice: 'withdrawn' });
-  if (expiresAt && expiresAt <= Date.now()) return Promise.resolve({ choice: 'expired' });
+  if (expiresAt && expiresAt <= platformNow()) return Promise.resolve({ choice: 'expired' });
 
   return new Promise((resolve) => {
     const id = `apr_${randomUUID().slice(0, 10)}`;
     const life = new AbortController();
     const entry: Entry = { id, view, expiresAt, shownAt: 0, isInDialog: false, life, resolve };
     signal?.addEventListener('abort', () => settle(entry, { choice: 'withdrawn' }), { signal: life.signal });
-    if (expiresAt) expireInTime(entry);
+    if (expiresAt) void expireInTime(entry);
     queue.push(entry);
     tellCount();
     if (queue.length === 1) showHead();
@@ -89,7 +93,7 @@ export function answerCard(sender: ShellPage, id: string, answer: unknown): Answ
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
   if (!showsCards) return { ok: false, reason: 'not_the_card' };
   if (!head || head.id !== id) return { ok: false, reason: 'not_current' };
-  if (Date.now() < head.shownAt + ARM_DELAY_MS) return { ok: false, reason: 'not_armed' };
+  if (performance.now() < head.shownAt + ARM_DELAY_MS) return { ok: false, reason: 'not_armed' };
   settle(head, offeredPartOf(answer, head.view));
   return { ok: true };
 }
@@ -125,8 +129,9 @@ export function currentState(): ApprovalState {
   const [head] = queue;
   if (!head) return { item: null, waiting: 0 };
   const { id, view, expiresAt, shownAt } = head;
+  const armed_at = Date.now() + Math.ceil(shownAt + ARM_DELAY_MS - performance.now());
   return {
-    item: { ...view, id, expires_at: expiresAt, armed_at: shownAt + ARM_DELAY_MS },
+    item: { ...view, id, expires_at: onThisClock(expiresAt), armed_at },
     waiting: queue.length - 1,
   };
 }
@@ -144,7 +149,7 @@ export function showWaitingCard() {
 function showHead() {
   const [head] = queue;
   if (head && !head.shownAt) {
-    head.shownAt = Date.now();
+    head.shownAt = performance.now();
     tell({ type: 'head', card: infoOf(head) });
   }
   if (head && !hosted()) void showInCorner(head, { focus: false });
@@ -178,13 +183,13 @@ function pushState() {
   attempt(() => corner?.send(state));
 }
 
-/** A timer that is set too far ahead fires at once, so a distant end is reached in steps. */
-function expireInTime(entry: Entry) {
-  const timer = setTimeout(
-    () => (Date.now() < entry.expiresAt ? expireInTime(entry) : settle(entry, { choice: 'expired' })),
-    Math.min(entry.expiresAt - Date.now(), longestTimer),
-  ).unref();
-  entry.life.signal.addEventListener('abort', () => clearTimeout(timer));
+async function expireInTime(entry: Entry) {
+  const { signal } = entry.life;
+  const left = () => entry.expiresAt - platformNow();
+  while (left() > 0 && !signal.aborted) {
+    await pause(Math.min(left(), LOOK_AGAIN_MS), undefined, { signal, ref: false }).catch(() => {});
+  }
+  settle(entry, { choice: 'expired' });
 }
 
 function settle(entry: Entry, answer: ApprovalAnswer) {

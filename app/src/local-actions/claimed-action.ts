@@ -1,7 +1,7 @@
 /** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
-import { api } from '../platform/client.ts';
+import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -24,6 +24,7 @@ import {
   type Handling,
   type OutboxAction,
   type Outcome,
+  type Reclaimed,
 } from './outbox-action.ts';
 import { oweRow, settleRow } from './owed-rows.ts';
 import { mustWaitFor, withResources } from './resource-locks.ts';
@@ -62,31 +63,58 @@ interface Claim {
   video?: RenderedVideo;
 }
 
+interface ClaimAnswer {
+  /** Missing when the action isn't this computer's. */
+  claim_token?: string;
+  /** A fresher copy. */
+  action?: object;
+}
+
 /** The action may run, or this is its end. */
 type Permission = Pick<Allowed, 'unprotected'> | Outcome;
 
 /** `signal` says that the service stops. */
-export function handleAction(listed: OutboxAction, signal: AbortSignal, ownerFiles: OwnerFiles): Handling {
+export function handleAction(
+  listed: OutboxAction | Reclaimed,
+  signal: AbortSignal,
+  ownerFiles: OwnerFiles,
+): Handling {
   const claiming = claimAction(listed, signal, ownerFiles);
   return { claimed: claiming.then(Boolean), done: claiming.then((claim) => claim && carry(claim)) };
 }
 
-/** A claim that fails leaves no trace: the platform lists the action again if it still wants it. */
-async function claimAction(listed: OutboxAction, signal: AbortSignal, ownerFiles: OwnerFiles) {
+/**
+ * A claim that is refused leaves no trace: the platform lists the action again if it still wants it. One without an
+ * answer may have been won, so the journal keeps it, and the loop claims the action again.
+ */
+async function claimAction(
+  listed: OutboxAction | Reclaimed,
+  signal: AbortSignal,
+  ownerFiles: OwnerFiles,
+): Promise<Claim | undefined> {
+  const { id } = listed;
   const identity = currentIdentity();
-  try {
-    const answer = await api<{ claim_token?: string; action?: object }>(
-      'POST',
-      actionRoute(listed.id, 'claim'),
-      { device_id: identity.device_id },
-      { signal, timeoutMs: CALL_LIMIT },
-    );
-    if (!answer.claim_token) return undefined;
-    const action = readAction({ ...listed, ...answer.action, id: listed.id });
+  let mayBeOurs = false;
+  await despiteFailure('journal', () => (mayBeOurs = journal.recordClaiming(listed, identity.owner_id)));
+  const answer = await askForClaim(id, identity.device_id);
+  if (!answer) return undefined;
+
+  const { claim_token: token = '', action: sent } = answer;
+  if (token && (sent || 'payload' in listed)) {
     const trail: ActionTrail = { subject: '', decision: '', decided_by: '', answer: '' };
-    return { action, token: answer.claim_token, identity, signal, ownerFiles, trail };
-  } catch {
-    return undefined;
+    return { action: readAction({ ...listed, ...sent, id }), token, identity, signal, ownerFiles, trail };
+  }
+  const giveUp = mayBeOurs ? journal.reportNeverBegun : journal.markAcknowledged;
+  await despiteFailure('journal', () => giveUp(id, token));
+  return undefined;
+}
+
+/** Nothing when it stays unknown who has the action. A stop doesn't cut this off: the agent would wait for a report. */
+async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer | undefined> {
+  try {
+    return await api('POST', actionRoute(id, 'claim'), { device_id }, { timeoutMs: CALL_LIMIT });
+  } catch (failure) {
+    return journal.isFinal(failure as PlatformError) ? {} : undefined;
   }
 }
 
@@ -196,6 +224,11 @@ async function getOwnersPermission(
   }
   trail.answer = label ? `allowed (${label})` : 'allowed once';
   if (await isWithdrawn(claim, true)) return earlyEnds.runStoppedBeforeStart;
+  // that answer has told the time too, and the computer may have slept under the card
+  if (expired(action)) {
+    trail.answer += ', then expired';
+    return earlyEnds.expiredUnderCard;
+  }
   return { unprotected: answer.unprotected === true };
 }
 

@@ -7,7 +7,7 @@ import { changeJson, readJson } from '../foundation/json-file.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
-import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome } from './outbox-action.ts';
+import { actionRoute, CALL_LIMIT, type OutboxAction, type Outcome, type Reclaimed } from './outbox-action.ts';
 
 /** The outcome is there from `result_pending` on. */
 export interface JournalEntry extends Partial<Outcome> {
@@ -18,9 +18,10 @@ export interface JournalEntry extends Partial<Outcome> {
   owner_id: string;
   device_id: string;
   run_id: string;
-  state: 'claimed' | 'executing' | 'result_pending';
+  /** `claiming` until the platform has answered, which may have given the action to this computer meanwhile. */
+  state: 'claiming' | 'claimed' | 'executing' | 'result_pending';
   updated_at: number;
-  /** Reports that failed. */
+  /** Reports that failed, or claims without an answer. */
   attempts: number;
 }
 
@@ -49,6 +50,13 @@ export const outcomeUnknown: Outcome = {
     'outcome_unknown: the desktop app restarted while this was executing; the effect was not verified, check before retrying',
 };
 
+/** Of an action that the platform may count as claimed here, and won't give again. */
+const neverBegun: Outcome = {
+  status: 'cancelled',
+  result: { code: 'not_started' },
+  error: "the platform's answer to this computer's claim was lost; nothing was executed",
+};
+
 const afterRestart: Partial<Record<JournalEntry['state'], Outcome>> = {
   claimed: {
     status: 'cancelled',
@@ -68,10 +76,39 @@ export function entries(state?: JournalEntry['state']): JournalEntry[] {
   return [...load().actions.values()].filter((entry) => !state || entry.state === state);
 }
 
+/** Before the platform is asked. Answers whether an earlier claim is still without an answer. */
+export function recordClaiming(action: Reclaimed, owner_id: string): boolean {
+  const earlier = entries('claiming').find(({ id }) => id === action.id);
+  enter(action, {
+    state: 'claiming',
+    claim_token: '',
+    owner_id,
+    attempts: earlier ? earlier.attempts + 1 : 0,
+  });
+  return Boolean(earlier);
+}
+
 export function recordClaimed(action: OutboxAction, claim_token: string, owner_id: string) {
-  const { id, kind, device_id, run_id } = action;
-  const entry = { id, kind, claim_token, owner_id, device_id, run_id, attempts: 0 };
-  change(({ actions }) => actions.set(id, { ...entry, state: 'claimed', updated_at: Date.now() }));
+  enter(action, { state: 'claimed', claim_token, owner_id, attempts: 0 });
+}
+
+function enter(
+  { id, kind, device_id, run_id }: Reclaimed,
+  claim: Pick<JournalEntry, 'state' | 'claim_token' | 'owner_id' | 'attempts'>,
+) {
+  const entry = { id, kind, device_id, run_id, ...claim, updated_at: Date.now() };
+  change(({ actions }) => actions.set(id, entry));
+}
+
+/** The signed-in owner's. They may be this computer's without its knowing. */
+export function unansweredClaims(): JournalEntry[] {
+  const { owner_id = '' } = loadConfig();
+  return entries('claiming').filter((entry) => entry.owner_id === owner_id);
+}
+
+/** The agent needn't wait until the action runs out. A report without a token only counts if the claim was ours. */
+export function reportNeverBegun(id: string, claim_token: string) {
+  change((journal) => update(journal, id, () => ({ state: 'result_pending', claim_token, ...neverBegun })));
 }
 
 /** Fails when the claim is gone: a restart could not tell the platform of an effect that began without it. */
@@ -104,15 +141,20 @@ export function reconcileOnBoot() {
   });
 }
 
+/** Whether the platform's answer to a claim or a report stands: any other failure may pass. */
+export const isFinal = ({ refusal = 0 }: PlatformError) => [400, 403, 404, 409, 410, 422].includes(refusal);
+
 /** Resolves when the platform holds the action's end: from this report, or from before it. */
 export async function sendReport(
   { id, claim_token, status, result, error }: Pick<JournalEntry, 'id' | 'claim_token' | keyof Outcome>,
   signal?: AbortSignal,
 ) {
-  const report = { claim_token, status, result, error };
+  const claimant = claim_token ? { claim_token } : { claim_token, device_id: loadConfig().device_id };
+  const report = { ...claimant, status, result, error };
   await api('POST', actionRoute(id, 'complete'), report, { signal, timeoutMs: CALL_LIMIT }).catch(
     (failure: PlatformError) => {
-      if (failure.status !== 409 && failure.status !== 404) throw failure;
+      const isSettled = failure.refusal === 409 || failure.refusal === 404;
+      if (!isSettled && (claim_token || !isFinal(failure))) throw failure;
     },
   );
 }
@@ -157,7 +199,7 @@ export async function flushPendingStops(signal: AbortSignal): Promise<Flushed> {
 export async function sendStop(sessionId: string, signal?: AbortSignal) {
   const route = `/api/desktop/sessions/${segment(sessionId)}/stop`;
   await api('POST', route, undefined, { signal, timeoutMs: CALL_LIMIT }).catch((failure: PlatformError) => {
-    if (failure.status !== 404) throw failure;
+    if (failure.refusal !== 404) throw failure;
   });
 }
 

@@ -1,5 +1,6 @@
 /** One thing an agent asks of this computer, and what the platform is told came of it. */
 import { asText } from '../foundation/outside-values.ts';
+import { platformNow } from '../platform/clock.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { ActionOrigin, ActionStatus } from '../shared/records/action.ts';
 
@@ -19,6 +20,9 @@ export interface Outcome {
   /** A sentence for the agent; empty when the action was completed. */
   error: string;
 }
+
+/** One whose claim may have been won. The journal holds no payload, so the platform has to send that again. */
+export type Reclaimed = Pick<OutboxAction, 'id' | 'kind' | 'device_id' | 'run_id'>;
 
 /** One action on its way. */
 export interface Handling {
@@ -52,7 +56,7 @@ export function originOf({ agent_id, agent_name, run_id, conversation_id }: Outb
 }
 
 export function expired({ expires_at }: OutboxAction): boolean {
-  return expires_at > 0 && expires_at * 1000 < Date.now();
+  return expires_at > 0 && expires_at * 1000 < platformNow();
 }
 
 export function actionRoute(id: string, step: 'claim' | 'complete' | 'state' | 'note'): string {

@@ -7,8 +7,8 @@ import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { raise } from './action-events.ts';
 import { reconcileSessionsOnBoot } from './control/live-sessions.ts';
-import { entries, flushResults, reconcileOnBoot } from './journal.ts';
-import { readAction, type Handling, type OutboxAction } from './outbox-action.ts';
+import { entries, flushResults, reconcileOnBoot, unansweredClaims } from './journal.ts';
+import { readAction, type Handling, type OutboxAction, type Reclaimed } from './outbox-action.ts';
 import { currentState, noteFacts, setPhase } from './service-state.ts';
 
 /** This computer's standing with the platform. Neither call fails. */
@@ -20,7 +20,7 @@ export interface DeviceCalls {
 export interface LoopParts {
   device: DeviceCalls;
   /** The signal says that the service stops. */
-  handle(action: OutboxAction, signal: AbortSignal): Handling;
+  handle(action: OutboxAction | Reclaimed, signal: AbortSignal): Handling;
   /** Ends early, and without a failure, when the signal is aborted. */
   sleep?(ms: number, signal: AbortSignal): Promise<void>;
 }
@@ -28,6 +28,8 @@ export interface LoopParts {
 export type OutboxLoop = ReturnType<typeof startOutboxLoop>;
 
 const HOLD_SECONDS = 25;
+/** So many times a claim without an answer is made again at once; then at the pace of the held polls. */
+const HURRIED_CLAIMS = 5;
 const POLL_LIMIT = 35_000;
 /** An answer that came sooner was not held. */
 const AT_ONCE = 1000;
@@ -104,11 +106,15 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     setPhase('polling', { device_id, revoked: false });
     sendWaitingReports();
     const askedAt = performance.now();
-    const listed = await listPending(device_id, round.signal);
+    const isHurried = unansweredClaims().some(
+      ({ id, attempts }) => !inflight.has(id) && attempts < HURRIED_CLAIMS,
+    );
+    const listed = await listPending(device_id, isHurried ? 1 : HOLD_SECONDS, round.signal);
     if (signal.aborted) return;
     noteAnswer();
 
-    const fresh = unseenOf(listed);
+    // the platform no longer lists what it counts as claimed here
+    const fresh = unseenOf([...listed, ...unansweredClaims()]);
     if (fresh.length) await startAll(fresh);
     else if (performance.now() - askedAt < AT_ONCE) {
       // The platform may list an action until it has its report, and holds polls again from then on.
@@ -131,19 +137,20 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
   }
 
   /** One that the journal holds has had its turn: claiming it anew could run its effect twice. */
-  function unseenOf(listed: OutboxAction[]) {
-    const seen = new Set([...inflight.keys(), ...entries().map(({ id }) => id)]);
+  function unseenOf(listed: (OutboxAction | Reclaimed)[]) {
+    const begun = entries().filter(({ state }) => state !== 'claiming');
+    const seen = new Set([...inflight.keys(), ...begun.map(({ id }) => id)]);
     return listed.filter(({ id }) => id && !seen.has(id) && seen.add(id));
   }
 
   /** The next poll waits a moment for the claims, else it would only list the same actions again. */
-  async function startAll(actions: OutboxAction[]) {
+  async function startAll(actions: (OutboxAction | Reclaimed)[]) {
     const claims = Promise.all(actions.map(start));
     const won = await Promise.race([claims, plainSleep(AT_ONCE, round.signal)]);
     if (won?.includes(false)) await breathe();
   }
 
-  function start(action: OutboxAction) {
+  function start(action: OutboxAction | Reclaimed) {
     const { claimed, done } = handle(action, signal);
     const task = done
       .catch((failure: unknown) => console.error('action failed:', failure))
@@ -156,11 +163,11 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
     return sleep(1000 + Math.random() * 1000, round.signal);
   }
 
-  async function recover({ name, status, message }: PlatformError, polledId: string) {
-    if (round.signal.aborted) return;
-    if (status === 404) {
-      if (loadConfig().device_id === polledId) revoke('the server answered 404 for this device');
-    } else if (status === 503) {
+  async function recover({ name, status, refusal, message }: PlatformError, polledId: string) {
+    const isForgotten = refusal === 404 && (await device.announce({ signal: round.signal })) === 'gone';
+    if (round.signal.aborted || loadConfig().device_id !== polledId) return;
+    if (isForgotten) revoke('the server answered 404 for this device');
+    else if (refusal === 503) {
       setPhase('feature_dark');
       await sleep(5 * MINUTE, round.signal);
     } else if (status === 401) {
@@ -193,8 +200,12 @@ export function startOutboxLoop({ device, handle, sleep = plainSleep }: LoopPart
   };
 }
 
-async function listPending(device_id: string, signal: AbortSignal): Promise<OutboxAction[]> {
-  const route = `/api/desktop/actions/pending?device_id=${encodeURIComponent(device_id)}&wait_seconds=${HOLD_SECONDS}`;
+async function listPending(
+  device_id: string,
+  holdSeconds: number,
+  signal: AbortSignal,
+): Promise<OutboxAction[]> {
+  const route = `/api/desktop/actions/pending?device_id=${encodeURIComponent(device_id)}&wait_seconds=${holdSeconds}`;
   const { pending } = await api<{ pending?: unknown }>('GET', route, undefined, {
     signal,
     timeoutMs: POLL_LIMIT,

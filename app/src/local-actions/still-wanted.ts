@@ -54,6 +54,6 @@ async function ask({ id }: OutboxAction, signal?: AbortSignal) {
     const { live } = await api<{ live?: boolean }>('GET', actionRoute(id, 'state'), undefined, limits);
     return live === false ? 'withdrawn' : 'wanted';
   } catch (failure) {
-    return (failure as PlatformError).status === 404 ? 'older_platform' : 'unanswered';
+    return (failure as PlatformError).refusal === 404 ? 'older_platform' : 'unanswered';
   }
 }

@@ -1,4 +1,5 @@
 // The one judgement of every request: run it, ask the owner, or refuse it, and the sentence that says why.
+import { platformNow } from '../platform/clock.ts';
 import type {
   Decision,
   PermissionMode,
@@ -27,7 +28,7 @@ const NEVER_ASKED = new Map([
 ]);
 
 /** Reads the policy as it is now and changes nothing. Of a request with several files the strictest verdict counts. */
-export function decide(request: PolicyRequest, now = Date.now()): PolicyVerdict {
+export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
   const { policy, failure } = readPolicy();
   const mode = effectiveMode(policy, request.agent_id, now);
   if (failure && !NEVER_ASKED.has(request.kind))

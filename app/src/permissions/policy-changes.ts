@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { isFolder } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
+import { platformNow } from '../platform/clock.ts';
 import {
   EVERY_AGENT,
   type FolderAccess,
@@ -26,7 +27,7 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
     return {
       mode,
       previous_mode: policy.mode === 'bypass' ? policy.previous_mode : policy.mode,
-      bypass_until: hours > 0 ? Date.now() + hours * HOUR : 0,
+      bypass_until: hours > 0 ? platformNow() + hours * HOUR : 0,
     };
   });
 }

@@ -4,6 +4,7 @@ import { policyChanged } from '../foundation/event-hub.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { changeJson, readJsonOrFailure, setAside } from '../foundation/json-file.ts';
 import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
+import { onThisClock, platformNow } from '../platform/clock.ts';
 import {
   EVERY_AGENT,
   MODES,
@@ -60,7 +61,7 @@ export function beginAnew() {
 }
 
 /** The mode in force for an agent, or without one for all that have none of their own. */
-export function effectiveMode(policy: PermissionPolicy, agentId = '', now = Date.now()): PermissionMode {
+export function effectiveMode(policy: PermissionPolicy, agentId = '', now = platformNow()): PermissionMode {
   const own = policy.agents[agentId]?.mode;
   if (agentId && isMode(own)) return own;
   const bypassEnded = policy.mode === 'bypass' && policy.bypass_until > 0 && now > policy.bypass_until;
@@ -69,13 +70,14 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = Date
 }
 
 /** Fails when the file can't be read: that must not look like a policy without rules. */
-export function policyView(now = Date.now()): PolicyView {
+export function policyView(now = platformNow()): PolicyView {
   const { policy, failure } = readPolicy();
   if (failure) throw failure;
-  return { ...policy, effective_mode: effectiveMode(policy, '', now), modes: [...MODES] };
+  const bypass_until = onThisClock(policy.bypass_until);
+  return { ...policy, bypass_until, effective_mode: effectiveMode(policy, '', now), modes: [...MODES] };
 }
 
-export function publicView(now = Date.now()): PublicPolicy {
+export function publicView(now = platformNow()): PublicPolicy {
   const policy = loadPolicy();
   const mode = effectiveMode(policy, '', now);
   return {

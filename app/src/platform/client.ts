@@ -27,6 +27,11 @@ export class PlatformError extends Error {
     this.status = status;
     this.data = data;
   }
+
+  /** The status when the platform itself refused, and says why: a web server before it may show a page in its place. */
+  get refusal(): number | undefined {
+    return 'detail' in Object(this.data) ? this.status : undefined;
+  }
 }
 
 /** `Answer` says which fields the caller reads; the platform decides what is really there. */

@@ -3,6 +3,7 @@ import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
+import { noteTimeOf } from './clock.ts';
 import { noteRequest } from './early-answers.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 import { endOf, mayBeSent, placeOf } from './unanswered-writes.ts';
@@ -53,7 +54,7 @@ export async function requestAddress(address: string, options: RequestOptions = 
   const secret = loadSessionSecret();
   if (secret) headers.set('Cookie', `${SESSION_COOKIE}=${secret}`);
   const isRead = ['GET', 'HEAD'].includes(options.method ?? 'GET');
-  return (isRead ? send : change)(new URL(address), headers, options);
+  return noteTimeOf(await (isRead ? send : change)(new URL(address), headers, options));
 }
 
 /** A full address, never with session or business. */

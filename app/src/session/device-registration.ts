@@ -66,7 +66,7 @@ export async function announceDevice({ signal }: Abortable = {}): Promise<Device
     saveConfig({ server_protocol_version: answer.server_protocol_version ?? 0, device_revoked: false });
     return answer.device ?? 'gone';
   } catch (failure) {
-    return (failure as PlatformError).status === 404 ? 'gone' : 'unanswered';
+    return (failure as PlatformError).refusal === 404 ? 'gone' : 'unanswered';
   }
 }
 

@@ -48,16 +48,16 @@ function signupUrl(verification: string): string {
 /** Fails only when it is aborted: a poll without a usable answer is followed by the next one. */
 export async function pollConnect(code: SignInCode, { signal }: { signal: AbortSignal }): Promise<Decision> {
   const interval = Math.max(1.5, code.interval ?? 2) * 1000;
-  const deadline = Date.now() + Math.min(code.expires_in ?? 600, 1800) * 1000;
+  const deadline = performance.now() + Math.min(code.expires_in ?? 600, 1800) * 1000;
   const route = `/api/agent-connect/status?device_code=${encodeURIComponent(code.device_code)}`;
-  while (Date.now() <= deadline) {
+  while (performance.now() <= deadline) {
     await pause(interval, undefined, { signal });
     let answer: StatusAnswer;
     try {
       answer = await api<StatusAnswer>('GET', route, undefined, { signal, timeoutMs: ANSWER_LIMIT });
     } catch (failure) {
       signal.throwIfAborted();
-      if ((failure as PlatformError).status === 404) break;
+      if ((failure as PlatformError).refusal === 404) break;
       continue;
     }
     signal.throwIfAborted();

@@ -141,8 +141,10 @@ test.each([
   { code: { interval: 600, expires_in: 7200 }, waits: [600_000, 600_000, 600_000, 600_000] },
   { code: { interval: 200 }, waits: [200_000, 200_000, 200_000, 200_000] },
 ])('polls a code of $code until its time is up', async ({ code, waits }) => {
-  const start = Date.now();
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => polls.waits.reduce((a, b) => a + b, start));
+  const start = performance.now();
+  const clock = vi
+    .spyOn(performance, 'now')
+    .mockImplementation(() => polls.waits.reduce((a, b) => a + b, start));
   platform.answer('GET /api/agent-connect/status', { body: { status: 'waiting for the owner' } });
   const started = { device_code: 'x', user_code: 'X', verification_uri: '', ...code } as never;
   const decision = await pollConnect(started, { signal: new AbortController().signal });

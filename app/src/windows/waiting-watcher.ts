@@ -125,7 +125,7 @@ async function readAttention(): Promise<Attention | undefined> {
     const { requests, questions } = await api<Partial<Attention>>('GET', '/api/agents/attention');
     return { requests: requests ?? [], questions: questions ?? [] };
   } catch (failure) {
-    const isOlderPlatform = failure instanceof PlatformError && failure.status === 404;
+    const isOlderPlatform = failure instanceof PlatformError && failure.refusal === 404;
     return isOlderPlatform ? { requests: [], questions: [] } : undefined;
   }
 }

@@ -51,8 +51,8 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
     return { agent, name, opened: true, signed_in: null, note };
   }
 
-  const deadline = Date.now() + asCount(action.payload.wait_seconds, WAIT_SECONDS) * 1000;
-  while (Date.now() < deadline && !runEnded.aborted) {
+  const deadline = performance.now() + asCount(action.payload.wait_seconds, WAIT_SECONDS) * 1000;
+  while (performance.now() < deadline && !runEnded.aborted) {
     await pause(CHECK_MS, undefined, { signal });
     if (!(await isSignedIn())) continue;
     card?.done(false);
@@ -65,7 +65,7 @@ async function signInFor(action: OutboxAction, signal: AbortSignal, runEnded: Ab
 /** A sign-out closes every card, and so ends this too. */
 async function watchLate(card: SignInCardHandle, isSignedIn: () => Promise<boolean | null>) {
   card.late();
-  for (const end = Date.now() + LATE_WATCH_MS; Date.now() < end;) {
+  for (const end = performance.now() + LATE_WATCH_MS; performance.now() < end;) {
     await pause(LATE_CHECK_MS, undefined, { ref: false });
     if (card.closed()) return;
     if (await isSignedIn()) return card.done(true);

@@ -49,7 +49,7 @@ export async function readUiElements(
   snapshotId: string,
   signal: AbortSignal,
 ): Promise<Pick<ScreenLook, 'elements' | 'front'> | undefined> {
-  if (!capabilities().ui_automation || Date.now() < uiOffUntil) return undefined;
+  if (!capabilities().ui_automation || performance.now() < uiOffUntil) return undefined;
   try {
     const request = {
       op: 'elements',
@@ -66,7 +66,7 @@ export async function readUiElements(
     return { elements: kept.map(readControl), front: readFront(reply) };
   } catch (failure) {
     if (signal.aborted) throw failure;
-    uiOffUntil = Date.now() + OFF_MS;
+    uiOffUntil = performance.now() + OFF_MS;
     return undefined;
   }
 }

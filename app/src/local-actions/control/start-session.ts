@@ -1,6 +1,7 @@
 /** A control session begins: asked for, allowed, then live until its time is up. */
 import { asText } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
+import { platformNow } from '../../platform/clock.ts';
 import { recordPendingStop } from '../journal.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { acquire, ownerOf } from '../resource-locks.ts';
@@ -35,7 +36,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
   if (live && isOfAnother(live, action))
     return { approved: false, error: 'no_active_session', note: 'this session belongs to another agent' };
   if (live) {
-    const minutes = Math.max(1, Math.round((live.facts.expires_at - Date.now()) / MINUTE));
+    const minutes = Math.max(1, Math.round((live.facts.expires_at - platformNow()) / MINUTE));
     return { approved: true, minutes, already_active: true };
   }
 
@@ -63,7 +64,7 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
     const { ok, owner } = acquire('computer', id);
     if (!ok) return busy(owner, `session ${owner} took the keyboard and mouse while the dialog was open`);
   }
-  const now = Date.now();
+  const now = platformNow();
   const session: LiveSession = {
     facts: {
       id,

@@ -1,5 +1,6 @@
 /** One step of a live session, within its time. */
 import { asText } from '../../foundation/outside-values.ts';
+import { platformNow } from '../../platform/clock.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { browserStep } from './browser-step.ts';
 import { Cancelled, withDeadline } from './cancellable.ts';
@@ -10,7 +11,7 @@ export async function runStep(action: OutboxAction): Promise<object> {
   const { payload } = action;
   const id = asText(payload['session_id']);
   const session = liveSession(id);
-  if (session && session.facts.expires_at <= Date.now()) void endSession(id, 'expired');
+  if (session && session.facts.expires_at <= platformNow()) void endSession(id, 'expired');
   if (!session || session !== liveSession(id) || isOfAnother(session, action))
     return { error: 'no_active_session', note: 'session missing, expired, or stopped by the owner' };
 

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Field, TextInput, useFocusBack } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
+import { noteOpenedDesign } from './opened-designs.ts';
 import type { EmailDesign, MessageApi } from './requests.ts';
 
 interface Props {
@@ -42,6 +43,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
     const design = designs.find((one) => one.id === id);
     if (!design) return;
     setName(design.name);
+    noteOpenedDesign();
     onApply(design.content);
   }
 

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import { useI18n, useLife } from '../runtime/index.ts';
 import { emailPreviewDocument } from './email-document.ts';
 import type { MessageForm } from './message-form.ts';
+import { useOpenedDesign } from './opened-designs.ts';
 import type { MessageApi } from './requests.ts';
 
 const QUIET_MS = 300;
@@ -19,7 +20,9 @@ interface Props {
 export default function EmailPreview({ value, api }: Props) {
   const { say } = useI18n();
   const [isPhone, setPhone] = useState(false);
-  const [showsImages, setImages] = useState(false);
+  const design = useOpenedDesign();
+  const [designWithImages, showImagesOf] = useState<number>();
+  const showsImages = designWithImages === design;
   const { subject = '', body_html = '', email_options = {} } = value;
   const key = JSON.stringify({ subject, body_html, email_options });
   const [shown, setShown] = useState({ key: '', html: body_html, subject: '', error: '' });
@@ -62,7 +65,11 @@ export default function EmailPreview({ value, api }: Props) {
         {...frame}
       />
       <footer className="ns-row">
-        <button type="button" className="ghost" onClick={() => setImages(!showsImages)}>
+        <button
+          type="button"
+          className="ghost"
+          onClick={() => showImagesOf(showsImages ? undefined : design)}
+        >
           {showsImages ? say('Hide external images') : say('Show external images')}
         </button>
         <span className="ns-faint">

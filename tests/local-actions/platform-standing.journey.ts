@@ -1,0 +1,97 @@
+// What reaches this computer in the platform's place, or doesn't reach it: neither is the platform's word.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { webServersPage } from '../../practice-platform/index.ts';
+import { openHands } from '../support/hands.ts';
+import { openApp } from '../support/journey.ts';
+
+const polls = 'GET /api/desktop/actions/pending';
+const claims = 'POST /api/desktop/actions/{id}/claim';
+const reports = 'POST /api/desktop/actions/{id}/complete';
+const hour = 3_600_000;
+
+test("a web server's page in the platform's place disconnects nothing, and takes no report", async () => {
+  const app = await openHands();
+  const { platform } = app;
+  const revoked = await app.listen('onDeviceRevoked');
+  // the last is the platform's own word, but its next heartbeat knows this computer
+  for (const answer of [
+    { ...webServersPage, status: 404 },
+    { ...webServersPage, status: 503 },
+    { status: 404 },
+  ]) {
+    await app.ask('notify', {}).report();
+    platform.answer(polls, { ...answer, times: 1 });
+    await app.ask('notify', {}).report(); // ends the poll that is held
+    expect((await app.ask('notify', {}).report())?.status).toBe('completed');
+  }
+  expect(await revoked()).toEqual([]);
+  expect(await app.qv2.sessionState()).toMatchObject({ device: { revoked: false } });
+
+  platform.answer(reports, { ...webServersPage, status: 404, times: 1 });
+  expect((await app.ask('notify', {}).outcome).status).toBe('completed');
+});
+
+test.for([2 * hour, -2 * hour])(
+  'with a clock that is %i ms apart from the platform’s, a card has its time and its answer counts',
+  async (ahead) => {
+    const app = await openHands();
+    const { platform } = app;
+    platform.setClockAhead(-ahead);
+    const asked = app.open('https://mill.example/');
+    const { sheet, press } = await app.card('mill.example');
+    expect(await sheet.getByRole('timer').innerText()).toMatch(/^(10:0\d|9:\d\d)$/);
+    await press('Allow once');
+    expect((await asked.report())?.status).toBe('completed');
+
+    const late = app.open('https://late.example/', { expires_at: (Date.now() - ahead) / 1000 + 3 });
+    await app.card('late.example');
+    expect((await late.report())?.result).toEqual({ code: 'expired_under_dialog' });
+  },
+);
+
+test('a clock that is set while a card waits keeps nobody from answering it', async () => {
+  const app = await openHands();
+  const asked = app.open('https://mill.example/');
+  const { press } = await app.card('mill.example');
+  await app.setClockAhead(-2 * hour);
+  await press('Allow once');
+  expect((await asked.report())?.status).toBe('completed');
+});
+
+test('an action whose claim was answered into the void is claimed again, or reported as not begun', async () => {
+  const app = await openHands();
+  const { platform, computer } = app;
+  platform.answer(claims, { lost: true, times: 1 });
+  const again = app.open('https://again.example/');
+  await (await app.card('again.example')).press('Allow once');
+  expect((await again.report())?.status).toBe('completed');
+  expect(again.claims()).toHaveLength(2);
+
+  platform.answer(claims, { status: 409 });
+  platform.answer(claims, { lost: true, times: 1 });
+  const refused = app.open('https://refused.example/');
+  expect(await refused.outcome).toMatchObject({ status: 'cancelled', result: { code: 'not_started' } });
+  expect(computer.opened()).toEqual(['https://again.example/']);
+});
+
+test('killed under a claim, the app claims anew; what a killed write left is gone', async () => {
+  const first = await openHands(openApp());
+  const { platform, computer } = first;
+  const takeBack = platform.answer(claims, { never: true });
+  platform.answer(claims, { lost: true, times: 1 });
+  const asked = first.open('https://mill.example/');
+  await expect.poll(asked.claims).toHaveLength(2);
+  await first.kill();
+  takeBack();
+  const torn = join(computer.profile, 'action-journal.json.999999.tmp');
+  writeFileSync(torn, '{"actions"');
+
+  const again = await openHands(openApp({ platform, computer }));
+  await (await again.card('mill.example')).press('Allow once');
+  expect((await asked.report())?.status).toBe('completed');
+  expect(existsSync(torn)).toBe(false);
+  const journal = readFileSync(join(computer.profile, 'action-journal.json'), 'utf8');
+  expect(JSON.parse(journal).actions).toEqual({});
+});
