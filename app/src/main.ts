@@ -23,7 +23,7 @@ import { owedRows } from './local-actions/owed-rows.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
-import { openRestorePoints, saveWorkFolder } from './owner-files/restore-points.ts';
+import { openRestorePoints, saveWorkFolder, uncoveredBy } from './owner-files/restore-points.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
@@ -201,7 +201,15 @@ function addSessionServices() {
   addSessionService({ start() {}, stop: closeViewers });
   addSessionService({ start() {}, stop: closeSignInCards });
   // last: its stop waits for reports, and nothing else should run that long
-  addSessionService(localActionService({ pickedPaths, refusal, restorePoint: saveWorkFolder, record }));
+  addSessionService(
+    localActionService({
+      pickedPaths,
+      refusal,
+      restorePoint: saveWorkFolder,
+      uncovered: uncoveredBy,
+      record,
+    }),
+  );
 }
 
 /** A second launch, sleep and waking, quitting. */

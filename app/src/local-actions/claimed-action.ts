@@ -8,6 +8,7 @@ import { messageOf } from '../shared/error-mark.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict } from '../shared/records/permission.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
 import type { RenderedVideo } from '../shared/records/video.ts';
 import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
@@ -42,6 +43,8 @@ export interface OwnerFiles {
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
   /** Saves the work folder that holds `folder`. The effect waits for it, and runs also when it fails. */
   restorePoint?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<unknown>;
+  /** What that restore point can't hold, for the card of a command: nobody knows beforehand which files it touches. */
+  uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /** The activity log's row, after the report. */
   record?(row: ActionRow): unknown;
 }
@@ -189,7 +192,13 @@ async function getPermission(claim: Claim, row: KindRow, asked: Asked): Promise<
   trail.decision = decision;
   trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;
 
-  if (decision === 'ask') return getOwnersPermission(claim, await cardOf(row, asked, verdict), asked.request);
+  if (decision === 'ask') {
+    const [card, uncovered] = await Promise.all([
+      cardOf(row, asked, verdict),
+      uncoveredBy(claim, row, asked),
+    ]);
+    return getOwnersPermission(claim, { ...card, ...(uncovered && { uncovered }) }, asked.request);
+  }
   trail.answer = decision === 'deny' ? 'policy' : 'automatic';
   return decision === 'deny' ? earlyEnds.refusedByPolicy(reason) : { unprotected: false };
 }
@@ -230,6 +239,15 @@ async function getOwnersPermission(
     return earlyEnds.expiredUnderCard;
   }
   return { unprotected: answer.unprotected === true };
+}
+
+async function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
+  let uncovered: Uncovered | undefined;
+  await despiteFailure('look at what a restore point can hold', async () => {
+    const folder = asked.request.command && row.changedFolder?.(asked);
+    if (folder) uncovered = await ownerFiles.uncovered?.(folder, originOf(action), asked.request);
+  });
+  return uncovered;
 }
 
 async function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {

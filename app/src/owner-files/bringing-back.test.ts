@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
-import { makePlace, talk } from '../../../tests/support/work-place.ts';
+import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { sha256 } from '../foundation/file-digest.ts';
 import { bringBack } from './bring-back.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
@@ -113,15 +113,17 @@ test('after twenty commands a restore brings all back, but for what was named be
   const before = look(folder);
   vi.mocked(statfs).mockResolvedValue({ bavail: 2_000_000, bsize: 1 } as StatsFs);
   onTestFinished(() => void vi.mocked(statfs).mockReset());
-  const first = await points.before({ folder, reason: 'run_command', runId: 'run' });
+  const request = { kind: 'run_command', agent_id: talk.agent, place: [folder] };
+  const named = await points.uncoveredBy(folder, origin, request);
+  const first = await points.saveWorkFolder(folder, origin, request);
   for (const command of COMMANDS) {
-    await points.before({ folder, reason: 'run_command', runId: 'run' });
+    await points.saveWorkFolder(folder, origin, request);
     run(folder, command);
   }
   run(folder, 'rm Films/opening.mp4');
-  expect(first?.uncovered).toEqual({ names: ['Films/opening.mp4'], count: 1 });
+  expect(named).toEqual({ names: ['Films/opening.mp4'], count: 1 });
 
-  expect(await points.restore(first?.id ?? '')).toMatchObject({ ok: true, failed: [] });
+  expect(await points.restore(first?.id ?? '')).toMatchObject({ ok: true, failed: [], lost: named });
   delete before['Films/opening.mp4'];
   expect(owned(look(folder))).toEqual(owned(before));
   expect(git(at('Website'), 'status', '--short')).toEqual([]);

@@ -4,7 +4,8 @@ import { dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
-import type { RemovalBlock, RestoreRefusal } from '../shared/records/restore.ts';
+import type { RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
+import { uncoveredPart } from './coverage.ts';
 import { isSameTime, survey, type SurveyedFile } from './folder-survey.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 
@@ -20,6 +21,7 @@ export interface Restorable {
 export interface RemovalPlan {
   remove: string[];
   left_alone: number;
+  lost?: Uncovered;
   remove_skipped?: RemovalBlock;
 }
 
@@ -56,9 +58,10 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const listed = new Set(present.map(({ rel }) => rel));
   const isSaved = await amongNames([...manifest, ...links.map(({ rel }) => rel)], listed, folder);
   const unsaved = present.filter(({ rel }) => !isSaved(rel));
+  const lost = await lostSince(target);
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
-    return { remove: [], left_alone: unsaved.length, remove_skipped };
+    return { remove: [], left_alone: unsaved.length, remove_skipped, ...lost };
   }
   const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
@@ -69,7 +72,18 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     target,
   );
   const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
-  return { remove, left_alone: unsaved.length - remove.length };
+  return { remove, left_alone: unsaved.length - remove.length, ...lost };
+}
+
+/** What had no room in the point, and isn't as it was. */
+async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncovered }> {
+  const lost: string[] = [];
+  for (const rel of point.excluded ?? []) {
+    const present = await lstat(join(folder, rel)).catch(() => undefined);
+    if (!present || (present.isFile() && present.mtimeMs > point.at_ms)) lost.push(rel);
+  }
+  const uncovered = uncoveredPart(lost);
+  return uncovered ? { lost: uncovered } : {};
 }
 
 /** A renamed file keeps its old time too. It is known by the time and the bytes of a saved file that left its place. */

@@ -48,6 +48,14 @@ export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { ki
   });
 }
 
+/** What the point before such an action lacks. It tells before the owner answers. */
+export async function uncoveredBy(changedFolder: string, { run_id }: ActionOrigin, { place }: PolicyRequest) {
+  const folder = enabled('checkpoints') && (await realFolder(workFolderFor(changedFolder, place)));
+  if (!folder) return undefined;
+  const recent = await recentPoint(folder, run_id);
+  return recent ? recent.uncovered : store.uncoveredIn(folder);
+}
+
 /**
  * Takes a point, or answers the one that this run took of the folder lately. Nothing while switched off or without
  * such a folder. A folder that can't be copied still gets a record that says why; only failing to write that fails.

@@ -2,6 +2,7 @@
 import { tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
 import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { shell } from '../shell/index.ts';
 
@@ -19,6 +20,7 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
     view.subject,
     view.real_place && `→ ${view.real_place}`,
     ...warnings,
+    view.uncovered && uncoveredNote(view.uncovered),
     changed ?? view.detail,
   ];
   const text = withUnseenSpelled(parts.filter(Boolean).join('\n\n'));
@@ -32,4 +34,10 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
     no: tm('deny'),
     signal,
   });
+}
+
+function uncoveredNote({ names, count, more }: Uncovered): string {
+  if (!count) return tm('perm_unsaved_more_note');
+  const files = [...names, ...(more || count > names.length ? ['…'] : [])].join(', ');
+  return tm('perm_unsaved_note', { files });
 }

@@ -12,6 +12,6 @@ export {
 } from './approval-words.ts';
 export { changedLines } from './changed-lines.ts';
 export { offersOf, rememberLabel } from './offers.ts';
-export { isWarning, noteKeys, noteLines, riskLines } from './risk-lines.ts';
+export { isWarning, noteKeys, noteLines, riskLines, uncoveredNote } from './risk-lines.ts';
 export { detailBlock, subjectBlock } from './text-blocks.ts';
 export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';

@@ -3,7 +3,8 @@ import type { ApprovalView } from '../../shared/records/approval.ts';
 import type { Finding } from '../../shared/records/permission.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
-import { t } from '../words/lookup.ts';
+import { fileNames } from '../words/file-names.ts';
+import { t, tf } from '../words/lookup.ts';
 import { codeNodes } from './text-blocks.ts';
 import { wordIfAny } from './wording.ts';
 
@@ -44,6 +45,17 @@ export function noteKeys(view: ApprovalView): string[] {
     ...(view.note_keys ?? []),
     ...(view.kind === 'control_session' ? ['perm_session_note'] : []),
   ];
+}
+
+/** What the command could destroy for good. It is never folded away. */
+export function uncoveredNote({ uncovered }: ApprovalView): HTMLElement | undefined {
+  if (!uncovered) return undefined;
+  const list = el('ul', 'ask-notes');
+  const words = el('span', '', () =>
+    uncovered.count ? tf('perm_unsaved_note', { files: fileNames(uncovered) }) : t('perm_unsaved_more_note'),
+  );
+  list.appendChild(el('li', 'caution')).append(iconEl('warning', 15), words);
+  return list;
 }
 
 export function noteLines(keys: string[]): HTMLElement | undefined {

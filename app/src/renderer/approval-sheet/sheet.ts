@@ -9,6 +9,7 @@ import {
   riskLines,
   runSentence,
   subjectBlock,
+  uncoveredNote,
   wish,
   type AnswerControls,
 } from '../approval-card/index.ts';
@@ -47,6 +48,7 @@ function draw(card: ApprovalCard) {
   const pieces = [
     subject,
     riskLines(card.risk),
+    uncoveredNote(card),
     noteLines(notes),
     card.change ? changedLines(card.change) : detailBlock(card),
   ];

@@ -1,6 +1,7 @@
 // What the owner is asked before an agent acts on this computer, and what the owner answers.
 import type { LineDiff } from '../line-diff.ts';
 import type { Finding, Protection, RememberOption } from './permission.ts';
+import type { Uncovered } from './restore.ts';
 
 /** One request as the owner reads it. Its texts are whole and hold no words of ours: the page adds those. */
 export interface ApprovalView {
@@ -31,6 +32,8 @@ export interface ApprovalView {
   protected_run?: boolean;
   /** Keys of the window's words. */
   note_keys?: string[];
+  /** The files in its folder that a command could change or delete for good. */
+  uncovered?: Uncovered;
   run?: RunCard;
   session_mode?: 'browser' | 'computer';
   minutes?: number;

@@ -1,9 +1,9 @@
 // Restore points, and what going back to one does.
 import type { ActionOrigin } from './action.ts';
 
-/** What a restore point can't hold for its size. A restore leaves it as it is then. */
+/** Files that a restore point doesn't hold, so that no restore brings them back. */
 export interface Uncovered {
-  /** The largest, as relative paths. */
+  /** A few of them, the largest first, as relative paths. */
   names: string[];
   count: number;
   /** There are more files than anybody looked at. */
@@ -53,6 +53,8 @@ export interface RestorePreview {
   remove: number;
   /** Files neither saved nor removed. */
   left_alone: number;
+  /** What was changed or deleted since, and can't be brought back. */
+  lost?: Uncovered;
   /** All saved files. */
   total: number;
   remove_skipped?: RemovalBlock;
@@ -71,6 +73,8 @@ export interface RestoreResult {
   /** How many of the removed went to the recycle bin. */
   recycled: number;
   left_alone: number;
+  /** What was changed or deleted since, and didn't come back. */
+  lost?: Uncovered;
   /** The first ten, each a relative path, ": " and why. */
   failed: string[];
   failed_count: number;

@@ -14,6 +14,7 @@ import {
   riskLines,
   sentence,
   subjectBlock,
+  uncoveredNote,
 } from '../../../approval-card/index.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
@@ -89,7 +90,9 @@ function draw(asked: ApprovalCard) {
   // a warning is never folded away
   const notes = noteKeys(asked);
   const details = present(folded, noteLines(notes.filter((key) => !isWarning(key))), content);
-  card.append(...present(inSight, riskLines(asked.risk), noteLines(notes.filter(isWarning))));
+  card.append(
+    ...present(inSight, riskLines(asked.risk), uncoveredNote(asked), noteLines(notes.filter(isWarning))),
+  );
   if (details.length) card.append(detailsOf(details, Boolean(asked.change) && !asked.run));
   card.append(controls.element);
   showCard(card);

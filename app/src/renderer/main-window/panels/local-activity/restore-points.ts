@@ -14,8 +14,8 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { t, tf } from '../../../words/lookup.ts';
-import { previewText, resultText } from './restore-words.ts';
+import { t } from '../../../words/lookup.ts';
+import { heldText, previewText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
 /** `onChanged` is told after a restore, which leaves a row in the log and a point of its own. */
@@ -94,7 +94,8 @@ function whose({ reason, agent_name }: CheckpointSummary) {
   return reason.startsWith('undo restore') ? t('restore_point_own') : agent_name || t('perm_an_agent');
 }
 
-function whatItHolds({ covered, files, skipped }: CheckpointSummary) {
-  if (covered) return tf('restore_point_covers', { files });
+function whatItHolds(point: CheckpointSummary) {
+  const { covered, skipped } = point;
+  if (covered) return heldText(point);
   return t(skipped === 'too_large' ? 'restore_point_too_large' : 'restore_point_not_taken');
 }
