@@ -6,7 +6,7 @@ import { button } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
-import { fill, h, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
+import { badge, fill, h, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
 import {
   accountPicture,
   failureText,
@@ -100,7 +100,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     const network = offered.includes(wish.network) ? wish.network : (offered[0] ?? '');
     const own = hub.accounts(network);
     const wishedAccount = network === wish.network ? wish.account : '';
-    const account = wishedAccount || own[0]?.id || '';
+    const account = wishedAccount || (own.find(({ isLost }) => !isLost)?.id ?? '');
     const wished = isFormat(wish.format) ? wish.format : undefined;
     const isKept = isOwn && wished === slot?.format;
     const fits = wished && (isKept || !known || !formatRefusal(catalog, network, wished, known));
@@ -376,22 +376,21 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
           ? h(
               '.hub-chips',
               own.map((one) =>
-                choice(one.id === account, () => void (wish.account = one.id), [
+                choice(one.id === account, () => Object.assign(wish, { network, account: one.id }), [
                   accountPicture(one, { size: 20, badge: false }),
                   h('bdi', one.display_name || one.username),
+                  one.isLost && badge(t('acc.reconnect'), 'warn'),
                 ]),
               ),
             )
-          : h(
-              'p',
-              t('sched.notConnected', { p }),
-              ' · ',
-              h(
-                'button.hub-link',
-                { type: 'button', disabled: !!phase, onclick: connect },
-                t('sched.connect'),
-              ),
-            ),
+          : null,
+        own.every(({ isLost }) => isLost) &&
+          h(
+            'p',
+            t('sched.notConnected', { p }),
+            ' · ',
+            h('button.hub-link', { type: 'button', disabled: !!phase, onclick: connect }, t('sched.connect')),
+          ),
       ]),
     );
     formats.hidden = !network;
