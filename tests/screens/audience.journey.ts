@@ -214,6 +214,8 @@ test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, cont
   const form = page.locator('dialog[open]');
   await form.getByLabel('Rule name').fill('Menu');
   await form.getByLabel('Words or phrases').fill('menu');
+  await inDialog(app, 'Save rule');
+  await alert(app).toBe('Choose what happens.');
   await form.getByLabel(/^Action(?! target)/).selectOption('add_to_list');
   await inDialog(app, 'Save rule');
   await alert(app).toBe('Choose a target for the action.');

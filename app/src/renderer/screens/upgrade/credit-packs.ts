@@ -31,6 +31,8 @@ export function creditPacks(up: Upgrade) {
     repaint(cards, () => offered.packs.map(packCard));
   }
 
+  const isWholeCents = (amount: number) => Math.round(amount * 1000) % 10 === 0;
+
   function packCard(pack: CreditPack) {
     const { id, credits, price } = pack;
     const mark = { POPULAR: 'upgrade.clarity.popular', 'BEST VALUE': 'upgrade.clarity.value' } as const;
@@ -50,7 +52,11 @@ export function creditPacks(up: Upgrade) {
       h(
         'p.upgrade-price',
         h('strong', dollars(price)),
-        h('span.ns-faint', ' ', t('upgrade.clarity.perCredit', { price: dollars(each, 2) })),
+        h(
+          'span.ns-faint',
+          ' ',
+          t('upgrade.clarity.perCredit', { price: dollars(each, isWholeCents(each) ? 2 : 3) }),
+        ),
       ),
       buy,
     );

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
 import { splitRecipientList } from '../settings/recipient-list.ts';
 import { formatExplorerValue, NO_FILTERS } from './explorer-columns.ts';
-import { explorerFile, explorerFileName } from './explorer-file.ts';
+import { platformCsv } from '../../kit/platform-csv.ts';
+import { explorerFileName } from './explorer-file.ts';
 import { isValidPeriod, latestDays } from './report-period.ts';
 
 test.each([
@@ -32,7 +33,7 @@ test('a report covers thirty days at first, and at most a year', () => {
 });
 
 test('the saved page keeps its letters, and what looks like a formula is text', async () => {
-  const file = explorerFile('url,user_agent\r\nhttps://a.example/חלות,"=HYPERLINK(""x"",1)"');
+  const file = platformCsv('url,user_agent\r\nhttps://a.example/חלות,"=HYPERLINK(""x"",1)"');
   expect(await file.text()).toBe('"url","user_agent"\r\n"https://a.example/חלות","\'=HYPERLINK(""x"",1)"');
   const period = { start: '2025-06-01', end: '2025-06-30' };
   expect(explorerFileName({ view: 'links', period, page: 2, filters: NO_FILTERS })).toBe(

@@ -28,6 +28,7 @@ import {
   type ExplorerQuery,
   type ExplorerView,
 } from './explorer-columns.ts';
+import { explorerFileName } from './explorer-file.ts';
 import { PeriodFields } from './message-metrics.tsx';
 import { isValidPeriod, latestDays } from './report-period.ts';
 
@@ -68,11 +69,11 @@ export function AnalyticsExplorer({ view, onView }: Props) {
     setExporting(true);
     setExportFailed(false);
     try {
-      const [csv, { explorerFile, explorerFileName }] = await Promise.all([
+      const [csv, { platformCsv }] = await Promise.all([
         analyticsApi(api.request).exportPage(query),
-        import('./explorer-file.ts'),
+        import('../../kit/platform-csv.ts'),
       ]);
-      await saveFile(explorerFileName(query), explorerFile(csv));
+      await saveFile(explorerFileName(query), platformCsv(csv));
     } catch {
       setExportFailed(true);
     }

@@ -8,7 +8,8 @@ export interface ReplyRule {
   keywords: string[];
   match_mode: 'exact' | 'contains';
   phone_number_id: string;
-  action: 'unsubscribe' | 'add_to_list' | 'workflow';
+  /** Empty until one is chosen: none may happen to a customer by oversight. */
+  action: '' | 'unsubscribe' | 'add_to_list' | 'workflow';
   target_id: string;
   enabled: boolean;
 }
@@ -17,7 +18,7 @@ export const EMPTY_REPLY_RULE: ReplyRule = {
   name: '',
   keywords: [],
   match_mode: 'exact',
-  action: 'unsubscribe',
+  action: '',
   target_id: '',
   phone_number_id: '',
   enabled: true,

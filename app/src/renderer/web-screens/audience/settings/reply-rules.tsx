@@ -227,7 +227,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const [words, setWords] = useState(rule.keywords.join('\n'));
   const { busy, error, setError, run } = useStep();
   const set = (change: Partial<ReplyRule>) => setForm({ ...form, ...change });
-  const needsTarget = form.action !== 'unsubscribe';
+  const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
   /** One that is no longer connected: the rule isn't for all numbers because of that. */
@@ -235,6 +235,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
 
   function save() {
     if (!form.name.trim() || !words.trim()) return setError(say('Enter a name and at least one word.'));
+    if (!form.action) return setError(say('Choose what happens.'));
     if (needsTarget && !targets.some(({ id }) => id === form.target_id))
       return setError(say('Choose a target for the action.'));
     return run(async () => {
@@ -294,6 +295,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
           value={form.action}
           onChange={({ target }) => set({ action: target.value as ReplyRule['action'], target_id: '' })}
         >
+          {!form.action && <option value="">{say('Choose what happens')}</option>}
           <option value="unsubscribe">{say('Unsubscribe')}</option>
           <option value="add_to_list">{say('Add to list')}</option>
           <option value="workflow">{say('Start workflow')}</option>

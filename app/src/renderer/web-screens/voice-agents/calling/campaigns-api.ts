@@ -59,11 +59,11 @@ export const campaignsApi = {
   },
   rehearsals: async (id: string) => readRehearsals(await request(route`/${id}/rehearsals`)),
   rehearse: (id: string) => request(route`/${id}/rehearsal`, { method: 'POST' }),
-  /** The file as the platform made it. */
   async results(id: string): Promise<Blob> {
     const answer = await platformFetch(route`/api/voice-campaigns/${id}/export`);
     if (!answer.ok) throw new Error(`http_${answer.status}`);
-    return answer.blob();
+    const { platformCsv } = await import('../../kit/platform-csv.ts');
+    return platformCsv(await answer.text());
   },
 
   doNotCall: async () => readDoNotCall(await request(route`/dnc`)),

@@ -104,8 +104,11 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   }
   const exportLeads = () =>
     action(async () => {
-      const { filename, csv, rows } = await leadsApi.exported(whose, filters, tz);
-      const { saved } = await saveFile(filename, csv);
+      const [{ filename, csv, rows }, { platformCsv }] = await Promise.all([
+        leadsApi.exported(whose, filters, tz),
+        import('../../kit/platform-csv.ts'),
+      ]);
+      const { saved } = await saveFile(filename, platformCsv(csv));
       const notice =
         rows === 1 ? say('Exported 1 matching lead.') : say('Exported {0} matching leads.', [rows]);
       if (saved) setTold({ error: '', notice });
