@@ -39,10 +39,9 @@ test('capabilities are proposed, applied, checked, saved for testing and enabled
 
   await openAdvanced(app);
   const limit = box.getByLabel('Maximum per action (ILS)').last();
-  await limit.fill('10.05');
-  await limit.press('Backspace');
-  await limit.press('7');
-  await limit.press('1');
+  await limit.fill('10.07');
+  await limit.press('Tab');
+  await limit.fill('10.071');
   await box.getByText('The previous value is kept until corrected.').waitFor();
   await limit.press('Tab');
   expect(await limit.inputValue()).toBe('10.07');

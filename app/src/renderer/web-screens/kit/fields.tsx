@@ -96,21 +96,36 @@ interface ParsedInputProps<Value> extends InputProps {
   parse(text: string): Value | undefined;
   format(value: Value): string;
   onChange(value: NoInfer<Value>): void;
+  /** Takes the value only then: half an amount is another amount. */
+  whenLeft?: boolean;
 }
 
 /** For a value that isn't its text, such as a list. As long as the field has the focus it shows what was typed. */
-export function ParsedInput<Value>({ value, parse, format, onChange, ...rest }: ParsedInputProps<Value>) {
+export function ParsedInput<Value>({
+  value,
+  parse,
+  format,
+  onChange,
+  whenLeft,
+  ...rest
+}: ParsedInputProps<Value>) {
   const [typed, setTyped] = useState<string>();
+  function take(text = '') {
+    const read = parse(text);
+    if (read !== undefined) onChange(read);
+  }
   return (
     <TextInput
       {...rest}
       value={typed ?? format(value)}
       onChange={(text) => {
         setTyped(text);
-        const read = parse(text);
-        if (read !== undefined) onChange(read);
+        if (!whenLeft) take(text);
       }}
-      onBlur={() => setTyped(undefined)}
+      onBlur={() => {
+        if (whenLeft && typed !== undefined) take(typed);
+        setTyped(undefined);
+      }}
     />
   );
 }

@@ -23,8 +23,6 @@ const LEAST_FILL = 2;
 export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
   const bar = meter(() => t('budget_bar', { name }));
   const cap = storedNumber({
-    min: '0',
-    step: '50',
     placeholder: () => t('budget_placeholder'),
     ariaLabel: () => t('budget_field', { name }),
   });
@@ -78,11 +76,11 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
 
 /** A field for a whole number that the platform holds. A reading that brings nothing new leaves what is typed. */
 export function storedNumber(props: Props) {
-  const field = h('input', { type: 'number', ...props });
+  // the browser's own number field would make 250 of "2,50"
+  const field = h('input', { dir: 'ltr', inputMode: 'numeric', autocomplete: 'off', ...props });
   let stored: number | undefined;
   return {
     field,
-    // the field would make 1 of "1.000"
     typed: () => Math.round(readAmount(field.value) ?? NaN),
     show(value: number | undefined) {
       if (value !== stored) field.value = String(value ?? '');

@@ -77,7 +77,7 @@ function carrierOf(budgets: Budgets) {
 }
 
 function thresholdForm(readAgain: () => Promise<void>) {
-  const percent = storedNumber({ min: '10', max: '99' });
+  const percent = storedNumber({});
   let hasCap = false;
   const { form } = panelForm({
     className: 'budget-threshold',

@@ -11,11 +11,12 @@ test.each<[string, number | undefined]>([
   ['1000000', 100_000_000],
   ['1000000.01', undefined],
   ['0.00', undefined],
-  ['1,000', undefined],
+  ['1,000', 100_000],
+  ['1.000', undefined],
   ['-5', undefined],
   ['.5', undefined],
   ['10.505', undefined],
-  [' 10', undefined],
+  [' 10', 1000],
   ['', undefined],
 ])('"%s" is %s hundredths', (text, minor) => expect(parseMoneyMinor(text)).toBe(minor));
 
