@@ -35,6 +35,7 @@ export async function startPracticePlatform({ port = 0, folder = '' } = {}) {
     ...controls,
     /** The controls of an area, until the next reset. */
     area: <Name extends AreaName>(name: Name) => areas.controlsOf(name),
+    routes: () => areas.routes(),
     /** As fresh as after the start, under a running app: its session and its device stay, and its long poll stays held. */
     reset() {
       areas.end();

@@ -65,6 +65,11 @@ export function openAreas(server: Server, folder: string, devices: Devices) {
   return {
     controls,
     controlsOf: async <Name extends AreaName>(name: Name) => (await open(name)).controls as ControlsOf<Name>,
+    /** Those of all areas, such as "POST /api/auth/support". */
+    async routes() {
+      await Promise.all(names.map(open));
+      return Object.keys(all);
+    },
     /** Resolves when no area is on its way any more. */
     loaded: () => Promise.allSettled([...opening.values(), controlPage]),
     end() {

@@ -35,3 +35,35 @@ test('a letter whose answer was lost is found, and one that nobody can find is r
   await expect.poll(() => box.getByLabel('Subject').inputValue()).toBe('');
   expect(sent()).toBe(4);
 });
+
+test('a key whose value never arrived is told of, and another can be made at once', async () => {
+  const app = await sharedApp();
+  const box = await openScreen(app, 'api_keys');
+  const keys = box.locator('[data-key]', { hasText: 'Till' });
+  app.platform.answer('POST /api/auth/api-keys', { lost: true, times: 1 });
+  await press(app, 'New Key');
+  await box.getByLabel('Name').fill('Till');
+  await press(app, 'Generate Key');
+  await expect.poll(() => box.getByText('The new key didn’t arrive').count()).toBe(1);
+  await expect.poll(() => keys.count()).toBe(1);
+  await press(app, 'Generate Key');
+  await expect.poll(() => box.getByText('Save this key now').count()).toBe(1);
+  expect(await keys.count()).toBe(2);
+});
+
+test('a paid speech that may exist isn’t made again before the owner has decided', async () => {
+  const app = await sharedApp();
+  const speech = 'POST /api/voice-studio/speech';
+  const box = await openScreen(app, 'voice');
+  await app.text('.vo-voice.chosen').toContain('Dana, warm');
+  await box.getByRole('textbox', { name: /^Script/ }).fill('Good morning.');
+  await app.text('.vo-footer').toContain('Price in credits: 1');
+  app.platform.answer(speech, { lost: true, times: 1 });
+  await press(app, 'Create speech');
+  await app.text('.ns-toasts').toContain('Check your credits before you try again');
+  await press(app, 'Create speech');
+  const question = app.page.getByRole('dialog', { name: 'This may already be done' });
+  await question.getByRole('button', { name: 'Check first' }).click();
+  await app.text('.ns-toasts').toContain('Not done again.');
+  expect(app.platform.requests(speech)).toHaveLength(1);
+});

@@ -87,7 +87,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   const place = placeOf(options.method, address, headers, options);
   if (place) await withoutDeadline(options.signal, mayBeSent(place));
   const sentAt = Date.now();
-  const ended = (failure: unknown) => endOf(place, sentAt, failure);
+  const ended = (failure: unknown) => endOf(address, place, sentAt, failure);
   try {
     const answer = await send(address, headers, options);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);

@@ -2,9 +2,10 @@
  * A change whose answer never came may have been done. The next one to the same place in the same business isn't sent
  * before the owner has decided, whichever screen it comes from.
  */
+import { tellWindow } from '../foundation/event-hub.ts';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
-import { isHarmless } from './harmless-writes.ts';
+import { hasEffect, isHarmless } from './harmless-writes.ts';
 import type { Content } from './request-body.ts';
 
 /** A place and a business; what is sent there anew is done anew. */
@@ -58,7 +59,10 @@ export async function mayBeSent(place: Place) {
   const earlier = unsure.get(place);
   if (!earlier) return;
   earlier.question ??= askOwner({ sentAt: earlier.sentAt }).finally(() => delete earlier.question);
-  if (!(await earlier.question)) throw failure('An earlier try may have been done', CHECK_FIRST);
+  if (!(await earlier.question)) {
+    tellWindow('platform:unsure');
+    throw failure('An earlier try may have been done', CHECK_FIRST);
+  }
   if (unsure.get(place) === earlier) unsure.delete(place);
 }
 
@@ -68,10 +72,11 @@ export function settleWrite(path: string) {
 }
 
 /** The failure of a change, told apart: one that never left stays as it is. */
-export function endOf(place: Place | undefined, sentAt: number, thrown: unknown): unknown {
+export function endOf({ pathname }: URL, place: Place | undefined, sentAt: number, thrown: unknown): unknown {
   const { name, code, cause } = Object(thrown) as { name?: string; code?: string; cause?: { code?: string } };
   if (name === 'AbortError' || code === NO_ANSWER || NEVER_LEFT.test(cause?.code ?? '')) return thrown;
   if (place) unsure.set(place, { sentAt });
+  if (hasEffect(pathname)) tellWindow('platform:unsure');
   // a deadline that has passed is still told by the failure's name
   return Object.assign(failure('No answer came', NO_ANSWER, thrown), name && { name });
 }

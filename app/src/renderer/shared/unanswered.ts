@@ -1,11 +1,14 @@
 // A change that left and was never answered: it may have been done. Where the app can look, it looks.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
-import { NO_ANSWER } from '../../shared/no-answer.ts';
+import { CHECK_FIRST, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
 
 /** Also of a failure that a screen has put into words of its own, if that has the `code`. */
-export const isUnanswered = (failure: unknown) =>
-  (Object(failure).code ?? MARK.exec(messageOf(failure))?.[2]) === NO_ANSWER;
+const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf(failure))?.[2];
+
+export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
+/** Also when the owner was asked, and looks first. */
+export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
 
 /** A busy platform may still be at it. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];
@@ -43,3 +46,16 @@ export function isAsSent(record: unknown, sent: object): boolean {
 }
 
 const isEqual = (one: unknown, other: unknown) => JSON.stringify(one ?? '') === JSON.stringify(other ?? '');
+
+/**
+ * A `look` for what joins a list: the new one that fits. `before` is what the list held, and without that nobody can tell
+ * what is new.
+ */
+export const newIn =
+  <Item extends { id: string }>(
+    before: Item[] | undefined,
+    list: () => Promise<Item[]>,
+    fits: (item: Item) => boolean,
+  ) =>
+  async () =>
+    before && (await list()).find((item) => fits(item) && !before.some(({ id }) => id === item.id));

@@ -44,4 +44,6 @@ export const events = {
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
   /** The owner is about to repeat what may have been done: no answer came the last time. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
+  /** Nobody knows whether a change was done: what shows its outcome reads again. */
+  onUnsure: tells<[]>().on('platform:unsure', { removable: true }),
 };

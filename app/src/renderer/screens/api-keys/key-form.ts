@@ -1,7 +1,7 @@
 // Makes a key. The form keeps its label until a key was made with it.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
+import { fill, h, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { createKey } from './routes.ts';
 import { t } from './words.ts';
@@ -53,7 +53,6 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
       showKey(key);
     } catch (failure) {
       sayFailed(failure);
-      if (!readFailure(failure).status) reloadList(); // without an answer the key may exist all the same
     } finally {
       fill(submit, t('apiKeysPage.generate'));
     }

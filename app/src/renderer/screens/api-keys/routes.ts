@@ -1,6 +1,9 @@
 // All that this screen asks of the platform, and the records it makes of the answers.
 import { route } from '../../../shared/platform-path.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import { asList, asRecord, asText, type ScreenContext } from '../host/index.ts';
+
+const KEYS = '/api/auth/api-keys';
 
 /** The full key is never part of it. */
 export interface AccountApiKey {
@@ -12,13 +15,16 @@ export interface AccountApiKey {
 }
 
 export async function listKeys(ctx: ScreenContext): Promise<AccountApiKey[]> {
-  return asList(asRecord(await ctx.get('/api/auth/api-keys')).keys).map(readKey);
+  return asList(asRecord(await ctx.get(KEYS)).keys).map(readKey);
 }
 
-/** Answers the full key, which the platform tells only now. Empty when its answer held none. */
-export async function createKey(ctx: ScreenContext, label: string): Promise<string> {
-  return asText(asRecord(await ctx.api('POST', '/api/auth/api-keys', { label })).key);
-}
+/** Answers the full key, which the platform tells only now. Empty when it didn't arrive: it may exist all the same. */
+export const createKey = (ctx: ScreenContext, label: string): Promise<string> =>
+  orFound(
+    KEYS,
+    async () => asText(asRecord(await ctx.api('POST', KEYS, { label })).key),
+    async () => '',
+  );
 
 export async function revokeKey(ctx: ScreenContext, id: string) {
   await ctx.api('DELETE', route`/api/auth/api-keys/${id}`);

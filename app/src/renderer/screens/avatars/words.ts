@@ -31,12 +31,14 @@ export class Issue extends Error {
 
 const families = ['interactionCopy', 'avatarCopy', 'rivedoCopy'];
 
+const TELLING = ['err_offline', 'err_timeout', 'err_signed_out', 'err_no_answer', 'err_check_first'] as const;
+
 /** A code as a sentence. For one that has none, the failure itself may name the reason: no network, signed out. */
 export function errorWords(code: string, failure?: unknown): string {
   const known = /^\w+$/.test(code) ? families.map((family) => word(`${family}.${code}`)).find(Boolean) : '';
   if (known) return known;
   const general = failure === undefined ? '' : friendlyError(failure);
-  const telling = (['err_offline', 'err_timeout', 'err_signed_out'] as const).map((key) => windowWord(key));
+  const telling = TELLING.map((key) => windowWord(key));
   return telling.includes(general) ? general : A('avatarCopy.error');
 }
 

@@ -1,6 +1,7 @@
 // Every failure is told as one sentence, by the code that the platform or a check of our own gives.
 import { MARK } from '../../../shared/error-mark.ts';
-import { readFailure } from '../host/index.ts';
+import { isUnsure } from '../../shared/unanswered.ts';
+import { errorText, readFailure } from '../host/index.ts';
 import { C } from './words.ts';
 
 const TRY_AGAIN = ['The action could not be completed. ', 'Retry'];
@@ -137,6 +138,9 @@ const ERRORS: Readonly<Record<string, string | string[]>> = {
   invalid_expiry: 'Choose between 1 and 365 days to complete signing.',
   empty_file: 'This file is empty. Choose another one.',
   contact_name_required: 'Enter a name for the contact.',
+  key_not_shown: 'The new key didn’t arrive. If it’s listed below, revoke it, then create another.',
+  secret_not_shown:
+    'No answer came back, so this may have been saved. If you still need its secret, choose “Generate a new verification secret” and save again.',
   page_not_shown: 'This page isn’t shown yet. Load it before you add fields.',
 };
 
@@ -153,6 +157,7 @@ export function codeOf(failure: unknown): string {
 export const problem = (code: string) => new Error(code);
 
 export function errorWords(failure: unknown): string {
+  if (isUnsure(failure)) return errorText(failure);
   const code = codeOf(failure);
   const [base = '', ...detail] = code.split(':');
   if (base === 'invalid_checkbox' && detail.length === 2)

@@ -126,11 +126,13 @@ function build(root: HTMLElement, ctx: MakingContext) {
     const { status = '' } = state.detail ?? {};
     if (['sent', 'in_progress', 'finalizing'].includes(status)) await shell.refreshDetail();
   });
-  refreshes.set(ctx, () => {
+  const refresh = () => {
     if (failure) return start();
     if (state.screen === 'detail') return shell.refreshDetail();
     return state.screen === 'list' && shell.reload();
-  });
+  };
+  refreshes.set(ctx, refresh);
+  ctx.whenUnsure(refresh);
   void start();
 }
 

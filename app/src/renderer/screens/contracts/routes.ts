@@ -1,5 +1,6 @@
 // All that the contracts screen asks of the platform.
 import { asList, asNumber, asRecord, asText } from '../host/index.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import { qs, type MakingContext } from '../kits/making/index.ts';
 import {
   readContract,
@@ -490,9 +491,13 @@ export function contractsApi(ctx: MakingContext) {
           revoked_at: asText(key.revoked_at),
         };
       }),
-    /** The only answer that holds the whole key. */
-    createKey: async (wid: string, name: string) =>
-      asText(asRecord(await post(space(wid, '/api-keys'), { name })).key),
+    /** The only answer that holds the whole key. Empty when it didn't arrive: the key may exist all the same. */
+    createKey: (wid: string, name: string) =>
+      orFound(
+        BASE + space(wid, '/api-keys'),
+        async () => asText(asRecord(await post(space(wid, '/api-keys'), { name })).key),
+        async () => '',
+      ),
     revokeKey: (wid: string, of: string) => del(space(wid, `/api-keys/${id(of)}`)),
     webhook: async (wid: string) => asRecord(await get(space(wid, '/webhook'))),
     /** The secret, if one was made. */

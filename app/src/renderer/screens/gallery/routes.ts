@@ -1,5 +1,7 @@
 import { route } from '../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, readFailure, type ScreenContext } from '../host/index.ts';
+import { readOwnedApps } from '../kits/account/index.ts';
 import { readApp, type PublicApp } from './public-apps.ts';
 
 export const listApps = async ({ get }: ScreenContext) => asList(await get('/api/apps/public')).map(readApp);
@@ -14,9 +16,21 @@ export async function findApp({ get }: ScreenContext, slug: string) {
   }
 }
 
-export async function remixApp({ api }: ScreenContext, { id }: PublicApp) {
-  const { app, remix_count } = asRecord(await api('POST', route`/api/apps/${id}/remix`));
-  return { id: asText(asRecord(app).id), remix_count: asNumber(remix_count) };
+export async function remixApp(ctx: ScreenContext, { id, remix_count: count }: PublicApp) {
+  const path = route`/api/apps/${id}/remix`;
+  const own = () => readOwnedApps(ctx);
+  const before = await own().catch(() => undefined);
+  return orFound(
+    path,
+    async () => {
+      const { app, remix_count } = asRecord(await ctx.api('POST', path));
+      return { id: asText(asRecord(app).id), remix_count: asNumber(remix_count) };
+    },
+    async () => {
+      const made = await newIn(before, own, () => true)();
+      return made && { id: made.id, remix_count: count + 1 };
+    },
+  );
 }
 
 /** An update gives a new address, so that no older picture is shown. */

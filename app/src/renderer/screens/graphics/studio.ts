@@ -1,4 +1,5 @@
 // What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
+import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { asRecord } from '../host/index.ts';
@@ -105,7 +106,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     if (code === 402) return detailText(failure) || W('creativeGen.error.needCredits');
     if (code === 401) return W('creativeGen.notice.loginToSpend');
     // a paid call without an answer may have been carried out
-    if (!code) {
+    if (isUnanswered(failure)) {
       void readUsage();
       return T('cr_gr_unknown_outcome');
     }

@@ -1,4 +1,5 @@
 // Timers, polls, listeners and object addresses that end with a signal.
+import { qv2 } from '../../shared/qv2.ts';
 
 type Stop = () => void;
 
@@ -56,6 +57,9 @@ export function lifeOf(signal: AbortSignal) {
     return onLeave(() => target.removeEventListener(type, hear as EventListener));
   }
 
+  /** Nobody knows whether a change was done: what shows its outcome reads again. */
+  const whenUnsure = (read: () => unknown): Stop => onLeave(qv2.onUnsure(() => void read()));
+
   function objectUrl(blob: Blob): string {
     const address = URL.createObjectURL(blob);
     onLeave(() => URL.revokeObjectURL(address));
@@ -74,5 +78,5 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  return { onLeave, later, every, listen, objectUrl, newest };
+  return { onLeave, later, every, listen, whenUnsure, objectUrl, newest };
 }

@@ -69,6 +69,11 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
   }
 
+  function reload() {
+    if (read.key) ctx.forget(read.key);
+    return load();
+  }
+  ctx.whenUnsure(reload);
   // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
   queueMicrotask(() => hasBegun || void load());
   function show(answer: Answer | undefined) {
@@ -78,10 +83,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
   return {
     node,
-    reload() {
-      if (read.key) ctx.forget(read.key);
-      return load();
-    },
+    reload,
     async fresh() {
       begin(); // an older answer on its way counts no more
       if (read.key) ctx.forget(read.key);

@@ -4,17 +4,9 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import { isolated } from '../../words/isolated.ts';
-import {
-  asList,
-  asRecord,
-  asText,
-  errorText,
-  fill,
-  h,
-  readFailure,
-  type ScreenContext,
-} from '../host/index.ts';
+import { asList, asRecord, asText, errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { copyButton, copyText, field, status, statusLine, type Named } from '../kits/account/index.ts';
 import {
   DEFAULT_ACCOUNT,
@@ -29,6 +21,7 @@ import {
 import { t } from './words.ts';
 
 const COPIED_MS = 2200;
+const TOKENS = '/api/auth/mcp-tokens';
 
 export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   const endpoint = `${ctx.webBase}/api/mcp`;
@@ -128,22 +121,30 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     if (!scopes.length) return status(line, t('mcp.msg.choosePermission'), 'error');
     fill(submit, t('mcp.create.working'));
     try {
+      const wish = {
+        label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
+        app_id: app?.id ?? '',
+        scopes,
+      };
       const answer = asRecord(
-        await ctx.api('POST', '/api/auth/mcp-tokens', {
-          label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
-          app_id: app?.id ?? '',
-          scopes,
-        }),
+        await orFound<unknown>(
+          TOKENS,
+          () => ctx.api('POST', TOKENS, wish),
+          async () => ({}),
+        ),
       );
       if (ctx.signal.aborted) return;
       const token = asText(answer.token);
       const granted = asList(answer.scopes).map(asText);
       if (token) showPaste(connectionText(token, label, granted.length ? granted : scopes));
-      status(line, t(token ? 'mcp.msg.created' : 'mcp.msg.createFailed'), token ? 'ok' : 'error');
+      status(
+        line,
+        token ? t('mcp.msg.created') : t('mcp_no_token', { tab: t('mcp.tokens.title') }),
+        token ? 'ok' : 'error',
+      );
       onMade();
     } catch (failure) {
       status(line, errorText(failure, t('mcp.msg.createFailed')), 'error');
-      if (!readFailure(failure).status) onMade(); // without an answer it may exist all the same
     } finally {
       fill(submit, t('mcp.create.button'));
       paintSummary();

@@ -1,13 +1,14 @@
 // What all views of the hub share: the lists, what narrows them, and the ways from one view to another.
 import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import type { OpenDialog } from '../../controls/open-dialog.ts';
 import { isTimeZone, localTimeZone } from '../../../shared/zoned-time.ts';
 import { errorText, readFailure, type ScreenContext } from '../host/index.ts';
 import { businessColor, networkIds } from '../kits/social/index.ts';
 import type { Accounts, Slot } from './post-records.ts';
 import type { Business, Item, Settings } from './records.ts';
-import { hubCalls, type Filter } from './routes.ts';
+import { hubCalls, type Filter, type HubCalls } from './routes.ts';
 import { t } from './words.ts';
 
 export type ViewName = 'board' | 'gantt' | 'library' | 'insights' | 'inbox' | 'brain' | 'chat' | 'dms';
@@ -73,7 +74,7 @@ export type Hub = ReturnType<typeof openHub>;
 const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'linkedin', 'facebook'];
 
 export function openHub(ctx: ScreenContext, ways: Ways) {
-  const calls = hubCalls(ctx);
+  const asked = hubCalls(ctx);
   const changes = listeners();
   const beginItems = ctx.newest();
   const beginBusinesses = ctx.newest();
@@ -94,6 +95,18 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     accountsTrouble: '',
     /** Moves on with each change of what is planned. */
     turn: 0,
+  };
+  const calls: HubCalls = {
+    ...asked,
+    addItem(item) {
+      const seen = { ...filter };
+      const made = newIn(
+        state.list === 'ready' ? state.items : undefined,
+        () => asked.items(seen),
+        ({ title }) => title === item.title,
+      );
+      return orFound('/api/content/items', () => asked.addItem(item), made);
+    },
   };
   /** Set when the owner has really chosen UTC, with which the platform begins. */
   const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;

@@ -1,5 +1,8 @@
 // All that this screen asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
+import { toLocalInput } from '../../../shared/zoned-time.ts';
+import { serverMs } from '../../shared/platform-time.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 import {
   readBrain,
@@ -14,7 +17,10 @@ import {
   readPreview,
   readSettings,
   readStyle,
+  type ChatMessage,
   type CopyRow,
+  type ItemDetail,
+  type ReviewComment,
   type Settings,
 } from './records.ts';
 import {
@@ -24,7 +30,10 @@ import {
   readGuides,
   readMessages,
   readUpdates,
+  type AudienceComment,
+  type AutoReply,
   type Conversation,
+  type Message,
 } from './audience-records.ts';
 import {
   readAccounts,
@@ -76,6 +85,9 @@ export interface Filter {
 const joined = (ids: readonly string[]) => ids.join(',');
 const orLeftOut = (text: string) => text || undefined;
 
+const detailOf = async (ctx: ScreenContext, item: string) =>
+  readDetail(await ctx.get(route`/api/content/items/${item}`));
+
 export type HubCalls = ReturnType<typeof hubCalls>;
 
 export const hubCalls = (ctx: ScreenContext) => ({
@@ -114,7 +126,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   }) {
     return readItem(asRecord(await ctx.api('POST', '/api/content/items', item)).item);
   },
-  item: async (id: string) => readDetail(await ctx.get(route`/api/content/items/${id}`)),
+  item: (id: string) => detailOf(ctx, id),
   changeItem: (id: string, change: Record<string, unknown>) =>
     ctx.api('PATCH', route`/api/content/items/${id}`, change),
   /** Without a version it is the text of a text post that is approved. */
@@ -133,9 +145,22 @@ export const hubCalls = (ctx: ScreenContext) => ({
       await ctx.get(route`/api/content/items/${id}/preview?platform=${platform}&account_id=${account}`),
     ),
 
-  async addComment(id: string, comment: { body: string; version_id: string; t_seconds: number | null }) {
-    const answer = asRecord(await ctx.api('POST', route`/api/content/items/${id}/comments`, comment));
-    return asText(asRecord(answer.comment).id);
+  async addComment(
+    id: string,
+    comment: { body: string; version_id: string; t_seconds: number | null },
+    held?: ReviewComment[],
+  ) {
+    const path = route`/api/content/items/${id}/comments`;
+    const made = await orFound(
+      path,
+      async () => asRecord(asRecord(await ctx.api('POST', path, comment)).comment),
+      newIn(
+        held,
+        async () => (await detailOf(ctx, id)).comments,
+        ({ body }) => body === comment.body,
+      ),
+    );
+    return asText(made.id);
   },
   setComment: (comment: string, status: 'open' | 'resolved') =>
     ctx.api('PATCH', route`/api/content/comments/${comment}`, { status }),
@@ -171,10 +196,20 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const path = route`/api/content/chat?business=${business}&item=${orLeftOut(item)}&after=${orLeftOut(after)}`;
     return listIn(await ctx.get(path), 'messages').map(readMessage);
   },
-  async say(business: string, item: string, body: string, files: string[]) {
+  /** `news` are the messages that come after `held`. */
+  say(
+    { business, item, body, files }: { business: string; item: string; body: string; files: string[] },
+    held: ChatMessage[],
+    news: () => Promise<ChatMessage[]>,
+  ) {
     const message = { business_id: business, body, item_id: item || null };
     const sent = files.length ? { ...message, attachments: files } : message;
-    return readMessage(asRecord(await ctx.api('POST', '/api/content/chat', sent)).message);
+    const path = '/api/content/chat';
+    return orFound(
+      path,
+      async () => readMessage(asRecord(await ctx.api('POST', path, sent)).message),
+      newIn(held, news, (one) => one.role === 'user' && one.body === body),
+    );
   },
   async answerProposal(message: string, at: number, accept: boolean) {
     const path = route`/api/content/chat/${message}/proposals/${at}`;
@@ -222,15 +257,35 @@ export const hubCalls = (ctx: ScreenContext) => ({
     const path = route`/api/content/recommendations?start=${start}&days=${days}&platform=${joined(platforms)}&business=${business}&tz=${zone}`;
     return listIn(await ctx.get(path), 'slots').map(readSuggestion);
   },
-  planPost: async (item: string, plan: Plan) =>
-    readSavedSlot(await ctx.api('POST', '/api/content/slots', { item_id: item, ...plan })),
+  planPost(item: string, plan: Plan) {
+    const path = '/api/content/slots';
+    const isThis = ({ at, platform, status }: ItemDetail['posts'][number]) =>
+      status === 'planned' && platform === plan.platform && serverMs(at) === serverMs(plan.scheduled_at);
+    return orFound<unknown>(
+      path,
+      () => ctx.api('POST', path, { item_id: item, ...plan }),
+      async () => (await detailOf(ctx, item)).posts.find(isThis),
+    );
+  },
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
   retryPost: (post: string) => ctx.api('POST', route`/api/content/slots/${post}/retry`),
   removePost: (post: string) => ctx.api('DELETE', route`/api/content/slots/${post}`),
-  planSeries: async (series: Series) =>
-    asRecord(await ctx.api('POST', '/api/content/slots/series', series)).count,
+  async planSeries(series: Series) {
+    const path = '/api/content/slots/series';
+    const [first = ''] = series.item_ids;
+    const startsWith = ({ status, platform, at }: ItemDetail['posts'][number]) =>
+      status === 'planned' &&
+      platform === series.platform &&
+      toLocalInput(new Date(serverMs(at)), series.timezone) === `${series.start_date}T${series.time}`;
+    const answer = await orFound<unknown>(
+      path,
+      () => ctx.api('POST', path, series),
+      async () => (await detailOf(ctx, first)).posts.find(startsWith) && {},
+    );
+    return asRecord(answer).count;
+  },
   checkPost: async (item: string, platform: string, format: string) =>
     readProblems(await ctx.api('POST', '/api/content/check', { item_id: item, platform, format })),
   async fixVersion(item: string, version: string, action: string, params: Record<string, unknown>) {
@@ -241,20 +296,49 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   comments: async (platform: string) =>
     readComments(await ctx.get(route`/api/content/inbox/comments?platform=${orLeftOut(platform)}`)),
-  replyTo: (comment: { id: string; slot: string }, message: string, isPrivate: boolean) =>
-    ctx.api('POST', '/api/content/inbox/comments/reply', {
-      ...{ slot_id: comment.slot, comment_id: comment.id, message, private: isPrivate },
-    }),
+  replyTo({ id, slot, replies }: AudienceComment, message: string, isPrivate: boolean) {
+    const path = '/api/content/inbox/comments/reply';
+    const count = (of: AudienceComment['replies'] = []) => of.filter(({ text }) => text === message).length;
+    return orFound<unknown>(
+      path,
+      () => ctx.api('POST', path, { slot_id: slot, comment_id: id, message, private: isPrivate }),
+      async () => {
+        const now = readComments(await ctx.get('/api/content/inbox/comments')).find((one) => one.id === id);
+        return count(now?.replies) > count(replies) || undefined;
+      },
+    );
+  },
   hideComment: (comment: { id: string; slot: string }) =>
     ctx.api('POST', '/api/content/inbox/comments/hide', { slot_id: comment.slot, comment_id: comment.id }),
   conversations: async () => readConversations(await ctx.get('/api/content/inbox/conversations')),
   conversation: async ({ id, account }: Conversation) =>
     readMessages(await ctx.get(route`/api/content/inbox/conversations/${id}/messages?account=${account}`)),
-  writeTo: ({ id, account }: Conversation, message: string) =>
-    ctx.api('POST', route`/api/content/inbox/conversations/${id}/messages`, { account_id: account, message }),
+  /** `held` are the messages that are shown. */
+  writeTo({ id, account }: Conversation, message: string, held?: Message[]) {
+    const path = route`/api/content/inbox/conversations/${id}/messages`;
+    const count = (all: Message[]) => all.filter(({ isOwn, text }) => isOwn && text === message).length;
+    return orFound<unknown>(
+      path,
+      () => ctx.api('POST', path, { account_id: account, message }),
+      async () => {
+        const now = readMessages(await ctx.get(`${path}?account=${encodeURIComponent(account)}`));
+        return (held && count(now) > count(held)) || undefined;
+      },
+    );
+  },
 
   autoReplies: async () => readAutoReplies(await ctx.get('/api/content/autoreplies')),
-  addAutoReply: (rule: RuleText) => ctx.api('POST', '/api/content/autoreplies', rule),
+  addAutoReply(rule: RuleText) {
+    const path = '/api/content/autoreplies';
+    const isThis = ({ keywords, item, platform, reply, message }: AutoReply) =>
+      `${[keywords, item, platform, reply, message]}` ===
+      `${[rule.keywords, rule.item_id, rule.platform, rule.reply_text, rule.dm_text]}`;
+    return orFound<unknown>(
+      path,
+      () => ctx.api('POST', path, rule),
+      async () => readAutoReplies(await ctx.get(path)).find(isThis),
+    );
+  },
   changeAutoReply: (id: string, change: Partial<RuleText>) =>
     ctx.api('PATCH', route`/api/content/autoreplies/${id}`, change),
   removeAutoReply: (id: string) => ctx.api('DELETE', route`/api/content/autoreplies/${id}`),

@@ -1,5 +1,6 @@
 // Who may use a system: read when its dialog opens, and changed one call at a time.
 import { route } from '../../../shared/platform-path.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 
 export interface Collaborator {
@@ -33,9 +34,20 @@ export async function readSharing(ctx: ScreenContext, id: string): Promise<AppSh
 }
 
 /** These answer the people, or nothing when the platform told none. */
-export async function invite(ctx: ScreenContext, id: string, email: string, role: string) {
-  const answer = await ctx.api('POST', route`/api/apps/${id}/share/collaborators`, { email, role });
-  return { people: readPeople(answer), isSent: asRecord(answer).email_sent === true };
+export function invite(ctx: ScreenContext, id: string, email: string, role: string) {
+  const path = route`/api/apps/${id}/share/collaborators`;
+  return orFound(
+    path,
+    async () => {
+      const answer = await ctx.api('POST', path, { email, role });
+      return { people: readPeople(answer), isSent: asRecord(answer).email_sent === true };
+    },
+    async () => {
+      const { collaborators } = await readSharing(ctx, id);
+      const isThere = collaborators.some((one) => one.email.toLowerCase() === email.toLowerCase());
+      return isThere ? { people: collaborators, isSent: false } : undefined;
+    },
+  );
 }
 
 export const changeRole = async (ctx: ScreenContext, id: string, person: string, role: string) =>

@@ -1,4 +1,5 @@
 // What all parts of the video studio share, and what the platform is asked for it.
+import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import {
@@ -230,17 +231,17 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   }
 
   function generationFailed(failure: unknown) {
-    const { status, detail, code } = refusalOf(failure);
+    const { detail, code } = refusalOf(failure);
     if (code === 'video_invite_required') return showWaitlist();
     if (code === 'video_credits_required') {
       const cents = Number(detail.balance_cents) || 0;
       state.credits = { ...(state.credits ?? readCredits({})), spendableCents: cents, usd: cents / 100 };
     }
-    if (status) {
+    if (!isUnanswered(failure)) {
       state.error = failed(failure, W('videoStudio.err.generationFailed'));
       return;
     }
-    // no answer: it may have been taken on, so the list and the balance tell
+    // it may have been taken on, so the list and the balance tell
     state.error = T('cr_vd_unknown_outcome');
     void loadJobs();
     void loadCredits();

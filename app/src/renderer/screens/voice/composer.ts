@@ -1,4 +1,5 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
+import { isUnanswered } from '../../shared/unanswered.ts';
 import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import type { Studio, Voice } from './studio.ts';
@@ -191,8 +192,8 @@ export function composer(studio: Studio) {
       if (!ctx.alive) return;
       show({ ...made, voice, text, isCustom, credits: made.headers['x-voice-credits'] || credits });
     } catch (failure) {
-      const isUnknown = !Object(failure).status;
-      ctx.host.toast(isUnknown ? W('voiceStudio.unknownOutcome') : failureWords(failure), 'error');
+      const why = isUnanswered(failure) ? W('voiceStudio.unknownOutcome') : failureWords(failure);
+      ctx.host.toast(why, 'error');
     }
     isSpeaking = false;
     paintFooter();

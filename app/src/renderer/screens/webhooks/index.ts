@@ -26,6 +26,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const form = webhookForm(ctx, {
     showSecret,
     reloadList: () => list.reload(),
+    listed: () => list.shown(),
     onClose: backToStart,
     loadAgents,
   });

@@ -1,6 +1,9 @@
 // All that this screen asks of the platform, and the records it makes of the answers.
 import { route } from '../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
+
+const SUBSCRIPTIONS = '/api/agent-webhooks/subscriptions';
 
 export interface NewWebhook {
   target_url: string;
@@ -30,7 +33,7 @@ export interface WebhookDelivery {
 
 export async function listWebhooks(ctx: ScreenContext) {
   const [listed, offered] = await Promise.all([
-    ctx.get('/api/agent-webhooks/subscriptions'),
+    ctx.get(SUBSCRIPTIONS),
     ctx.get('/api/agent-webhooks/event-types'),
   ]);
   return {
@@ -39,12 +42,28 @@ export async function listWebhooks(ctx: ScreenContext) {
   };
 }
 
-/** This and the next answer the signing secret, which the platform tells only now. Empty when its answer held none. */
-export const createWebhook = (ctx: ScreenContext, webhook: NewWebhook) =>
-  ctx.api('POST', '/api/agent-webhooks/subscriptions', webhook).then(readSecret);
+/** This and the next answer the signing secret, which the platform tells only now. Empty when it didn't arrive. */
+export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: WebhookSubscription[]) {
+  const made = newIn(
+    listed,
+    async () => (await listWebhooks(ctx)).subscriptions,
+    (one) => one.target_url === webhook.target_url,
+  );
+  return orFound(
+    SUBSCRIPTIONS,
+    () => ctx.api('POST', SUBSCRIPTIONS, webhook).then(readSecret),
+    async () => (await made()) && '',
+  );
+}
 
-export const rotateSecret = (ctx: ScreenContext, id: string) =>
-  ctx.api('POST', route`/api/agent-webhooks/subscriptions/${id}/rotate-secret`).then(readSecret);
+export function rotateSecret(ctx: ScreenContext, id: string) {
+  const path = route`/api/agent-webhooks/subscriptions/${id}/rotate-secret`;
+  return orFound(
+    path,
+    () => ctx.api('POST', path).then(readSecret),
+    async () => '',
+  );
+}
 
 export const setStatus = (ctx: ScreenContext, id: string, status: WebhookSubscription['status']) =>
   ctx.api('PATCH', route`/api/agent-webhooks/subscriptions/${id}`, { status });

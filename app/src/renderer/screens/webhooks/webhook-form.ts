@@ -3,9 +3,9 @@ import { busyButton, whileBusy } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { errorText, fill, h, readFailure, type ScreenContext } from '../host/index.ts';
+import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
-import { createWebhook } from './routes.ts';
+import { createWebhook, type WebhookSubscription } from './routes.ts';
 import { t } from './words.ts';
 
 const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
@@ -17,11 +17,15 @@ const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
 interface Around {
   showSecret(secret: string): void;
   reloadList(): unknown;
+  listed(): WebhookSubscription[] | undefined;
   loadAgents(): unknown;
   onClose(): void;
 }
 
-export function webhookForm(ctx: ScreenContext, { showSecret, reloadList, loadAgents, onClose }: Around) {
+export function webhookForm(
+  ctx: ScreenContext,
+  { showSecret, reloadList, listed, loadAgents, onClose }: Around,
+) {
   const address = h('input', { type: 'url', dir: 'ltr', placeholder: 'https://example.com/webhooks/agents' });
   const agent = h('select');
   const agentsTrouble = h('.ns-row', { hidden: true });
@@ -109,14 +113,13 @@ export function webhookForm(ctx: ScreenContext, { showSecret, reloadList, loadAg
         event_types: ticked(),
         description: description.value.trim(),
       };
-      const secret = await createWebhook(ctx, typed);
+      const secret = await createWebhook(ctx, typed, listed());
       node.reset();
       close();
       showSecret(secret);
       reloadList();
     } catch (failure) {
       ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error');
-      if (!readFailure(failure).status) reloadList(); // without an answer the webhook may exist all the same
     } finally {
       fill(submit, t('acc_webhooks_create'));
     }

@@ -140,6 +140,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
   return {
     node: view.node,
     reload: view.reload,
+    shown: () => view.shown()?.subscriptions,
     reloadLog: () => selectedWebhook() && selected?.log.reload(),
     nameAgents,
     place() {

@@ -11,6 +11,7 @@ import {
   rebased,
   type TabKey,
 } from '../config.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
@@ -126,6 +127,7 @@ export function makeEditor(library: Library) {
         ({ id, config }) => !lost.known.includes(id) && holds(config, lost.sent),
       );
       of.lost = undefined;
+      if (made) await qv2.settleWrite('/api/avatars');
       if (made && holds(made.config, sent)) return made;
       if (made) return routes.save(made.id, sent, made.revision);
     }

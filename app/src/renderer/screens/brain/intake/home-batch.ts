@@ -28,7 +28,7 @@ export function homeBatches(brain: Brain, changes: Changes) {
     node.append(row.node);
     try {
       const title = withoutEnding(file.name);
-      const id = await routes.createNotebook(title, library.folder);
+      const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
       await upload({
         notebook: id,
         checkDuplicate: false,

@@ -28,7 +28,7 @@ export function libraryChanges(brain: Brain) {
     const title = await askName(t('new_notebook'), t('notebook_name'));
     if (!title) return;
     await attempt(async () => {
-      const id = await routes.createNotebook(title, library.folder);
+      const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
       void library.reload();
       brain.openNotebook({ id, title });
     });

@@ -24,7 +24,7 @@ export function notesPanel({ brain, book }: TabParts): TabView {
     attempt(async () => {
       const content = text.value.trim();
       if (!content) return text.focus();
-      await routes.addNote(book.id, content);
+      await routes.addNote(book.id, content, book.data.notes);
       if (text.value.trim() === content) text.value = '';
       noteText();
       await book.reload();

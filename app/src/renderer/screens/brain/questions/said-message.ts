@@ -31,7 +31,7 @@ export function saidMessage({ ctx, routes, attempt }: Brain, book: Book, said: S
 
   const saveAsNote = () =>
     attempt(async () => {
-      await routes.addNote(book.id, said.text);
+      await routes.addNote(book.id, said.text, book.data.notes);
       ctx.toast(t('saved_to_notes'), 'ok');
       await book.reload();
     });

@@ -1,5 +1,6 @@
 // Notebooks, the folders they are in, and the bin.
 import { route } from '../../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
@@ -73,11 +74,17 @@ export function libraryRoutes({ api, get }: BrainCalls) {
       ]);
       return { notebooks, folders, bin };
     },
-    /** Answers the new notebook's id. An empty folder is the top. */
-    async createNotebook(title: string, folder = ''): Promise<string> {
-      return asText(
-        asRecord(await api('POST', '/api/kb/notebooks', { title, folder_id: folder || null })).id,
+    /** Answers the new notebook's id. An empty folder is the top. `held` are those that are known. */
+    async createNotebook(title: string, folder = '', held?: Notebook[]): Promise<string> {
+      const path = '/api/kb/notebooks';
+      const made = await orFound(
+        path,
+        async () => ({
+          id: asText(asRecord(await api('POST', path, { title, folder_id: folder || null })).id),
+        }),
+        newIn(held, readNotebooks, (one) => one.title === title),
       );
+      return made.id;
     },
     renameNotebook: (id: string, title: string) => api('PUT', route`/api/kb/notebooks/${id}`, { title }),
     moveNotebook: (id: string, folder: string) =>

@@ -1,6 +1,7 @@
 // One notebook: its sources, its overview, its notes, and what is sent into it.
 import type { FormFields, ScreenUploadFile } from '../../../../shared/records/screen.ts';
 import { route } from '../../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
@@ -79,8 +80,16 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
       return { sources, notes, overview };
     },
     noteVisit: (notebook: string) => api('POST', route`/api/kb/notebooks/${notebook}/access-ping`),
-    addNote: (notebook: string, content: string) =>
-      api('POST', route`/api/kb/notebooks/${notebook}/notes`, { content }),
+    /** `held` are the notes that are shown. */
+    addNote(notebook: string, content: string, held?: Note[]) {
+      const path = route`/api/kb/notebooks/${notebook}/notes`;
+      const made = newIn(
+        held,
+        () => readNotes(notebook),
+        (note) => note.content === content,
+      );
+      return orFound<unknown>(path, () => api('POST', path, { content }), made);
+    },
     deleteNote: (note: string) => api('DELETE', route`/api/kb/notes/${note}`),
 
     renameSource: (notebook: string, source: string, name: string) =>

@@ -1,8 +1,10 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
 import { asText } from '../../host/index.ts';
+import { isUnanswered } from '../../../shared/unanswered.ts';
 import { secretPanel } from '../../../shared/secret-panel.ts';
 import { button, copyText, field, fill, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, errNote, loading, muted, pill, textInput, type View } from '../parts.ts';
+import { problem } from '../errors.ts';
 import type { AccessKey } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { C } from '../words.ts';
@@ -88,9 +90,10 @@ function keysBox(shell: Shell): HTMLElement {
     if (!text) return name.focus();
     await shell.attempt(async () => {
       const key = await api.createKey(wid, text);
+      await list.reload();
+      if (!key) throw problem('key_not_shown');
       name.value = '';
       reveal.show(key);
-      await list.reload();
     });
   }
   async function revoke({ id }: AccessKey) {
@@ -165,7 +168,11 @@ function webhookBox(shell: Shell): HTMLElement {
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
       const save = () =>
         shell.attempt(async () => {
-          const secret = await api.saveWebhook(wid, { ...next, url: url.value.trim() });
+          const secret = await api
+            .saveWebhook(wid, { ...next, url: url.value.trim() })
+            .catch((failure: unknown) => {
+              throw isUnanswered(failure) ? problem('secret_not_shown') : failure;
+            });
           toast(C('Integration saved'), 'ok');
           reveal.hide();
           if (secret) reveal.show(secret);

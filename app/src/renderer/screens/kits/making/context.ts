@@ -89,6 +89,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     onClose: host.onLeave,
     newest: host.newest,
     listen: host.listen,
+    whenUnsure: host.whenUnsure,
     objectUrl: host.objectUrl,
     /** Builds the screen from the start, with something for `takeHandoff`. */
     refresh: (handed?: unknown) => host.window.buildAnew(handed),

@@ -154,7 +154,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     const isWanted = isCurrent;
     say('');
     try {
-      const message = await hub.calls.say(business, item, body.trim(), files.ready());
+      const sent = { business, item, body: body.trim(), files: files.ready() };
+      const since = after; // the poll moves on meanwhile
+      const news = () => hub.calls.messages(sent.business, item, since);
+      const message = await hub.calls.say(sent, messages, news);
       if (box.value === body) box.value = '';
       noteText();
       if (ctx.signal.aborted) return;

@@ -61,7 +61,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     await whileBusy(sendButton, async () => {
       paintComposer();
       try {
-        await hub.calls.writeTo(to, text);
+        await hub.calls.writeTo(to, text, messages);
         // what was typed meanwhile is the next message
         if ((drafts.get(to.id) ?? '').trim() === text) drafts.delete(to.id);
         if (open === to) box.value = drafts.get(to.id) ?? '';

@@ -144,7 +144,7 @@ export function reviewPlayer(review: Review) {
     };
     void whileBusy(add, () =>
       review.change(async () => {
-        const id = await hub.calls.addComment(review.id, comment);
+        const id = await hub.calls.addComment(review.id, comment, review.state.detail?.comments);
         if (box.value.trim() === body) box.value = '';
         frozenAt = undefined;
         isWhole = false;

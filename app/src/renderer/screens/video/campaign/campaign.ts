@@ -1,7 +1,8 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
 // when the owner has begun or opened another one since.
+import { isUnanswered } from '../../../shared/unanswered.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { readDataUrl, refusalOf } from '../../kits/making/index.ts';
+import { readDataUrl } from '../../kits/making/index.ts';
 import { readJob, type Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { T, W } from '../words.ts';
@@ -215,8 +216,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       try {
         put(await routes.film(work.id, concept));
       } catch (failure) {
-        const isLost = !refusalOf(failure).status;
-        const error = isLost
+        const error = isUnanswered(failure)
           ? T('cr_vd_unknown_outcome')
           : failed(failure, W('videoStudio.err.generationFailed'));
         put({ ...sending, status: 'failed', error });

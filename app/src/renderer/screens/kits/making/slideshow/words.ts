@@ -1,3 +1,4 @@
+import { isUnanswered } from '../../../../shared/unanswered.ts';
 import { detailText } from '../generation.ts';
 import { errorText } from '../../../host/index.ts';
 import { screenWords } from '../words.ts';
@@ -10,4 +11,4 @@ export type WordKeyOf = keyof typeof english;
 
 /** A paid call without an answer may have been carried out. */
 export const failureWords = (failure: unknown): string =>
-  Object(failure).status ? detailText(failure) || errorText(failure) : T('cr_gr_ss_unknown_outcome');
+  isUnanswered(failure) ? T('cr_gr_ss_unknown_outcome') : detailText(failure) || errorText(failure);

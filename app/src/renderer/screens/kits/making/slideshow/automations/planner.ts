@@ -1,4 +1,5 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
+import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
@@ -81,7 +82,7 @@ export function openPlanner(ctx: MakingContext) {
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||
-    (isChange && !refusalOf(failure).status ? T('cr_gr_au_unknown_outcome') : errorText(failure));
+    (isChange && isUnanswered(failure) ? T('cr_gr_au_unknown_outcome') : errorText(failure));
 
   /** Runs that are shown follow what the list says of them. */
   function take(automations: Automation[]) {
