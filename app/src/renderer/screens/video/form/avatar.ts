@@ -48,7 +48,13 @@ export function avatarPickers(studio: Studio) {
 
   return livePart(
     '',
-    () => [isAvatar(), state.meta.hasHeyGen, state.people, state.isLoadingPeople],
+    () => {
+      const { avatarId, voiceId, speed, hasCaptions } = state.choices;
+      return [
+        ...[isAvatar(), state.meta.hasHeyGen, state.people, state.isLoadingPeople],
+        ...[avatarId, voiceId, speed, hasCaptions],
+      ];
+    },
     () => {
       const { people, isLoadingPeople, choices } = state;
       if (!isAvatar()) return null;
