@@ -6,6 +6,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import type { Result } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { T } from '../words.ts';
+import { mayRemove } from '../may-remove.ts';
 import { retryItem } from './run.ts';
 
 const statusWords = {
@@ -73,8 +74,10 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
 
   const heading = h('h3');
   const facts = h('p.ns-faint');
-  const clear = button(T('cr_gr_bulk_clear'), () => {
+  const clear = button(T('cr_gr_bulk_clear'), async () => {
     const gone = new Set(shown());
+    const hasImages = [...gone].some(({ imageUrl }) => imageUrl);
+    if (hasImages && !(await mayRemove(ctx, T('cr_gr_bulk_clear')))) return;
     work.batch.items = work.batch.items.filter((item) => !gone.has(item));
     studio.touch();
     studio.paint();

@@ -16,6 +16,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { serverDate } from '../../../shared/platform-time.ts';
 import { duplicate } from '../concepts.ts';
 import { generateOne, revise } from '../images.ts';
+import { mayRemove } from '../may-remove.ts';
 import { imagePrompt } from '../prompts.ts';
 import { showVersion, type Result } from '../records.ts';
 import { useAsReference } from '../reference.ts';
@@ -108,7 +109,8 @@ export function conceptCard(
   );
   const remove = button(
     T('cr_gr_remove'),
-    act(() => {
+    act(async () => {
+      if (concept.imageUrl && !(await mayRemove(studio.ctx, T('cr_gr_remove')))) return;
       work.blocks = work.blocks.filter(({ id }) => id !== concept.id);
       studio.touch();
       studio.paint();
