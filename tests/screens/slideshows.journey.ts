@@ -41,8 +41,13 @@ test(
     await press(app, 'Improve all');
     await expect.poll(() => second.innerText()).toContain('– shorter.');
 
+    // what is still being written counts too
+    const third = page.locator(slides).nth(2);
+    await third.getByRole('button', { name: 'Edit' }).click();
+    await third.getByLabel('Slide text').fill('In a linen bag.');
     await press(app, 'Approve and create images (6)');
     await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
+    expect(await third.innerText()).toContain('In a linen bag.');
     await second.getByLabel('What should change on this slide?').fill('Use a bread box');
     await second.getByRole('button', { name: 'Update' }).click();
     await expect.poll(() => second.innerText()).toContain('Use a bread box');

@@ -20,6 +20,8 @@ export function resultView(maker: Maker): HTMLElement {
   /** What is being done: "save", "all", "render", or the index of a slide. One thing at a time. */
   let busy: string | number | undefined;
   let edited: number | undefined;
+  /** Saves the text that is being edited, for what is made of it. */
+  let saveEdited = async (_: Slideshow) => {};
   const notes = new Map<number, string>();
 
   /** The answer belongs to the slideshow that it was asked for, whichever is shown by then. */
@@ -41,12 +43,14 @@ export function resultView(maker: Maker): HTMLElement {
 
   const render = () =>
     work('render', async (show) => {
+      await saveEdited(show);
       show.slides = await routes.render(show);
       show.isScript = false;
       return { isSaved: true };
     });
   const improve = (box: HTMLInputElement, slide?: Slide) =>
     work(slide?.index ?? 'all', async (show) => {
+      await saveEdited(show);
       const { slides, caption } = await routes.improve(show, slide, box.value);
       show.slides = slides ?? show.slides;
       show.caption = caption || show.caption;
@@ -198,17 +202,15 @@ export function resultView(maker: Maker): HTMLElement {
       placeholder: T('cr_gr_sx_subtext'),
       ariaLabel: T('cr_gr_sx_subtext'),
     });
-    const save = button(
-      T('save'),
-      () =>
-        work('save', async (show) => {
-          show.slides = (await routes.writeSlide(show, slide, text.value, subtext.value)) ?? show.slides;
-          edited = undefined;
-        }),
-      { kind: 'primary', small: true },
-    );
+    async function write(show: Slideshow) {
+      if (edited !== slide.index) return;
+      show.slides = (await routes.writeSlide(show, slide, text.value, subtext.value)) ?? show.slides;
+      edited = undefined;
+    }
+    const save = button(T('save'), () => work('save', write), { kind: 'primary', small: true });
     const openEditor = (index?: number) => () => {
       edited = index;
+      saveEdited = write;
       [text.value, subtext.value] = [slide.text, slide.subtext];
       maker.paint();
       if (index) text.focus();
