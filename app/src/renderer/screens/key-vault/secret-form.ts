@@ -5,7 +5,7 @@ import { isolate } from '../../words/isolated.ts';
 import { fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { codeField, valueField } from './fields.ts';
-import { addSecret } from './routes.ts';
+import { addSecret, listSecrets } from './routes.ts';
 import { t } from './words.ts';
 
 interface Around {
@@ -63,16 +63,27 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
     void whileBusy(submit, save);
   }
 
+  /** The platform gives a secret of that name the new value, and nobody can read the old one back. */
+  async function mayTakeName(wanted: string) {
+    const known = (await listSecrets(ctx)).secrets.find((secret) => secret.name === wanted);
+    if (!known) return true;
+    const { agent_ids, app_ids, revoked } = known;
+    const facts = { name: isolate(wanted), agents: agent_ids.length, apps: app_ids.length };
+    return ctx.confirm(t(revoked ? 'vault_taken_revoked' : 'vault_taken', facts), {
+      title: t('vault_taken_title'),
+      ok: t('secretVault.rotateSave'),
+      danger: true,
+    });
+  }
+
   async function save() {
     const missing = [name, value].find((field) => !field.value.trim());
     status(line, missing && t('secretsCard.errRequired'), 'error');
     if (missing) return missing.focus();
+    const wanted = name.value.trim();
     try {
-      await addSecret(ctx, {
-        name: name.value.trim(),
-        value: value.value,
-        description: description.value.trim(),
-      });
+      if (!(await mayTakeName(wanted))) return;
+      await addSecret(ctx, { name: wanted, value: value.value, description: description.value.trim() });
       close();
       reloadList();
     } catch {

@@ -1,6 +1,7 @@
 // Where an app lives on the web, and the version that is live there.
 import { appInfo } from '../../shared/app-info.ts';
 import { failureLine } from '../../controls/fields.ts';
+import { isolated } from '../../words/isolated.ts';
 import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
 import {
   button,
@@ -13,6 +14,7 @@ import {
 } from '../kits/making/index.ts';
 import type { OpenApp, TabView } from './open-app.ts';
 import type { Publication } from './routes.ts';
+import { unsavedEdits } from './unsaved-edits.ts';
 import { T, W } from './words.ts';
 
 export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
@@ -101,7 +103,15 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     return row;
   }
 
+  /** Publishing takes the files as they are saved. */
+  async function mayLeaveOutEdits() {
+    const paths = unsavedEdits(ctx, () => app.id).paths();
+    const text = T('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
+    return !paths.length || ctx.confirmDo(T('cr_st_unsaved'), text, T('cr_st_publish_without'));
+  }
+
   async function publish(address: string) {
+    if (!(await mayLeaveOutEdits())) return;
     let version: string;
     try {
       version = await app.routes.publish();
