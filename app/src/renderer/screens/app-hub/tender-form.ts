@@ -30,6 +30,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
     const amount = amountOf(budget.value);
     if (amount === undefined) return sayWrongAmount(line, budget);
     status(line);
+    features.takeTyped();
     try {
       await routes.post({
         title: title.value,
@@ -74,9 +75,13 @@ function featureList(features: string[]) {
   }
 
   function add() {
+    takeTyped();
+    box.focus();
+  }
+
+  function takeTyped() {
     const feature = box.value.trim();
     box.value = '';
-    box.focus();
     if (!feature) return;
     features.push(feature);
     chips.append(chipOf(feature));
@@ -101,6 +106,7 @@ function featureList(features: string[]) {
       h('.app-hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
       chips,
     ),
+    takeTyped,
     clear() {
       box.value = '';
       features.length = 0;

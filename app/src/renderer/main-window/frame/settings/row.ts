@@ -1,7 +1,7 @@
 // A row of the settings is described as data, and built here.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { onOff } from '../../../controls/on-off.ts';
-import { oneWrite } from '../../../controls/one-write.ts';
+import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { settingRow, type SettingRow } from '../../../controls/setting-row.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -194,6 +194,10 @@ function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<
   };
   input.onchange = async () => {
     const text = input.value.trim();
+    if (!input.checkValidity()) {
+      input.focus();
+      return sayWhy(input, () => t('set_email_invalid'));
+    }
     if (text !== saved && (text || !required)) {
       input.readOnly = true;
       await oneWrite(input, () => field.write(text), { refusal });

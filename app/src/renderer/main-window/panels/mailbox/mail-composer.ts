@@ -9,7 +9,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { mailButton, type Reading } from './mail-parts.ts';
 import type { MailFields } from './mail-prefill.ts';
 import { changeMail, leavingDraft, mailEvents, mailSenders, mailState, type Compose } from './mail-state.ts';
-import { mailIsolate } from './mail-text.ts';
+import { attachedNames, mailIsolate } from './mail-text.ts';
 import { t } from './words.ts';
 
 export const FLASH_MS = 8000;
@@ -30,6 +30,8 @@ export function mailComposer(compose: Compose): Reading {
   const name = () => t('mail_message');
   const body = h('textarea', { ...kept('body', 'auto'), rows: 12, placeholder: name, ariaLabel: name });
   body.setSelectionRange(0, 0);
+  /** The platform sends text alone. */
+  const leftOut = kind === 'forward' && message ? attachedNames(message) : [];
   const from = message ? null : senderChoice(compose);
   const status = failureLine();
   // only the button sends: Enter in a field would let a half-written email go
@@ -77,6 +79,10 @@ export function mailComposer(compose: Compose): Reading {
       labelled(() => t('mail_to'), to),
       labelled(() => t('mail_subject'), subject),
       body,
+      leftOut.length > 0 &&
+        h('p.muted', { role: 'note' }, () =>
+          t('mail_attachments_stay', { names: leftOut.map(mailIsolate).join(', ') }),
+        ),
       h('.mail-actions', send, discard, status),
     ),
   );

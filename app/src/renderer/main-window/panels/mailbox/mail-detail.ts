@@ -7,7 +7,7 @@ import { nameControl } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mailAvatar, mailButton, mailGlyph, type Reading } from './mail-parts.ts';
 import { changeMail, mailChoice, mailEvents, mailState, startWriting } from './mail-state.ts';
-import { mailFullDate, mailIsolate, mailSubject, mailText, senderOf } from './mail-text.ts';
+import { attachedNames, mailFullDate, mailIsolate, mailSubject, mailText, senderOf } from './mail-text.ts';
 import { replyThroughAgent } from './reply-through-agent.ts';
 import { t } from './words.ts';
 
@@ -45,7 +45,7 @@ export function mailDetail(mail: MailMessage): Reading {
   nameControl(forward, () => t('mail_forward')).classList.add('mail-short');
   nameControl(archive, () => t('mail_archive')).classList.add('mail-short');
   const flash = flashLine();
-  const files = (mail.attachments ?? []).map(({ filename, name }) => filename || name).filter(Boolean);
+  const files = attachedNames(mail);
 
   const node = h(
     'article.mail-detail',

@@ -61,3 +61,7 @@ export function mailHue(mail: MailMessage): number {
 
 export const mailFullDate = (time?: string) =>
   Number.isNaN(serverDate(time).getTime()) ? '' : fmtDate(time);
+
+/** What is attached, by the names of the files. */
+export const attachedNames = ({ attachments }: Pick<MailMessage, 'attachments'>): string[] =>
+  (attachments ?? []).flatMap(({ filename, name }) => filename || name || []);

@@ -152,8 +152,10 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
   async function send() {
     const { expiry: days, reminders: every } = editor;
     if (!saving.isComplete()) return;
-    if (!(days >= 1 && days <= 365)) return shell.fail(problem('invalid_expiry'));
-    if (isMailed() && !(every >= 0 && every <= 30)) return shell.fail(problem('invalid_reminder_interval'));
+    const isWithin = (number: number, least: number, most: number) =>
+      Number.isInteger(number) && number >= least && number <= most;
+    if (!isWithin(days, 1, 365)) return shell.fail(problem('invalid_expiry'));
+    if (isMailed() && !isWithin(every, 0, 30)) return shell.fail(problem('invalid_reminder_interval'));
     if (await ctx.dialog(C('Review and finish'), reviewOf(editor, isMailed()), reviewActs(isMailed())))
       await saving.send();
   }
