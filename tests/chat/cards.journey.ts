@@ -243,6 +243,7 @@ test('a card of this computer stands in its conversation, and waits there until 
   const allow = atFirstSight(app, '.local-card .ask-allow');
   await write(app, longLetter);
   expect(await allow).toMatchObject({ disabled: true });
+  await card.locator('.ask-subject .ask-rest').click();
   expect(await card.locator('.ask-subject .ask-scroll').textContent()).toBe(longLetter);
   expect(app.context.pages().filter((page) => page.url().includes('approval-sheet'))).toEqual([]);
 

@@ -283,7 +283,7 @@ test('a continuation shows after a pause; Tab takes it, another key drops it, a 
   });
 });
 
-test('the walk to plan mode grants nothing, and the composer follows the mode wherever it changes', async () => {
+test('plan mode grants nothing, and the composer follows the mode wherever it changes', async () => {
   const app = await talkToBen();
   const { page, qv2 } = app;
   const mode = () => expect.poll(async () => (await qv2.permissionsGet()).effective_mode);
@@ -294,17 +294,12 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
     return JSON.stringify(sent(app).at(-1));
   };
 
-  await press(app, 'Shift+Tab', 'Shift+Tab', 'Shift+Tab');
+  await write(app, '/plan');
   expect(await lastSent('First')).toContain('"interaction_mode":"plan"');
   await mode().toBe('ask');
-  await press(app, 'Shift+Tab');
+  await write(app, '/ask');
   expect(await lastSent('Second')).not.toContain('interaction_mode');
-
-  // nor does a slow walk, which rests on its way
-  for (const rested of ['accept_edits', 'bypass', 'ask']) {
-    await press(app, 'Shift+Tab');
-    await mode().toBe(rested);
-  }
+  await write(app, '/plan');
   await app.text(label).toBe('Plan');
 
   // plan mode ends only when the other mode is in force
@@ -315,15 +310,6 @@ test('the walk to plan mode grants nothing, and the composer follows the mode wh
   await app.text('#activity').toContain('Couldn’t save the new mode');
   await app.text(label).toBe('Plan');
 
-  // a message doesn't leave in another mode than the one it was sent in
-  await page.locator('#input').fill('Third');
-  await page.locator('#input').evaluate((box) => {
-    for (const key of ['Tab', 'Tab', 'Enter'])
-      box.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey: key === 'Tab' }));
-  });
-  await page.locator('.msg.unsent').waitFor();
-  await boxOf(app).toBe('Third');
-  expect(sent(app)).toHaveLength(2);
   rmSync(policyFile, { recursive: true });
   await write(app, '/edits');
   await app.text(label).toBe('Accept edits');

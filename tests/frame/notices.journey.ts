@@ -183,7 +183,7 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   const app = await openHands();
   const { page, qv2 } = app;
   const pill = page.locator('#btn-mode');
-  await app.text('#btn-mode').toBe('Ask first');
+  await app.text('#btn-mode').toBe('This computer: Ask first');
 
   await pill.press('Enter');
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
@@ -191,21 +191,20 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await qv2.permissionsSetMode('accept_edits', { hours: 0 });
   await app.text('#mode-popover [aria-checked=true] .mode-name').toBe('Accept edits');
   for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
-  await app.text('#btn-mode').toMatch(/^Don’t ask\s+1:00$/);
+  await app.text('#btn-mode').toMatch(/^This computer: Don’t ask\s+1:00$/);
   await app.text('#composer-settings-label').toContain('Don’t ask');
   await page.locator('#btn-mode[data-tone=amber][aria-expanded=false]:focus').waitFor();
 
-  await page.locator('#input').press('Shift+Tab');
-  await page.locator('#input').press('Shift+Tab');
-  await app.text('#btn-mode').toBe('Ask first');
+  await qv2.permissionsSetMode('ask', { hours: 0 });
+  await app.text('#btn-mode').toBe('This computer: Ask first');
 
   await qv2.permissionsSetMode('bypass', { hours: 2 / 3600 });
   await app.text('#btn-mode').toContain('Don’t ask');
-  await app.text('#btn-mode').toBe('Ask first');
+  await app.text('#btn-mode').toBe('This computer: Ask first');
 
   app.open('https://mill.example/');
   await (await app.card('mill.example')).choose('without asking for 1 hr');
-  await app.text('#btn-mode').toMatch(/^Don’t ask\s+1:00$/);
+  await app.text('#btn-mode').toMatch(/^This computer: Don’t ask\s+1:00$/);
   await app.text('#composer-settings-label').toContain('Don’t ask');
 });
 

@@ -55,6 +55,7 @@ test('a long text is there whole, and keeps its place through a second card and 
   app.platform.queueAction({ ...maya, kind: 'clipboard_write', payload: { text } });
   const sheet = await app.pageOf('approval-sheet');
   const block = sheet.locator('#sheet-subject .ask-scroll');
+  await block.locator('.ask-rest').click();
   expect(await block.textContent()).toBe(text);
 
   await block.evaluate((scrolling) => (scrolling.scrollTop = 500));
@@ -67,10 +68,12 @@ test('a long text is there whole, and keeps its place through a second card and 
   expect(await block.evaluate(({ scrollTop }) => scrollTop)).toBe(500);
 
   await sheet.locator('.ask-deny').click();
-  await textOf(sheet, '.ask-left-out').toEqual([expect.stringContaining('248,893')]);
-  expect(await sheet.locator('.ask-detail .ask-scroll').textContent()).toMatch(
-    /^1,Sour[^]*20000,Sourdough,2,paid$/,
-  );
+  const content = sheet.locator('.ask-detail .ask-scroll');
+  const isWhole = /^1,Sour[^]*\n10000,Sour[^]*\n20000,Sourdough,2,paid$/;
+  expect(await content.textContent()).toMatch(/^1,Sour[^]*20000,Sourdough,2,paid$/);
+  expect(await content.textContent()).not.toMatch(isWhole);
+  while (await content.locator('.ask-rest').count()) await content.locator('.ask-rest').click();
+  expect(await content.textContent()).toMatch(isWhole);
 });
 
 test.skipIf(!hasPracticeDesktop)(

@@ -55,7 +55,7 @@ test('"always allow" on a command covers its program and no other, and a card sa
   expect(await disguised).toMatchObject({ status: 'denied' });
 });
 
-test('while a card waits, Shift+Tab leads from the message box to it and changes no mode', async () => {
+test('Shift+Tab leads out of the message box, to a card that waits, and changes no mode', async () => {
   const app = await openHands();
   const { page } = app;
   const asked = app.ask('run_command', { command: 'echo a' }).outcome;
@@ -68,8 +68,7 @@ test('while a card waits, Shift+Tab leads from the message box to it and changes
   await press('Deny');
   await asked;
   await sheet.waitFor({ state: 'detached' });
-  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
-
   await page.locator('#input').press('Shift+Tab');
-  await expect.poll(async () => (await app.qv2.permissionsGet()).mode).toBe('accept_edits');
+  await page.locator('#input:not(:focus)').waitFor();
+  expect((await app.qv2.permissionsGet()).mode).toBe('ask');
 });

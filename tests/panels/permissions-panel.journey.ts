@@ -50,7 +50,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
   await panel.getByRole('radio', { checked: true }).press('ArrowDown');
   expect((await app.qv2.permissionsGet()).mode).toBe('ask');
   await page.keyboard.press('Enter');
-  await app.text('#mode-label').toBe('Accept edits');
+  await app.text('#mode-label').toBe('This computer: Accept edits');
   expect(await focused()).toContain('Accept edits');
 
   await panel.locator('[data-mode=bypass]').press('Enter');

@@ -132,6 +132,12 @@ test('an approval is decided once, and a refused decision or work mode goes back
   await app.texts('.ns-toast.error').toHaveLength(1);
   await app.text('.core-pinned .long-text').toBe('Send <b>2_000</b> emails');
   await press(app, 'Don’t ask');
+  const question = page.getByRole('dialog', { name: 'Let agents act without asking?' });
+  await question.getByText('in all your businesses').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(platform.requests(MODE)).toEqual([]);
+  await press(app, 'Don’t ask');
+  await question.getByRole('button', { name: 'Don’t ask' }).click();
   await app.texts('.ns-toast.error').toHaveLength(2);
   await app.text('.core-modes [aria-pressed=true]').toBe('Ask first');
   takeBack.forEach((end) => end());

@@ -2,6 +2,7 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from './file-errors.ts';
+import { isUnseenPlace, spelledUsually } from './network-path.ts';
 
 /** More than any system follows: a path that needs more can't be opened either. */
 const MOST_LINKS = 64;
@@ -17,7 +18,8 @@ let remembered: Map<string, string> | undefined;
 /**
  * The place that opening or creating `path` would touch. Every link is followed, also one whose target doesn't exist
  * yet. ".." in `path` itself is read as text, so open this answer or `resolve(path)`, never the text as it was given.
- * Fails only where the system could follow a way that we can't.
+ * Fails only where the system could follow a way that we can't. A place on another computer that the owner hasn't opened
+ * is not looked at: its spelling counts.
  */
 export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
@@ -57,6 +59,7 @@ export function isReallyInside(path: string, folder: string): boolean {
 
 /** Whether the file system finds the nearest existing part of a real path in the opposite letter case too. */
 export function ignoresCase(real: string): boolean {
+  if (isUnseenPlace(real)) return true;
   let existing = real;
   while (!existsSync(existing) && dirname(existing) !== existing) existing = dirname(existing);
   const opposite = existing.replace(/[a-z]/gi, (letter) =>
@@ -81,7 +84,7 @@ export function comparedForm(path: string): string {
 
 /** As `comparedForm`, without following links. */
 export function writtenForm(path: string): string {
-  return slashed(resolve(path)).toLowerCase();
+  return slashed(resolve(spelledUsually(path))).toLowerCase();
 }
 
 /** As `comparedForm`, in the letter case that the file system itself gives the place. */
@@ -98,7 +101,8 @@ export function formIsInside(form: string, folderForm: string): boolean {
 }
 
 function followLinks(path: string): string {
-  const absolute = resolve(path);
+  const absolute = resolve(spelledUsually(path));
+  if (isUnseenPlace(absolute)) return absolute;
   let ahead = absolute;
   for (let links = 0; links <= MOST_LINKS; links++) {
     const step = walkToFirstLink(ahead);

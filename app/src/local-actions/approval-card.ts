@@ -1,6 +1,7 @@
 /** An action as the card that the owner reads, and the owner's standing choices written into the policy. */
+import { serverOf } from '../foundation/network-path.ts';
 import { writtenForm } from '../foundation/real-path.ts';
-import { setMode } from '../permissions/policy-changes.ts';
+import { allowForHours, confirmStart } from '../permissions/policy-changes.ts';
 import {
   alwaysAsks,
   refusalPattern,
@@ -24,6 +25,8 @@ export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict)
   const { agent_id, agent_name, kind, conversation_id } = asked.action;
   const mayStopAsking = !alwaysAsks(asked.request, verdict);
   const deny_pattern = refusalPattern(asked.request);
+  const { path = '', cwd = '', dirs = [], sources = [] } = asked.request;
+  const server = [...new Set([path, cwd, ...dirs, ...sources].map(serverOf))].filter(Boolean).join(', ');
   return {
     ...(await row.card?.(asked)),
     agent_id,
@@ -31,6 +34,7 @@ export async function cardOf(row: KindRow, asked: Asked, verdict: PolicyVerdict)
     kind,
     conversation_id,
     subject: subjectOf(row, asked),
+    ...(server && { server }),
     ...(leadsElsewhere(asked) && { real_place: asked.judgedPlace }),
     protected: verdict.protected ?? '',
     risk: asked.request.risk ?? [],
@@ -63,10 +67,11 @@ export function applyAnswer(answer: OwnerAnswer, card: ApprovalView, request: Po
   if (answer.choice === 'deny')
     return answer.remember ? `deny rule: ${ruleText(refuseForGood(request, card.deny_pattern))}` : '';
 
+  if (request.new_start) confirmStart(request.new_start);
   const offer = card.remember.find(({ id }) => id === answer.remember);
   if (offer) remember(offer, request);
   if (!answer.bypass_hours) return offer ? grantText(offer) : '';
-  setMode('bypass', { hours: answer.bypass_hours });
+  allowForHours(answer.bypass_hours);
   return `bypass for ${answer.bypass_hours}h`;
 }
 

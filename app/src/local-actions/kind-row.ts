@@ -1,7 +1,8 @@
 /** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
 import { resolve } from 'node:path';
+import { serverOf, usualPath } from '../foundation/network-path.ts';
 import { asText } from '../foundation/outside-values.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { realPath, writtenForm } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
@@ -23,7 +24,9 @@ export interface KindRow {
   /** What is touched, whole and without words of any language; the request's path when left out. */
   subject?(asked: Asked): string;
   /** What else the owner must see; asked only when there is a card. */
-  card?(asked: Asked): Soon<Pick<ApprovalView, 'detail' | 'change' | 'note_keys' | 'protected_run' | 'run'>>;
+  card?(
+    asked: Asked,
+  ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
   /** Where it changes files. The work folder that holds this folder gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;
@@ -81,17 +84,22 @@ export const MAX_TEXT_RESULT = 100_000;
 /** A payload's path made absolute; undefined when the agent named none. */
 export function absolutePath(named: unknown): string | undefined {
   const path = asText(named);
-  return path ? resolve(path) : undefined;
+  return path ? resolve(usualPath(path)) : undefined;
 }
 
 /** The file or folder that a request is about, as it was named; empty when it names none. */
 export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
+
+/** A place on another computer is looked at only now, and may be spelled in other letter case there. */
+const isSamePlace = (place: string, judged: string) =>
+  place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
 /** The real place that was judged. A link can be bent while a card waits, so ask just before the effect. */
 export function placeToOpen({ request, judgedPlace }: Asked): string {
   const path = namedPlace(request);
   if (!path) throw new Error('path is required');
   const place = realPath(path);
-  if (place !== judgedPlace) throw new Error(`${path} leads somewhere else now; nothing was done`);
+  if (!isSamePlace(place, judgedPlace ?? ''))
+    throw new Error(`${path} leads somewhere else now; nothing was done`);
   return place;
 }

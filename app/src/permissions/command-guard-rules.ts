@@ -10,6 +10,11 @@ import {
 } from './command-shapes.ts';
 
 const git = /\bgit\b/;
+const writes =
+  />|\b(tee|cp|mv|ln|install|sed|rsync|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
+/** What they say is run by itself: at a login, on a schedule, with a shell or with git. */
+const startFiles =
+  /\.(bash(rc|_\w+)|profile|zsh(rc|env)|zprofile|zlogin|xprofile|xinitrc|xsession\w*)\b|\b(autostart|LaunchAgents|LaunchDaemons|cron\.\w+|systemd\/(user|system))\/|\.git\/hooks\/|\$PROFILE\b/;
 
 export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>> = {
   recursive_delete: {
@@ -120,7 +125,10 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
     danger: [
       onOneLine(/\bschtasks\b/, /\/create/),
       anywhere(/\b(Register-ScheduledTask|New-ScheduledTask\w*|New-Service|sc(\.exe)?\s+(create|config))\b/),
-      anywhere(/\bcrontab\s+-/),
+      anywhere(/\bcrontab\s+\S/),
+      onOneLine(writes, startFiles),
+      onOneLine(/\bsystemctl\b/, /\benable\b/),
+      anywhere(/\blaunchctl\s+(load|bootstrap)\b|\bcore\.hooksPath\b/),
       anywhere(/CurrentVersion\\Run(Once)?\b|\\Start Menu\\Programs\\Startup\b|shell:startup/),
     ],
   },

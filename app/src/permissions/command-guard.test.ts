@@ -60,7 +60,18 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
     ],
     caution: ['set', 'ls; env | more', 'Get-ChildItem env:PATH'],
   },
-  persistence: { danger: ['schtasks /create', 'crontab -e', 'copy a shell:startup'] },
+  persistence: {
+    danger: [
+      ...['schtasks /create', 'crontab -e', 'crontab jobs', 'copy a shell:startup'],
+      ...[
+        'echo a >> ~/.bashrc',
+        'cp a ~/.config/autostart/a',
+        'sed -i s/a/b/ .zprofile',
+        'ln a .git/hooks/b',
+      ],
+      ...['systemctl --user enable a', 'git config core.hooksPath a'],
+    ],
+  },
   disable_protection: {
     danger: [
       'netsh advfirewall set allprofiles state off',

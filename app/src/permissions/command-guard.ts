@@ -1,6 +1,7 @@
 // What a command may do to the owner, told from its text and from the scripts it names.
 import { closeSync, constants, openSync, readSync, statSync } from 'node:fs';
 import { basename, isAbsolute, resolve, sep } from 'node:path';
+import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
@@ -66,6 +67,7 @@ const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 function scriptText(script: string, cwd: string): string {
   // Not joined: the system reads "link/../x.sh" from where the link leads, and so must the guard.
   const file = isAbsolute(script) ? script : resolve(cwd) + sep + script;
+  if (isUnseenPlace(spelledUsually(file))) return '';
   let opened: number | undefined;
   try {
     const details = statSync(file);

@@ -2,7 +2,7 @@
 import { exactForm, formIsInside, isReallyInside, realPath } from '../foundation/real-path.ts';
 import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/records/permission.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
-import { holdsFor, loadPolicy } from './policy-file.ts';
+import { confines, holdsFor, loadPolicy } from './policy-file.ts';
 
 /** What the asking agent may do at `path`. What its conversation picked counts as writable. */
 export function folderAccess(
@@ -19,11 +19,11 @@ export function folderAccess(
   return holding.some(({ access }) => access === 'write') ? 'write' : 'read';
 }
 
-/** The sentence with which confinement refuses a request; empty when it doesn't. It begins with the first folder. */
+/** The sentence with which confinement refuses a request; empty when it doesn't. It begins with the first folder added by hand. */
 export function outsideWorkFolders(policy: PermissionPolicy, request: PolicyRequest): string {
   const { kind, path, cwd, dirs = [] } = request;
   const folders = foldersFor(policy, request.agent_id);
-  if (!policy.confine || !CONFINED_KINDS.has(kind) || !folders.length) return '';
+  if (!policy.confine || !CONFINED_KINDS.has(kind) || !folders.some(confines)) return '';
 
   const list = folders.map((folder) => folder.path).join(', ');
   const outside = (place: string) => `${place} is outside the work folders this computer allows (${list})`;

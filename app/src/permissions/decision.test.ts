@@ -1,8 +1,10 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { chmodSync } from 'node:fs';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { MODES, type PolicyRequest } from '../shared/records/permission.ts';
 import { inspectCommand } from './command-guard.ts';
 import { decide, requiresSeparateApproval } from './decision.ts';
-import { addFolder, addRule, setConfine, setMode } from './policy-changes.ts';
+import { addFolder, addRule, confirmStart, setConfine, setMode } from './policy-changes.ts';
+import { loadPolicy } from './policy-file.ts';
 import { alwaysAsks } from './remember-offers.ts';
 import { makeComputer, type TestComputer } from './test-computer.ts';
 
@@ -59,7 +61,54 @@ describe('protected places', () => {
     }
     const job = request('agent_run', { cwd: at('.ssh') });
     expect(alwaysAsks(job, decide(job))).toBe(true);
-    expect(decision('read_file', { path: at('.sshd/a') })).toBe('allow');
+    expect(verdict('read_file', { path: at('.sshd/a') }).protected).not.toBe('sensitive');
+  });
+
+  test('logins ask to be read or written, and what some program runs or takes its commands from to be written', () => {
+    allowEverything();
+    addFolder(computer.at('.'), { access: 'write' });
+    computer.link('.bash_aliases', computer.file('dotfiles/aliases'));
+    computer.link('.config/autostart', computer.folder('linked/autostart'));
+    chmodSync(computer.file('work/backup.sh', '#!/bin/sh'), 0o755);
+    vi.stubEnv('PATH', `${at('tools')}:/usr/bin`);
+    const settings = `.bashrc .profile .claude.json .cursor/mcp.json .config/gh/hosts.yml .config/autostart/a.desktop
+      .thunderbird/a dotfiles/aliases linked/autostart/a`;
+    const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json`;
+    const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
+      work/package.json work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a`;
+    const open = `work/a.txt work/.gitignore work/.env.example work/notes.json work/index.html linked/a`;
+    const guards = (kind: string, names: string) =>
+      names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);
+    const all = (names: string, guard?: string) => names.split(/\s+/).map((name) => [name, guard]);
+
+    for (const kind of ['read_file', 'edit_file', 'open_path'])
+      expect(guards(kind, logins)).toEqual(all(logins, 'logins'));
+    expect(guards('read_file', settings)).toEqual(all(settings, 'logins'));
+    expect(guards('write_file', settings)).toEqual(all(settings, 'commands'));
+    expect(guards('write_file', commands)).toEqual(all(commands, 'commands'));
+    expect(guards('read_file', commands)).toEqual(all(commands));
+    expect(guards('write_file', open)).toEqual(all(open));
+    expect(guards('list_dir', '.config work/.git')).toEqual(all('.config work/.git'));
+  });
+
+  test('settings that the owner opened by hand are open, but for the names that mean the same everywhere', () => {
+    setMode('accept_edits');
+    const place = [computer.folder('.dotfiles'), computer.file('work/.env')];
+    const kindOf = (kind: string, name: string) =>
+      verdict(kind, { path: at(name), place }).protected ?? 'open';
+    expect(kindOf('write_file', '.dotfiles/notes.txt')).toBe('open');
+    expect(kindOf('write_file', '.dotfiles/.bashrc')).toBe('commands');
+    expect(kindOf('read_file', '.dotfiles/.netrc')).toBe('logins');
+    expect(kindOf('read_file', 'work/.env')).toBe('open');
+    expect(kindOf('write_file', 'work/.env')).toBe('logins');
+  });
+
+  test('an MCP server that the owner doesn’t know asks, also for its list of tools and whatever the rules say', () => {
+    allowEverything();
+    const listing = { target: 'books:', new_start: 'a1' };
+    expect(decision('mcp_call', listing)).toBe('ask');
+    confirmStart('a1');
+    expect(loadPolicy().known_starts).toEqual(['a1']);
   });
 });
 

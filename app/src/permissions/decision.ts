@@ -6,11 +6,13 @@ import type {
   PermissionPolicy,
   PolicyRequest,
   PolicyVerdict,
+  Protection,
 } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
 import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
-import { CHANGES_MACHINE, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
-import { effectiveMode, loadPolicy, readPolicy } from './policy-file.ts';
+import { fileGuard, type FileUse } from './guarded-files.ts';
+import { CHANGES_MACHINE, CONTENT_KINDS, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
+import { effectiveMode, holdsFor, loadPolicy, readPolicy } from './policy-file.ts';
 import { holdsProtectedPlace, protectionOf } from './protected-places.ts';
 import { closesBelow, matchesRule } from './rule-matching.ts';
 
@@ -26,6 +28,12 @@ const NEVER_ASKED = new Map([
   ['agent_stop', 'part of AI work that was already allowed'],
   ['agent_signin', 'opens the sign-in window of an AI program; the owner decides there'],
 ]);
+
+const ALWAYS_ASKS = {
+  sensitive: 'a protected location always asks',
+  logins: 'a file that may hold logins always asks',
+  commands: 'a file that some program runs or takes its commands from always asks',
+} as const;
 
 /** Reads the policy as it is now and changes nothing. Of a request with several files the strictest verdict counts. */
 export function decide(request: PolicyRequest, now = platformNow()): PolicyVerdict {
@@ -56,6 +64,28 @@ export function holdsClosedPlace(request: PolicyRequest, policy?: PermissionPoli
   );
 }
 
+/** What protects the places that a request touches, or the one file that it reads, writes or opens. */
+export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Protection | '' {
+  const { kind, path, cwd, dirs = [] } = request;
+  const places = [path, cwd, ...dirs].map(protectionOf);
+  const ofPlace = (['app_data', 'sensitive'] as const).find((protection) => places.includes(protection));
+  if (ofPlace) return ofPlace;
+  const use = fileUseOf(kind);
+  if (!path || !use) return '';
+  if (use === 'write' && request.starts_server) return 'commands';
+  return fileGuard(openedByHand(request, policy), use)(path) ?? '';
+}
+
+/** To open a file is to have its program do what it says. */
+export function fileUseOf(kind: string): FileUse | undefined {
+  if (WRITE_KINDS.has(kind) || kind === 'open_path') return 'write';
+  return CONTENT_KINDS.has(kind) ? 'read' : undefined;
+}
+
+export function openedByHand({ agent_id, place = [] }: PolicyRequest, { folders }: PermissionPolicy) {
+  return [...place, ...folders.filter((folder) => holdsFor(folder, agent_id)).map(({ path }) => path)];
+}
+
 /** The order is the promise: first all that refuses, then all that always asks, only then what allows. */
 function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRequest): Judgement {
   const harmless = NEVER_ASKED.get(request.kind);
@@ -63,11 +93,11 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
 
   const firstRule = (effect: Decision) =>
     policy.rules.find((rule) => rule.effect === effect && matchesRule(rule, request));
-  const protections = [request.path, request.cwd, ...(request.dirs ?? [])].map(protectionOf);
+  const protection = protectionFor(request, policy);
 
   const denyRule = firstRule('deny');
   if (denyRule) return { ...deny('a deny rule matches'), rule: denyRule };
-  if (protections.includes('app_data')) {
+  if (protection === 'app_data') {
     const refusal = deny("the desktop app's own data (it holds your sign-in) is never open to agents");
     return { ...refusal, protected: 'app_data' };
   }
@@ -76,10 +106,10 @@ function judge(policy: PermissionPolicy, mode: PermissionMode, request: PolicyRe
   const outside = outsideWorkFolders(policy, request);
   if (outside) return { ...deny(outside), confined: true };
 
-  if (protections.includes('sensitive'))
-    return { ...ask('a protected location always asks'), protected: 'sensitive' };
+  if (protection) return { ...ask(ALWAYS_ASKS[protection]), protected: protection };
   if (dangerous(request.risk)) return { ...ask('this command can destroy things'), risk: request.risk };
-  if (request.no_undo && mode !== 'bypass') return ask('replacing a file over 50 MB cannot be undone');
+  if (request.new_start) return ask('the owner has not confirmed the command line of this MCP server');
+  if (request.no_undo) return ask('replacing a file over 50 MB cannot be undone');
   if (holdsClosedPlace(request, policy)) return ask('a folder of this job holds a place that is closed');
   const askRule = firstRule('ask');
   if (askRule) return { ...ask('an ask rule matches'), rule: askRule };

@@ -3,7 +3,7 @@
 const group = (...kinds: string[]): ReadonlySet<string> => new Set(kinds);
 
 /** They read what is in a file; the other reading kinds see only names. */
-const CONTENT_KINDS = group('read_file', 'read_document', 'video_probe', 'search_text', 'view_page');
+export const CONTENT_KINDS = group('read_file', 'read_document', 'video_probe', 'search_text', 'view_page');
 const NAME_KINDS = group('list_dir', 'find_files');
 export const READ_KINDS = group(...CONTENT_KINDS, ...NAME_KINDS);
 export const WRITE_KINDS = group('write_file', 'edit_file', 'download_file', 'video_render');

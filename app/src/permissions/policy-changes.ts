@@ -32,6 +32,18 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
   });
 }
 
+/** An answer on a card only ever makes a bypass longer. */
+export function allowForHours(hours: number) {
+  const policy = loadPolicy();
+  const lastsLonger = !policy.bypass_until || policy.bypass_until > platformNow() + hours * HOUR;
+  if (effectiveMode(policy) !== 'bypass' || !lastsLonger) setMode('bypass', { hours });
+}
+
+/** From now on an MCP server may start with that command line. */
+export function confirmStart(digest: string) {
+  changePolicy(({ known_starts }) => ({ known_starts: [...new Set([...known_starts, digest])] }));
+}
+
 /** One owner's bypass must not pass to the next. A failure is only logged: it must not keep anybody signed in. */
 export function endBypass() {
   try {
@@ -45,8 +57,11 @@ export function setConfine(on: boolean) {
   return changePolicy(() => ({ confine: on }));
 }
 
-/** A folder that the agent has already is widened, never narrowed. */
-export function addFolder(folder: string, options: { access?: FolderAccess; agentId?: string } = {}) {
+/** A folder that the agent has already is widened, never narrowed. One that is `granted` by an answer confines nobody. */
+export function addFolder(
+  folder: string,
+  options: { access?: FolderAccess; agentId?: string; granted?: true } = {},
+) {
   const path = realPath(folder);
   if (!folder || !isFolder(path)) throw new Error('not a folder');
   if (protectionOf(path)) throw new Error('this location is protected and cannot be a work folder');
@@ -61,12 +76,14 @@ export function addFolder(folder: string, options: { access?: FolderAccess; agen
         access,
         agent_id,
         added_at: new Date().toISOString(),
+        ...(options.granted && { granted: true }),
       };
       return { folders: [...folders, added] };
     }
-    return {
-      folders: folders.map((other) => (other === known && access === 'write' ? { ...other, access } : other)),
-    };
+    const { granted, ...byHand } = known;
+    const kept = granted && options.granted ? known : byHand;
+    const widened = access === 'write' ? { ...kept, access } : kept;
+    return { folders: folders.map((other) => (other === known ? widened : other)) };
   });
 }
 

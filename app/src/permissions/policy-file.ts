@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { changeJson, readJsonOrFailure, setAside } from '../foundation/json-file.ts';
-import { asFields, asRecords, type Fields } from '../foundation/outside-values.ts';
+import { openNetworkPlaces } from '../foundation/network-path.ts';
+import { asFields, asList, asRecords, type Fields } from '../foundation/outside-values.ts';
 import { onThisClock, platformNow } from '../platform/clock.ts';
 import {
   EVERY_AGENT,
@@ -24,6 +25,7 @@ let file = '';
 export function openPolicy(profileFolder: string) {
   file = join(profileFolder, 'permissions.json');
   protectProfile(profileFolder);
+  openNetworkPlaces(() => loadPolicy().folders.map(({ path }) => path));
 }
 
 /** Never fails: without a usable file it is the blank policy. Whoever allows by it takes `readPolicy`. */
@@ -83,12 +85,15 @@ export function publicView(now = platformNow()): PublicPolicy {
   return {
     mode,
     bypass_until: mode === 'bypass' ? policy.bypass_until : 0,
-    confined_to_work_folders: policy.confine && policy.folders.length > 0,
+    confined_to_work_folders: policy.confine && policy.folders.some(confines),
     work_folders: policy.folders.map(({ path, access, agent_id }) => ({ path, access, agent_id })),
   };
 }
 
 export const isMode = (value: unknown): value is PermissionMode => MODES.some((mode) => mode === value);
+
+/** Only a folder that the owner added by hand takes the rest of the disk away. */
+export const confines = ({ granted }: WorkFolder) => !granted;
 
 /** Whether a folder or a rule holds for this agent. */
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>
@@ -111,6 +116,7 @@ function asPolicy(stored: unknown): PermissionPolicy {
       .filter(({ effect, kind }) => effect && kind)
       .map(asRule),
     agents: asFields(fields.agents) as PermissionPolicy['agents'],
+    known_starts: asList(fields.known_starts).map(String),
   };
 }
 

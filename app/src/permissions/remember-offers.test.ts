@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { decide } from './decision.ts';
+import { addFolder, allowForHours, setMode } from './policy-changes.ts';
+import { publicView } from './policy-file.ts';
 import { refuseForGood, remember, rememberOptions } from './remember-offers.ts';
 import { makeComputer, type TestComputer } from './test-computer.ts';
 
@@ -65,6 +67,25 @@ test('a grant holds for the agent that asked, at the place it was shown', () => 
     expect(decide(asked).decision).toBe('allow');
     expect(decide({ ...asked, agent_id: 'ruth' }).decision).toBe('ask');
   }
+});
+
+test('an answer that allows takes nothing away', () => {
+  const reading = request('read_file', { path: computer.file('papers/a.txt') });
+  for (const offer of rememberOptions(reading)) remember(offer, reading);
+  const others = [
+    request('read_file', { path: computer.at('b') }),
+    request('write_file', { path: reading.path }),
+  ];
+  expect(others.map((other) => decide(other).decision)).toEqual(['ask', 'ask']);
+  expect(publicView().confined_to_work_folders).toBe(false);
+
+  addFolder(computer.at('papers'), { agentId: 'maya' });
+  expect(others.map((other) => decide(other).decision)).toEqual(['deny', 'deny']);
+
+  setMode('bypass', { hours: 8 });
+  const { bypass_until } = publicView();
+  allowForHours(1);
+  expect(publicView()).toMatchObject({ mode: 'bypass', bypass_until });
 });
 
 test('allowing the pages of this computer for good opens no file', () => {

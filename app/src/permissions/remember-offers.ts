@@ -17,9 +17,13 @@ const FOLDER_KINDS = new Set(['list_dir', 'find_files', 'search_text']);
 /** They name nothing that a narrower rule could hold on to. */
 const WHOLE_KINDS = new Set(['screenshot', 'clipboard_read', 'clipboard_write']);
 
-/** A protected place, a dangerous command and a job above a closed place ask every time: their cards offer neither a grant nor bypass. */
+/**
+ * A protected place, a dangerous command, a job above a closed place and what can't be undone ask every time: their
+ * cards offer neither a grant nor bypass.
+ */
 export function alwaysAsks(request: PolicyRequest, verdict: PolicyVerdict): boolean {
-  return Boolean(verdict.protected) || dangerous(request.risk) || holdsClosedPlace(request);
+  const { risk, no_undo } = request;
+  return Boolean(verdict.protected ?? no_undo) || dangerous(risk) || holdsClosedPlace(request);
 }
 
 /** The narrowest first. None is made from a text that holds a wildcard: it would cover more than the card shows. */
@@ -47,7 +51,7 @@ export function remember(option: RememberOption, { agent_id }: Pick<PolicyReques
   if (option.type === 'rule') return addRule({ ...option.rule, agent_id });
   // It was a real path when the card showed it. A link put there since would grant a folder the owner never saw.
   if (realPath(option.folder) !== option.folder) throw new Error('not a folder');
-  return addFolder(option.folder, { access: option.access, agentId: agent_id });
+  return addFolder(option.folder, { access: option.access, agentId: agent_id, granted: true });
 }
 
 /** "Never allow": refuses the agent what the first offer would have allowed, without one the whole kind. */

@@ -21,6 +21,7 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
     view.real_place && `→ ${view.real_place}`,
     ...warnings,
     view.uncovered && uncoveredNote(view.uncovered),
+    view.starts,
     changed ?? view.detail,
   ];
   const text = withUnseenSpelled(parts.filter(Boolean).join('\n\n'));

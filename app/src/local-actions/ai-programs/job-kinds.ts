@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { asCount, asText } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
-import { cut, shortened } from '../../shared/cut.ts';
+import { cut } from '../../shared/cut.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { publicServers } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -58,7 +58,7 @@ export const agentRun: KindRow = {
     const access = accessOf(request.access);
     const inputs = inputsOf(payload).map(({ name, url }) => name || url);
     return {
-      detail: shortened(asText(payload.task), 1500) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
+      detail: asText(payload.task) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
       note_keys: [
         'perm_agent_run_note',
         ...(access === 'full' ? ['perm_agent_run_full_note'] : []),

@@ -1,6 +1,7 @@
 /** Where a job works, and which other folders it is given. Chosen before the owner is asked, so that the card names them. */
 import { join } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
+import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { asList } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
@@ -31,7 +32,9 @@ export const safeName = (name: string, most: number) =>
 
 function foldersOf({ payload }: OutboxAction): string[] {
   const named = asList(payload.folders).slice(0, MOST_NAMED);
-  return [...new Set(named.flatMap((folder) => absolutePath(folder) ?? []))].filter(isFolder);
+  return [...new Set(named.flatMap((folder) => absolutePath(folder) ?? []))].filter(
+    (folder) => isUnseenPlace(folder) || isFolder(folder),
+  );
 }
 
 function defaultFolder(agentName: string): string {

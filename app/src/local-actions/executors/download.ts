@@ -7,7 +7,15 @@ import { isWebAddress } from '../../shared/web-address.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { downloadTarget } from './file-targets.ts';
-import { checkTarget, MAX_WRITE_BYTES, replacingNote, save, wantsOverwrite, writingTo } from './saving.ts';
+import {
+  checkTarget,
+  isUnseen,
+  MAX_WRITE_BYTES,
+  replacingNote,
+  save,
+  wantsOverwrite,
+  writingTo,
+} from './saving.ts';
 
 const writing = writingTo(downloadTarget);
 /** Their cards named no file to be replaced, so the owner's answer covers none. */
@@ -19,6 +27,7 @@ export const downloadFile: KindRow = {
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
+    if (isUnseen(asked)) return { note_keys: wantsOverwrite(asked) ? [replacingNote(asked)] : [] };
     const replaces = await checkDownload(asked); // the owner is not asked in vain
     if (!replaces) shownAsNew.add(asked.action);
     return { note_keys: replaces ? [replacingNote(asked)] : [] };

@@ -3,7 +3,7 @@ import { decide } from '../../permissions/decision.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { requiredPath } from './file-targets.ts';
 import { EditRefusal, planEdit } from './planned-edits.ts';
-import { checkChangeWasShown, save, showChange, writingTo } from './saving.ts';
+import { checkChangeWasShown, isUnseen, save, showChange, writingTo } from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
 
@@ -12,13 +12,13 @@ export const editFile: KindRow = {
 
   /** An edit that can't be made fails here, before anybody is asked. */
   async card(asked) {
+    const asWritten = { detail: JSON.stringify(asked.action.payload.edits, null, 1) };
+    if (isUnseen(asked)) return asWritten;
     const planned = await plan(asked).catch((failure: unknown) => {
       if (!wouldTellUnasked(asked, failure)) throw failure;
     });
     showChange(asked, planned?.change);
-    return planned
-      ? { change: planned.change }
-      : { detail: JSON.stringify(asked.action.payload.edits, null, 1) };
+    return planned ? { change: planned.change } : asWritten;
   },
 
   async execute(allowed) {

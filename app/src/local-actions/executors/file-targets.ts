@@ -1,6 +1,7 @@
 /** Which file an action means. Card, policy request, resource keys and effect all take it from here. */
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
+import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { asText } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { nameFromUrl } from '../../shared/web-address.ts';
@@ -28,8 +29,9 @@ export function targetPath(payload: Payload): string {
 /** As `targetPath`, but the path may also name the folder to download into. */
 export function downloadTarget(payload: Payload): string {
   const path = asText(payload.path).trim();
-  const namesFolder = /[\\/]$/.test(path) || (path !== '' && isFolder(resolve(path)));
-  return namesFolder ? resolve(path.replace(/\\$/, '/'), fileName(payload)) : targetPath(payload);
+  const named = absolutePath(path.replace(/\\$/, '/')) ?? '';
+  const namesFolder = /[\\/]$/.test(path) || (named && !isUnseenPlace(named) && isFolder(named));
+  return namesFolder ? resolve(named, fileName(payload)) : targetPath(payload);
 }
 
 /** An untrusted name as the name of one file in one folder. */

@@ -2,11 +2,12 @@
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { unlessMissing } from '../../foundation/file-errors.ts';
+import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { LARGEST_BACKUP } from '../../owner-files/backups.ts';
 import { writeUndoably } from '../../owner-files/undoable-write.ts';
-import { decide } from '../../permissions/decision.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import { startsServer } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { noteWrite } from '../owed-rows.ts';
 import { fileKey } from '../resource-locks.ts';
@@ -19,9 +20,12 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
     keys: ({ payload }) => [fileKey(targetOf(payload)), 'fs:writes'],
     async request({ payload }) {
       const path = targetOf(payload);
-      return payload.overwrite === true && (await isTooLargeToKeep(path))
-        ? { path, no_undo: true }
-        : { path };
+      return {
+        path,
+        ...(payload.overwrite === true &&
+          (isUnseenPlace(path) || (await isTooLargeToKeep(path))) && { no_undo: true }),
+        ...((await startsServer(path)) && { starts_server: true }),
+      };
     },
     changedFolder: ({ judgedPlace }) => judgedPlace && dirname(judgedPlace),
   } satisfies Partial<KindRow>;
@@ -33,6 +37,9 @@ const isTooLargeToKeep = (path: string) =>
     ({ size }) => size > LARGEST_BACKUP,
     () => false,
   );
+
+/** Whether a card must do without a look at the file. The effect looks, once the owner has agreed. */
+export const isUnseen = ({ request }: Asked) => isUnseenPlace(request.path ?? '');
 
 export function checkSize(bytes: number) {
   if (bytes > MAX_WRITE_BYTES) throw new Error('content larger than 50MB');
@@ -52,8 +59,10 @@ export async function checkTarget(asked: Asked, howToReplace: string) {
 }
 
 /** What a card says of a file that would be replaced. */
-export const replacingNote = ({ request }: Asked) =>
-  request.no_undo ? 'perm_no_undo_note' : 'perm_replaces_note';
+export function replacingNote(asked: Asked) {
+  if (!asked.request.no_undo) return 'perm_replaces_note';
+  return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
+}
 
 /** Writes at the real place that was judged. Answers what every writing kind reports. */
 export async function save(asked: Asked, data: string | Uint8Array, { overwrite }: { overwrite: boolean }) {
@@ -74,7 +83,6 @@ export async function save(asked: Asked, data: string | Uint8Array, { overwrite 
 async function checkStillUndoable(asked: Asked) {
   const { request } = asked;
   if (request.no_undo || !(await isTooLargeToKeep(placeToOpen(asked)))) return;
-  if (decide({ ...request, no_undo: true }).decision === 'allow') return;
   throw new Error(
     `${request.path} has grown over 50MB, so no copy can be kept. Nothing was written. Ask again.`,
   );

@@ -1,9 +1,16 @@
 /** Being allowed to search a folder doesn't open what the owner keeps closed further down. */
 import { dirname } from 'node:path';
 import { isRealPath, realPath, rememberingPaths } from '../../foundation/real-path.ts';
-import { decide, requiresSeparateApproval } from '../../permissions/decision.ts';
+import {
+  decide,
+  fileUseOf,
+  openedByHand,
+  protectionFor,
+  requiresSeparateApproval,
+} from '../../permissions/decision.ts';
+import { fileGuard } from '../../permissions/guarded-files.ts';
 import { readPolicy } from '../../permissions/policy-file.ts';
-import { protectedBelow, protectionOf } from '../../permissions/protected-places.ts';
+import { protectedBelow } from '../../permissions/protected-places.ts';
 import { matchesRule } from '../../permissions/rule-matching.ts';
 import type { PermissionPolicy, PolicyRequest } from '../../shared/records/permission.ts';
 
@@ -61,12 +68,15 @@ export function withinApproval(request: PolicyRequest, root: string): VisitRule 
   }
 
   function standingOfRoot(policy: PermissionPolicy) {
-    approvedProtection ??= protectionOf(approved.path);
+    approvedProtection ??= protectionFor(approved, policy);
+    const isInProtectedPlace = protectedBelow(approved.path);
+    const use = fileUseOf(approved.kind);
+    const guardOf = use && fileGuard(openedByHand(approved, policy), use);
     return {
       policyText: JSON.stringify(policy),
       at: performance.now(),
       isOpen: mayVisit(approved.path),
-      isProtected: protectedBelow(approved.path),
+      isProtected: (path: string) => isInProtectedPlace(path) || Boolean(guardOf?.(path)),
       // an ask rule that names the root was answered with the approval
       closingRules: policy.rules.filter((rule) => rule.effect !== 'allow' && !matchesRule(rule, approved)),
     };

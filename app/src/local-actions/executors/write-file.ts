@@ -9,6 +9,7 @@ import {
   checkSize,
   checkTarget,
   hadCard,
+  isUnseen,
   replacingNote,
   save,
   showChange,
@@ -20,6 +21,10 @@ export const writeFile: KindRow = {
   ...writingTo(targetPath),
 
   async card(asked) {
+    if (isUnseen(asked)) {
+      const detail = asText(asked.action.payload.content);
+      return { detail, note_keys: wantsOverwrite(asked) ? [replacingNote(asked)] : [] };
+    }
     const { content, replaces } = await plan(asked);
     const change = await changeOf(asked, content);
     showChange(asked, change);

@@ -31,7 +31,7 @@ test('an untrusted name is the name of one file', () => {
 });
 
 test('a write replaces a file only when told to, and says truly what was kept', async () => {
-  const { ask, at, shell, folder } = await openFiles({ 'old.txt': 'old', 'huge.bin': '', 'sub/': '' });
+  const { ask, at, shell, folder } = await openFiles({ 'old.txt': 'old', 'sub/': '' });
   expect((await ask('write_file', { filename: '../up.txt', content: 'שלום' })).result).toEqual({
     saved_path: join(shell.app.folder('downloads'), 'up.txt'),
     bytes: 8,
@@ -47,16 +47,14 @@ test('a write replaces a file only when told to, and says truly what was kept', 
     expect((await ask('write_file', payload)).error).toContain(error);
   }
 
-  truncateSync(at('huge.bin'), 60 * 1024 * 1024);
   const over = async (name: string) => (await ask('write_file', { path: at(name), overwrite: true })).result;
-  expect(await over('huge.bin')).toMatchObject({ replaced_existing: true, previous_version_kept: false });
   expect(await over('new/deep.txt')).toMatchObject({ replaced_existing: false });
   expect(await over('old.txt')).toMatchObject({ replaced_existing: true, previous_version_kept: true });
   await undo((await list())[0]!.id);
-  expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'huge.bin': '', 'new/deep.txt': '' });
+  expect(readFolder(folder)).toEqual({ 'old.txt': 'old', 'new/deep.txt': '' });
 });
 
-test('outside bypass a file too large for a copy is replaced only by an answer that was told so', async () => {
+test('in every mode a file too large for a copy is replaced only by an answer that was told so', async () => {
   const { ask, card, answer, at, folder, platform } = await openFiles(
     { huge: '', grows: '', kept: '' },
     'ask',
@@ -76,7 +74,11 @@ test('outside bypass a file too large for a copy is replaced only by an answer t
   addRule({ effect: 'allow', kind: '*' });
   setMode('accept_edits');
   expect((await over('write_file', 'kept')).status).toBe('completed');
-  for (const kind of ['write_file', 'download_file']) {
+  for (const [kind, mode] of [
+    ['write_file', 'accept_edits'],
+    ['download_file', 'bypass'],
+  ] as const) {
+    setMode(mode);
     truncateSync(at('huge'), tooLarge);
     const report = over(kind, 'huge');
     expect((await answer(allow)).note_keys).toEqual(['perm_no_undo_note']);

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openLocalAi } from '../../../../tests/support/practice-jobs.ts';
@@ -103,4 +103,53 @@ test('of the servers in other apps’ settings the first of a name counts, and o
     { name: 'books', source: 'Claude Code', program: 'books' },
     { name: 'mill', source: 'Cursor', program: 'z' },
   ]);
+});
+
+test('a server that the owner did not add here asks once for each command line, also for its list of tools', async () => {
+  const { ask, answer, home } = await openLocalAi();
+  const [everything] = practiceServers(home);
+  const { command = '', args = [] } = everything ?? {};
+  const script = join(home, 'books.mjs');
+  copyFileSync(args[0] ?? '', script);
+  const start = (...more: string[]) => {
+    const books = {
+      command,
+      args: [args[0], 'stdio', script, ...more],
+      env: { BOOKS_TOKEN: 'token-of-the-books' },
+    };
+    writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers: { books } }));
+  };
+  setMode('bypass');
+  start();
+  const list = () => ask('mcp_call', { server: 'books' });
+
+  const refused = list();
+  const card = await answer({ choice: 'deny' });
+  expect(card).toMatchObject({
+    subject: 'books',
+    note_keys: expect.arrayContaining(['perm_mcp_start_note']),
+  });
+  expect(card.starts).toBe(`${command} ${args[0]} stdio ${script}\nBOOKS_TOKEN=[hidden]`);
+  expect(await refused).toMatchObject({ status: 'denied' });
+
+  const allowed = list();
+  await answer({ choice: 'allow' });
+  expect((await allowed).result?.tools).toContainEqual(expect.objectContaining({ name: 'echo' }));
+  expect((await list()).status).toBe('completed');
+
+  start('--changed');
+  const changed = list();
+  expect((await answer({ choice: 'deny' })).starts).toContain('--changed');
+  expect(await changed).toMatchObject({ status: 'denied' });
+
+  mkdirSync(join(home, 'parts'));
+  const write = (name: string) => ask('write_file', { path: join(home, name), content: '', overwrite: true });
+  expect((await write('parts/a.mjs')).status).toBe('completed');
+  writeFileSync(join(home, 'parts/package.json'), '{}');
+  start(join(home, 'parts/a.mjs'));
+  for (const part of ['books.mjs', 'parts/lib/b.mjs']) {
+    const edited = write(part);
+    expect((await answer({ choice: 'deny' })).protected).toBe('commands');
+    await edited;
+  }
 });

@@ -5,26 +5,36 @@ import { localAgentsGate } from '../ai-programs/programs.ts';
 import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
 import { endingWithRun } from '../running-children.ts';
 import { mcpExchange } from './exchange.ts';
-import { mcpServers } from './servers.ts';
+import { mcpServers, newStartOf, startText } from './servers.ts';
 
 const CALL_SECONDS = { usual: 120, least: 10, most: 280 };
 const LIST_MS = 60_000;
 const MOST_TOOLS = 150;
 const LONGEST_SCHEMA = 2000;
+const STARTS_ANEW = 'the command line of this MCP server has just changed; nothing was started. Ask again.';
 
 export const mcpCallRow: KindRow = {
-  request({ payload }) {
+  async request({ payload }) {
     localAgentsGate();
-    return { target: `${asText(payload.server)}:${asText(payload.tool)}` };
+    const server = (await mcpServers()).get(asText(payload.server));
+    const new_start = server && newStartOf(server);
+    return { target: `${asText(payload.server)}:${asText(payload.tool)}`, ...(new_start && { new_start }) };
   },
 
   subject: ({ action: { payload } }) =>
     [payload.server, payload.tool].map(asText).filter(Boolean).join(' → '),
 
-  card: ({ action: { payload } }) => ({
-    detail: asText(payload.tool) && shortened(JSON.stringify(asFields(payload.arguments), null, 1), 1500),
-    note_keys: ['perm_mcp_call_note'],
-  }),
+  async card({ action: { payload }, request }) {
+    const server = (await mcpServers()).get(asText(payload.server));
+    // a command line that has changed since would be confirmed unseen
+    if (request.new_start && (!server || newStartOf(server) !== request.new_start))
+      throw new Error(STARTS_ANEW);
+    return {
+      detail: asText(payload.tool) && JSON.stringify(asFields(payload.arguments), null, 1),
+      note_keys: ['perm_mcp_call_note', ...(request.new_start ? ['perm_mcp_start_note'] : [])],
+      ...(server && request.new_start && { starts: startText(server) }),
+    };
+  },
 
   execute({ action, signal }) {
     localAgentsGate();
@@ -40,6 +50,7 @@ async function mcpCall(payload: Fields, signal: AbortSignal) {
     const others = servers.size ? `. There are: ${[...servers.keys()].join(', ')}` : '';
     throw new Error(`no MCP server named "${name}" on this computer${others}`);
   }
+  if (newStartOf(server)) throw new Error(STARTS_ANEW);
 
   if (!tool) {
     const [listed] = await mcpExchange(server, [['tools/list', {}]], { timeoutMs: LIST_MS, signal });

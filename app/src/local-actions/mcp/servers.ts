@@ -1,11 +1,21 @@
 /** The MCP servers that the owner set up, here or in other apps. How one is started never leaves the main process. */
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
+import { sha256 } from '../../foundation/file-digest.ts';
+import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { asFields, asList, asRecords, asText } from '../../foundation/outside-values.ts';
+import { isReallyInside, realPath } from '../../foundation/real-path.ts';
+import { loadPolicy } from '../../permissions/policy-file.ts';
 import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
+
+/** Their servers stand in this app's own settings, which no agent can write. */
+const BY_HAND = 'Zevovozo';
+const SCRIPTS = /\.([cm]?[jt]s|py|rb|php|pl|sh)$/i;
+const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt'];
 
 export interface ServerDefinition {
   name: string;
@@ -31,13 +41,46 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
     });
   }
 
-  for (const own of asRecords(loadConfig().local_mcp_custom)) add(asText(own.name), 'Zevovozo', own);
+  for (const own of asRecords(loadConfig().local_mcp_custom)) add(asText(own.name), BY_HAND, own);
   for (const { source, file } of await configFiles()) {
     const settings = asFields(parsed(await readFile(file, 'utf8').catch(() => ''), {}));
     for (const [name, definition] of Object.entries(asFields(settings.mcpServers)))
       add(name, source, definition);
   }
   return servers;
+}
+
+/** The digest of a command line that the owner neither wrote here nor confirmed; empty for a server they know. */
+export function newStartOf({ source, command, args, env }: ServerDefinition): string {
+  if (source === BY_HAND) return '';
+  const digest = sha256(JSON.stringify([command, args, Object.entries(env).sort()]));
+  return loadPolicy().known_starts.includes(digest) ? '' : digest;
+}
+
+/** How a server starts, for the owner's eyes alone. A key or password stays hidden where nothing could run it. */
+export function startText({ command, args, env }: ServerDefinition): string {
+  const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word));
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${quoted(value)}`);
+  return [[command, ...args].map(quoted).join(' '), ...variables]
+    .join('\n')
+    .replace(/((?:key|token|secret|password)[= ]"?)[\w-]{8,}(?=["\s]|$)/gi, '$1[hidden]');
+}
+
+/** Whether this file belongs to a server here, so that changing it changes what the server does. */
+export async function startsServer(path: string): Promise<boolean> {
+  const place = realPath(path);
+  const words = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
+  const files = words.filter((word) => /[\\/.]/.test(word)).map((word) => realPath(resolve(homedir(), word)));
+  return files.some((file) => file === place || isReallyInside(place, programAround(file)));
+}
+
+/** A script loads its other parts from the folder of its program. */
+function programAround(file: string): string {
+  if (!SCRIPTS.test(file) || isUnseenPlace(file) || !existsSync(file)) return file;
+  const home = realPath(homedir());
+  for (let folder = dirname(file); folder !== home && folder !== dirname(folder); folder = dirname(folder))
+    if (PROGRAM_MARKS.some((name) => existsSync(join(folder, name)))) return folder;
+  return file;
 }
 
 export async function publicServers(): Promise<McpServer[]> {

@@ -1,24 +1,25 @@
 // What an edit would change in a file, line by line.
 import type { DiffLine, LineDiff } from '../../shared/line-diff.ts';
-import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
-import { endsOfLines } from './shown-text.ts';
-import { leftOutMark, scrollingBlock } from './text-blocks.ts';
+import { fittingText, restButton } from './shown-text.ts';
+import { scrollingBlock } from './text-blocks.ts';
 
 type Row = DiffLine | { t: 'gap'; text: string; o?: never; n?: never };
 
 const looks = { ' ': 'same', '+': 'added', '-': 'removed', gap: 'gap' };
 const rowsInAGroup = 100;
+const rowsThatFit = 12;
+const rowsAtOnce = 5000;
+/** Of one line, which may be a whole program. */
+const rowsOfALine = 4;
 
 export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
   if (!hunks.length) return el('p', 'ask-note', () => t('perm_change_none'));
 
   const rows = hunks.flatMap(({ lines }, at): Row[] => (at ? [{ t: 'gap', text: '⋯' }, ...lines] : lines));
-  const { beginning, leftOut, end } = endsOfLines(rows);
   const content = el('div');
-  content.append(...groupsOf(beginning));
-  if (leftOut) content.append(leftOutMark(leftOut), ...groupsOf(end));
+  content.append(...fittingRows(withBlankLinesFolded(rows)));
   const highest = rows.reduce((most, { o = 0, n = 0 }) => Math.max(most, o, n), 0);
   content.style.setProperty('--digits', String(String(highest).length));
 
@@ -28,6 +29,32 @@ export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
   const block = scrollingBlock(content, [el('span', '', () => t('perm_detail_change')), counts]);
   block.classList.add('ask-change');
   return block;
+}
+
+/** As a text in `fittingText`. */
+function fittingRows(rows: Row[]): HTMLElement[] {
+  if (rows.length <= rowsThatFit) return groupsOf(rows);
+  const half = rowsThatFit / 2 - 1;
+  const more = (left: Row[]): HTMLElement =>
+    restButton(left.length, 'perm_show_rest_lines', () => [
+      ...groupsOf(left.slice(0, rowsAtOnce)),
+      ...(left.length > rowsAtOnce ? [more(left.slice(rowsAtOnce))] : []),
+    ]);
+  return [...groupsOf(rows.slice(0, half)), more(rows.slice(half, -half)), ...groupsOf(rows.slice(-half))];
+}
+
+/** Blank lines of one kind that follow each other become one row, whose text folds them to their number. */
+function withBlankLinesFolded(rows: Row[]): Row[] {
+  const folded: Row[] = [];
+  let before: Row | undefined;
+  for (const row of rows) {
+    const last = folded.at(-1);
+    const goesOn = last && before?.t === row.t && !before.text.trim() && !row.text.trim();
+    if (goesOn) folded[folded.length - 1] = { ...last, text: `${last.text}\n${row.text}` };
+    else folded.push(row);
+    before = row;
+  }
+  return folded;
 }
 
 /** Groups that are out of sight are not laid out, so thousands of lines appear at once. */
@@ -44,6 +71,8 @@ function groupsOf(rows: Row[]): HTMLElement[] {
 function drawRow({ t: mark, text, o, n }: Row): HTMLElement {
   const row = el('div', `ask-line ${looks[mark]}`);
   row.dataset.number = String(n ?? o ?? '');
-  row.appendChild(el('span', '', withUnseenSpelled(text))).dir = 'auto';
+  const words = row.appendChild(el('span'));
+  words.dir = 'auto';
+  words.append(...fittingText(text, rowsOfALine, (part) => [part]));
   return row;
 }

@@ -10,8 +10,6 @@ export {
   approvalTool,
   mayBeStanding,
 } from './approval-words.ts';
-export { changedLines } from './changed-lines.ts';
+export { cardPieces } from './card-pieces.ts';
 export { offersOf, rememberLabel } from './offers.ts';
-export { isWarning, noteKeys, noteLines, riskLines, uncoveredNote } from './risk-lines.ts';
-export { detailBlock, subjectBlock } from './text-blocks.ts';
 export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';

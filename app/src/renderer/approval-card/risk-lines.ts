@@ -11,13 +11,15 @@ import { wordIfAny } from './wording.ts';
 /** The notes that change what the answer means, with their icons. */
 const WARNINGS: Partial<Record<string, string>> = {
   perm_protected_note: 'lock',
+  perm_logins_note: 'lock',
+  perm_commands_note: 'lock',
+  perm_mcp_start_note: 'warning',
   perm_agent_run_closed_note: 'lock',
   perm_no_undo_note: 'warning',
   perm_replaces_note: 'warning',
+  perm_may_replace_note: 'warning',
   perm_background_note: 'clock',
 };
-
-export const isWarning = (noteKey: string) => noteKey in WARNINGS;
 
 /** Every finding; one danger among them makes the whole block red. */
 export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
@@ -37,17 +39,24 @@ export function riskLines(findings: Finding[] = []): HTMLElement | undefined {
   return list;
 }
 
+const protectionNotes = {
+  app_data: 'perm_protected_note',
+  sensitive: 'perm_protected_note',
+  logins: 'perm_logins_note',
+  commands: 'perm_commands_note',
+} as const;
+
 /** The keys of a card's notes, in their order. */
 export function noteKeys(view: ApprovalView): string[] {
   return [
-    ...(view.protected ? ['perm_protected_note'] : []),
+    ...(view.protected ? [protectionNotes[view.protected]] : []),
     ...(view.protected_run ? ['perm_protected_run_note'] : []),
     ...(view.note_keys ?? []),
     ...(view.kind === 'control_session' ? ['perm_session_note'] : []),
   ];
 }
 
-/** What the command could destroy for good. It is never folded away. */
+/** What the command could destroy for good. */
 export function uncoveredNote({ uncovered }: ApprovalView): HTMLElement | undefined {
   if (!uncovered) return undefined;
   const list = el('ul', 'ask-notes');

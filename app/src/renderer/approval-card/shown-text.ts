@@ -1,48 +1,114 @@
-// How much of a request's text a card shows, and in which form. Nothing is ever dropped without saying so.
-import type { DiffLine } from '../../shared/line-diff.ts';
+// How a request's text is shown. Nothing is dropped: long blanks become a mark that tells their number, and of what
+// doesn't fit both ends are shown, with the rest a click away.
+import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
+import { el } from '../shared/element.ts';
+import { formatNumber } from '../words/figures.ts';
+import { tf, type WordKey } from '../words/lookup.ts';
 
-/** Beyond this a page takes too long to draw; the beginning and the end are shown instead. */
-const mostCharacters = 200_000;
+/** About what fits beside each other in the narrowest card. */
+const charactersInARow = 46;
+/** Beyond this a page takes too long to draw. */
+const mostAtOnce = 200_000;
 
-export interface Ends<Piece> {
-  beginning: Piece;
-  /** In characters. With 0 the beginning is the whole. */
-  leftOut: number;
-  end: Piece;
+/** Private characters around a number. A text's own ones are spelled out before, so none can pose as a mark. */
+const marks: Record<string, WordKey> = { '\ue000': 'perm_blank_lines', '\ue001': 'perm_blanks' };
+const markEnd = '\ue002';
+
+export type Draw = (text: string) => (Node | string)[];
+
+/** `rows` is how many fit; one more or less doesn't matter. */
+export function fittingText(text: string, rows: number, draw: Draw): (Node | string)[] {
+  const shown = readable(text);
+  const { beginning, rest, end } = endsOfText(shown, rows);
+  const drawn = (part: string) => withMarks(part, draw);
+  if (!rest) return drawn(beginning);
+
+  const more = (left: string): HTMLElement =>
+    restButton(left.length, 'perm_show_rest', () => {
+      const next = left.slice(0, wholeUpTo(left, mostAtOnce));
+      const after = left.slice(next.length);
+      return [...drawn(next), ...(after ? [more(after)] : [])];
+    });
+  return [...drawn(beginning), more(rest), ...drawn(end)];
 }
 
-export function endsOfText(text: string, most = mostCharacters): Ends<string> {
-  if (text.length <= most) return { beginning: text, leftOut: 0, end: '' };
-  const beginning = first(text, most / 2);
-  const end = last(text, most / 2);
-  return { beginning, leftOut: text.length - beginning.length - end.length, end };
+/** As it can be read safely, on one piece: for names and patterns. */
+export const readableNodes = (text: string, draw: Draw) => withMarks(readable(text), draw);
+
+/** Gives way to what it uncovers. */
+export function restButton(
+  count: number,
+  words: WordKey,
+  uncover: () => (Node | string)[],
+): HTMLButtonElement {
+  const button = el('button', 'ask-rest', () => tf(words, { n: formatNumber(count) }));
+  button.type = 'button';
+  button.onclick = () => {
+    const scroller = button.closest<HTMLElement>('.ask-scroll');
+    scroller?.classList.add('whole');
+    scroller?.focus({ preventScroll: true });
+    button.replaceWith(...uncover());
+  };
+  return button;
 }
 
-/** A line counts with its line end. One that is too long by itself is cut like a text. */
-export function endsOfLines<Line extends Pick<DiffLine, 'text'>>(
-  lines: Line[],
-  most = mostCharacters,
-): Ends<Line[]> {
-  const lengthOf = (some: Line[]) => some.reduce((sum, { text }) => sum + text.length + 1, 0);
-  const whole = lengthOf(lines);
-  if (whole <= most) return { beginning: lines, leftOut: 0, end: [] };
+/** With unseen characters spelled out, and long blanks folded to their number. */
+export function readable(text: string): string {
+  const mark = (start: string, count: number) => `${start}${count}${markEnd}`;
+  return withUnseenSpelled(text)
+    .replace(/(?<=^|\n)(?:[^\S\n]*\n){3,}/g, (lines) => `${mark('\ue000', lines.split('\n').length - 1)}\n`)
+    .replace(/[^\S\n]{25,}/g, (blanks) => mark('\ue001', blanks.length));
+}
 
-  function take(ordered: Line[], shorten: typeof first) {
-    const taken: Line[] = [];
-    let room = most / 2;
-    for (const line of ordered) {
-      if (room <= 0) break;
-      taken.push({ ...line, text: shorten(line.text, room - 1) });
-      room -= line.text.length + 1;
-    }
-    return taken;
+/** Cut between characters, never within a mark. `rest` is empty when all of it fits. */
+export function endsOfText(shown: string, rows: number) {
+  const half = Math.max(1, Math.floor((rows - 1) / 2));
+  if (rowsEnd(shown, rows) === shown.length) return { beginning: shown, rest: '', end: '' };
+  const from = wholeUpTo(shown, lastBreak(shown, rowsEnd(shown, half)));
+  const to = Math.max(from, wholeUpTo(shown, lastBreak(shown, rowsStart(shown, half))));
+  return { beginning: shown.slice(0, from), rest: shown.slice(from, to), end: shown.slice(to) };
+}
+
+/** Where the first `rows` rows end. */
+function rowsEnd(shown: string, rows: number): number {
+  let at = 0;
+  for (let row = 0; row < rows && at < shown.length; row++) {
+    const lineEnd = shown.slice(at, at + charactersInARow).indexOf('\n');
+    at = lineEnd < 0 ? Math.min(at + charactersInARow, shown.length) : at + lineEnd + 1;
   }
-  const beginning = take(lines, first);
-  const end = take(lines.toReversed(), last).reverse();
-  return { beginning, leftOut: whole - lengthOf(beginning) - lengthOf(end), end };
+  return at;
 }
 
-// Neither keeps half a character.
-const first = (text: string, count: number) => text.slice(0, count).replace(/[\ud800-\udbff]$/, '');
-const last = (text: string, count: number) =>
-  text.slice(Math.max(0, text.length - count)).replace(/^[\udc00-\udfff]/, '');
+/** Where the last `rows` rows begin. */
+function rowsStart(shown: string, rows: number): number {
+  let at = shown.length;
+  for (let row = 0; row < rows && at > 0; row++) {
+    const from = Math.max(0, at - charactersInARow);
+    const lineEnd = shown.slice(from, at - 1).lastIndexOf('\n');
+    at = lineEnd < 0 ? from : from + lineEnd + 1;
+  }
+  return at;
+}
+
+/** The nearest start of a line in the row before `at`, else of a word. */
+function lastBreak(shown: string, at: number): number {
+  const from = Math.max(0, at - charactersInARow);
+  const row = shown.slice(from, at);
+  const line = row.lastIndexOf('\n') + 1;
+  return from + (line || row.search(/\S*$/) || row.length);
+}
+
+/** The last place up to `at` that is neither within a mark nor within a character. */
+function wholeUpTo(shown: string, at: number): number {
+  const begun = /[\ue000\ue001]\d*$/.exec(shown.slice(Math.max(0, at - 12), at));
+  const whole = at - (begun?.[0].length ?? 0);
+  return /[\udc00-\udfff]/.test(shown[whole] ?? '') ? whole - 1 : whole;
+}
+
+function withMarks(shown: string, draw: Draw): (Node | string)[] {
+  return shown.split(/([\ue000\ue001]\d+\ue002)/).flatMap((part) => {
+    const words = marks[part[0] ?? ''];
+    if (!words) return part ? draw(part) : [];
+    return el('bdi', 'ask-folded', () => tf(words, { n: formatNumber(parseInt(part.slice(1))) }));
+  });
+}

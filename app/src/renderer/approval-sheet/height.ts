@@ -17,11 +17,12 @@ export function askForHeight() {
   qv2.approvalResize(height).catch((failure: unknown) => console.error('The window was not fitted', failure));
 }
 
-/** Follows the menu as it opens and closes, and the window as it takes its width. */
+/** Follows the menu as it opens and closes, a text as all of it is shown, and the window as it takes its width. */
 export function keepHeightFitted() {
   window.addEventListener('resize', askForHeight);
   new MutationObserver(askForHeight).observe($('sheet-answers'), {
     subtree: true,
     attributeFilter: ['aria-expanded'],
   });
+  new MutationObserver(askForHeight).observe($('sheet-body'), { subtree: true, attributeFilter: ['class'] });
 }

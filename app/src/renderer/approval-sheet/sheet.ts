@@ -2,14 +2,8 @@ import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../share
 import {
   agentName,
   answerControls,
-  changedLines,
-  detailBlock,
-  noteKeys,
-  noteLines,
-  riskLines,
+  cardPieces,
   runSentence,
-  subjectBlock,
-  uncoveredNote,
   wish,
   type AnswerControls,
 } from '../approval-card/index.ts';
@@ -41,18 +35,9 @@ function draw(card: ApprovalCard) {
   localize($('sheet-name'), () => agentName(card));
   localize($('sheet-verb'), () => runSentence(card) || wish(card));
 
-  const subject = subjectBlock(card);
+  $('sheet-body').replaceChildren(...cardPieces(card));
+  const subject = $('sheet-body').querySelector('.ask-subject');
   if (subject) subject.id = 'sheet-subject';
-  // the sentence about another program's work says what this note would
-  const notes = noteKeys(card).filter((key) => !(card.run && key === 'perm_agent_run_note'));
-  const pieces = [
-    subject,
-    riskLines(card.risk),
-    uncoveredNote(card),
-    noteLines(notes),
-    card.change ? changedLines(card.change) : detailBlock(card),
-  ];
-  $('sheet-body').replaceChildren(...pieces.filter((piece) => piece !== undefined));
   $('sheet-body').scrollTop = 0;
 
   // A new window takes a moment to open, and that moment doesn't count as the owner's time to look.

@@ -15,8 +15,12 @@ export interface ApprovalView {
   subject: string;
   /** Where the subject's file or folder really is, when a link leads there. */
   real_place?: string;
+  /** The other computer that a path of the request leads to. */
+  server?: string;
   /** What else the answer covers: a new file's content, a task, arguments, sources. */
   detail?: string;
+  /** The command line with which an MCP server starts, as long as the owner hasn't confirmed it. */
+  starts?: string;
   /** What would change in a file that exists. */
   change?: LineDiff;
   protected?: Protection | '';

@@ -6,8 +6,11 @@ export type PermissionMode = (typeof MODES)[number];
 export type FolderAccess = 'read' | 'write';
 export type Decision = 'allow' | 'ask' | 'deny';
 
-/** Why a place is protected: it is this app's own profile, or it holds secrets or the system. */
-export type Protection = 'app_data' | 'sensitive';
+/**
+ * Why something is protected: it is this app's own profile, a place that holds secrets or the system, a file that holds
+ * logins, or one that some program runs or takes its commands from.
+ */
+export type Protection = 'app_data' | 'sensitive' | 'logins' | 'commands';
 
 /** In the place of an agent's id. */
 export const EVERY_AGENT = '*';
@@ -20,6 +23,8 @@ export interface WorkFolder {
   /** "*" is every agent. */
   agent_id: string;
   added_at: string;
+  /** It came with an answer on a card. Such a folder opens, and never confines. */
+  granted?: true;
 }
 
 export interface PolicyRule {
@@ -50,6 +55,8 @@ export interface PermissionPolicy {
   rules: PolicyRule[];
   /** By agent id: a mode that takes the place of `mode`. */
   agents: Record<string, { mode: PermissionMode }>;
+  /** Digests of the command lines with which the owner lets MCP servers start. */
+  known_starts: string[];
 }
 
 /** The code of the failure when the policy's file is there but makes no sense. */
@@ -125,6 +132,10 @@ export interface PolicyRequest {
   /** "program:access" of another AI program, or "server:tool"; without a tool it asks for the list of tools. */
   target?: string;
   access?: 'read' | 'edit' | 'full';
+  /** The digest of an MCP server's command line that the owner hasn't confirmed. */
+  new_start?: string;
+  /** An MCP server here is started with the file that `path` names. */
+  starts_server?: true;
   /** Further folders that another AI program is given. */
   dirs?: readonly string[];
   session_mode?: 'browser' | 'computer';

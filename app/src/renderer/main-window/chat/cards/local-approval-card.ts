@@ -4,23 +4,15 @@ import { ARM_DELAY_MS, type ApprovalCard, type ApprovalState } from '../../../..
 import type { RememberOption } from '../../../../shared/records/permission.ts';
 import {
   answerControls,
-  changedLines,
-  detailBlock,
-  isWarning,
-  noteKeys,
-  noteLines,
+  cardPieces,
   offersOf,
   rememberLabel,
-  riskLines,
   sentence,
-  subjectBlock,
-  uncoveredNote,
 } from '../../../approval-card/index.ts';
-import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { t, tf } from '../../../words/lookup.ts';
+import { tf } from '../../../words/lookup.ts';
 import { programName } from '../../../words/program-names.ts';
 import { noteCardInSight } from '../../ground/notices/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
@@ -83,34 +75,10 @@ function draw(asked: ApprovalCard) {
   const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
   controls.element.addEventListener('click', () => controls.element.matches(':disabled') && holdFocus(card));
 
-  const subject = subjectBlock(asked);
-  const content = asked.change ? changedLines(asked.change) : detailBlock(asked);
-  // the sentence about another program's work names its folder already
-  const [inSight, folded] = asked.run ? [undefined, subject] : [subject, undefined];
-  // a warning is never folded away
-  const notes = noteKeys(asked);
-  const details = present(folded, noteLines(notes.filter((key) => !isWarning(key))), content);
-  card.append(
-    ...present(inSight, riskLines(asked.risk), uncoveredNote(asked), noteLines(notes.filter(isWarning))),
-  );
-  if (details.length) card.append(detailsOf(details, Boolean(asked.change) && !asked.run));
-  card.append(controls.element);
+  card.append(...cardPieces(asked), controls.element);
   showCard(card);
   sight.observe(card);
   return { id: asked.id, element: card, more };
-}
-
-const present = (...pieces: (HTMLElement | undefined)[]) => pieces.filter((piece) => piece !== undefined);
-
-function detailsOf(pieces: HTMLElement[], open: boolean) {
-  const details = el('details', 'card-details');
-  details.open = open;
-  details.appendChild(el('summary')).append(
-    iconEl('chevron', 14),
-    el('span', '', () => t('details')),
-  );
-  details.appendChild(el('div', 'card-body')).append(...pieces);
-  return details;
 }
 
 /** A rule for another program's work reads as its name and how far it may go. */

@@ -20,7 +20,7 @@ import { startChatSuggestions } from './suggestions/chat-suggestions.ts';
 import { startModelAndDepth } from './working/model-and-depth.ts';
 import { startSettingsMenu } from './working/settings-menu.ts';
 import { startUsageMeter } from './working/usage-meter.ts';
-import { handleModeKey, startWorkingMode } from './working/working-mode.ts';
+import { startWorkingMode } from './working/working-mode.ts';
 
 export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
@@ -46,9 +46,7 @@ export function startComposer({ openConversation }: Neighbours) {
 
   startPopupList();
   startMentionsAndCommands();
-  onComposerKey('lists', (event) =>
-    isListShown() ? handleListKey(event) : handleHistoryKey(event) || handleModeKey(event),
-  );
+  onComposerKey('lists', (event) => (isListShown() ? handleListKey(event) : handleHistoryKey(event)));
 
   startWorkingMode();
   startModelAndDepth();

@@ -46,8 +46,6 @@ export interface Transcript {
 
   /** The card stands under all rows, through every paint, until it is removed or the transcript is cleared. */
   keepAtEnd(card: HTMLElement): void;
-  /** Whether one of the cards at the end is still undecided. */
-  hasWaitingCard(): boolean;
   paintTurnTail(): void;
   /** Growing content is followed without it. Force it for a decision that the owner must see. */
   pinToEnd(force?: boolean): void;
@@ -241,7 +239,6 @@ export function makeTranscript(
     },
     startReply,
     keepStreamedReplies,
-    hasWaitingCard: () => cards.querySelector(':scope > :not(.resolved)') !== null,
     keepAtEnd(card) {
       if (card.parentNode === cards) return;
       cards.append(card);

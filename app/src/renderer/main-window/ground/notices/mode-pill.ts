@@ -4,7 +4,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { t } from '../../../words/lookup.ts';
+import { t, tf } from '../../../words/lookup.ts';
 import { destinations, showPassingNotice } from '../layout/index.ts';
 import { onPolicyChanged, permissionMode, policy, setPermissionMode } from '../policy/index.ts';
 import {
@@ -63,7 +63,7 @@ function paint() {
   pill.hidden = !policy();
   pill.dataset.tone = MODE_TONE[mode];
   localize(pill, () => bypassUntilText() || modeDescription(mode), 'tip');
-  localize($('mode-label'), () => modeName(mode));
+  localize($('mode-label'), () => tf('perm_mode_here', { mode: modeName(mode) }));
   localize($('mode-left'), () => (left === undefined ? '' : timeLeftText(left)));
 
   const popover = $('mode-popover');
@@ -81,6 +81,7 @@ function fillPopover(popover: HTMLElement) {
   popover.replaceChildren(el('p', 'mode-heading', () => t('perm_mode_label')));
   for (const mode of MODES) modeRow(mode, popover, chooseMode).autofocus = mode === permissionMode();
   popover.append(el('p', 'mode-foot', bypassUntilText));
+  popover.append(el('p', 'mode-elsewhere', () => t('perm_mode_elsewhere')));
   if (destinations.has('btn-permissions'))
     popover.append(
       el('hr'),

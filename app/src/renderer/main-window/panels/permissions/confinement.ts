@@ -21,7 +21,7 @@ export function confineSwitch() {
 
   function show({ confine, folders }: Readonly<PolicyView>) {
     control.show(confine);
-    notYet.hidden = !confine || folders.length > 0;
+    notYet.hidden = !confine || folders.some(({ granted }) => !granted);
   }
   return { row, show };
 }

@@ -7,6 +7,8 @@ import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
+import { localize } from '../../../words/bound-texts.ts';
+import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { confineSwitch } from './confinement.ts';
 import { changePolicy, removeButton, sectionFoot, whoMay, type PolicySection } from './policy-change.ts';
@@ -48,10 +50,8 @@ function folderRow(folder: WorkFolder): LiveRow<WorkFolder> {
   const { row, text, actions } = panelRow(iconEl('folder', 16));
   const title = el('p', 'panel-row-title');
   title.append(literal(withUnseenSpelled(path)));
-  text.append(
-    title,
-    el('p', 'panel-row-line', () => whoMay(agent_id)),
-  );
+  const line = el('p', 'panel-row-line');
+  text.append(title, line);
 
   const choice = el('div', 'segmented');
   choice.role = 'group';
@@ -67,6 +67,7 @@ function folderRow(folder: WorkFolder): LiveRow<WorkFolder> {
   );
 
   function update(now: WorkFolder) {
+    localize(line, () => joined(whoMay(agent_id), now.granted && t('perm_folder_granted')));
     for (const { access, option } of options) option.ariaPressed = String(access === now.access);
   }
   update(folder);

@@ -12,6 +12,11 @@ const WORDS = {
   auto: ['modeAuto', 'autoHint'],
   full: ['modeFull', 'fullHint'],
 } as const;
+/** Before agents may do more by themselves, the owner reads what that covers and how long it lasts. */
+const QUESTIONS = {
+  auto: ['autoSure', 'autoSureBody'],
+  full: ['fullSure', 'fullSureBody'],
+} as const;
 
 export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) {
   const stored = storedChoice(KEY) as WorkMode | null;
@@ -39,6 +44,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
 
   async function change(next: WorkMode) {
     if (isConfirmed && next === mode) return;
+    if (!(await isMeant(next))) return;
     const [before, wasConfirmed] = [mode, isConfirmed];
     const isWanted = begin();
     paint(next, isConfirmed);
@@ -50,6 +56,13 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       paint(before, wasConfirmed);
       ctx.toast(ctx.errorText(failure), 'error');
     }
+  }
+
+  async function isMeant(next: WorkMode) {
+    const asksLess = !isConfirmed || MODES.indexOf(next) > MODES.indexOf(mode);
+    if (next === 'ask' || !asksLess) return true;
+    const [title, body] = QUESTIONS[next];
+    return ctx.confirm(t(body), { title: t(title), ok: t(WORDS[next][0]), danger: next === 'full' });
   }
 
   async function load() {

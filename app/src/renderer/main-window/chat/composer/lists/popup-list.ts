@@ -82,14 +82,14 @@ export function closeList() {
 }
 
 /** True when the list took the key. */
-export function handleListKey({ key }: KeyboardEvent): boolean {
+export function handleListKey({ key, shiftKey }: KeyboardEvent): boolean {
   if (!list?.rows.length) return false;
   const count = list.rows.length;
   if (key === 'ArrowDown' || key === 'ArrowUp') {
     list.active = (list.active + (key === 'ArrowDown' ? 1 : count - 1)) % count;
     markActive();
     revealActive();
-  } else if (key === 'Enter' || key === 'Tab') pick(list.active);
+  } else if (key === 'Enter' || (key === 'Tab' && !shiftKey)) pick(list.active);
   else if (key === 'Escape') closeList();
   else return false;
   return true;

@@ -18,7 +18,7 @@ import {
   shownDepth,
 } from './model-and-depth.ts';
 import { continueInNew, refreshUsage, shownUsage } from './usage-meter.ts';
-import { MODES, chooseMode, isWalking, modeName, onModeChanged, shownMode } from './working-mode.ts';
+import { MODES, chooseMode, modeName, onModeChanged, shownMode } from './working-mode.ts';
 
 const longestModelName = 26;
 
@@ -53,7 +53,7 @@ function paintButton() {
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(
-    (mode !== 'ask' || isWalking()) && modeName(mode),
+    mode !== 'ask' && modeName(mode),
     // plan mode takes no permission away
     mode === 'plan' && permissionMode() === 'bypass' && modeName('bypass'),
     model !== undefined && cut(model.name || model.model, longestModelName),
@@ -71,7 +71,8 @@ const modeDetails = {
 const modeRows = (): PopItem[] =>
   MODES.map((mode) => ({
     group: 'composer_group_mode',
-    label: () => modeName(mode),
+    // in force it may have been chosen for another time
+    label: () => joined(modeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
     detail: () => t(modeDetails[mode]),
     on: mode === shownMode(),
     run: () => chooseMode(mode),

@@ -51,7 +51,7 @@ function companyRow() {
 function confineRow() {
   const confinement = () => ({
     isOn: policy()?.confine === true,
-    hasFolders: Boolean(policy()?.folders.length),
+    hasFolders: policy()?.folders.some(({ granted }) => !granted) ?? false,
   });
   const confine = reading(() => refreshPolicy().then(confinement));
   onPolicyChanged(() => confine.take(confinement()));

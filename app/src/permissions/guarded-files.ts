@@ -1,0 +1,165 @@
+// Files that some program runs or takes its commands from, and files that hold logins. They lie anywhere, so they are
+// known by their kind: a program's own settings, a usual name, a folder where programs are looked for.
+import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join } from 'node:path';
+import { isUnseenPlace } from '../foundation/network-path.ts';
+import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
+
+export type Guard = 'logins' | 'commands';
+
+/** Reading gives away logins alone; writing also changes what a program will do. */
+export type FileUse = 'read' | 'write';
+
+/** Most hidden files are settings, and many settings name a command. These never do. */
+const HARMLESS = new Set(
+  `.gitignore .gitkeep .keep .gitattributes .editorconfig .dockerignore .npmignore .eslintignore .prettierignore
+  .env.example .env.sample .env.template .env.dist .nojekyll .well-known .nvmrc .node-version .python-version .ruby-version .ds_store`.split(
+    /\s+/,
+  ),
+);
+
+const LOGIN_NAMES = [
+  /^\.env(?!.*\.(example|sample|template|dist)$)(\..+)?$/,
+  /^[._]netrc$|^\.(git-credentials|npmrc|pypirc|yarnrc(\.yml)?|pgpass|my\.cnf|htpasswd|dockercfg|vault-token|s3cfg)$/,
+  /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$|\.(pem|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey)$/,
+  /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
+  /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
+];
+/** The address of a repository often holds a token. */
+const LOGIN_PATHS = /(^|\/)\.git\/config$/;
+
+/** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
+const COMMAND_NAMES = [
+  /^(package|composer)\.json$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
+  /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
+  /^(desktop\.ini|crontab|.*profile\.ps1)$/,
+];
+
+const PROGRAM_ENDINGS = /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|wsf|hta|jar)$/;
+
+/**
+ * Tells the guard of one path after the other. `named` are the folders and files that the owner opened by hand: one that
+ * lies among a program's settings opens what is below it, but for the names that mean the same everywhere.
+ */
+export function fileGuard(named: readonly string[], use: FileUse): (path: string) => Guard | undefined {
+  const homes = formsOf(homedir());
+  const bases = [...homes, ...named.filter(Boolean).flatMap(formsOf)].sort((a, b) => b.length - a.length);
+  const settings = [...settingsAreas(), ...linkedSettings()].flatMap(formsOf);
+  const exempt = exemptAreas().flatMap(formsOf);
+  const programs = use === 'write' ? programFolders(homes).flatMap(formsOf) : [];
+
+  function guardOf(form: string): Guard | undefined {
+    const base = bases.find((folder) => formIsInside(form, folder)) ?? '';
+    const rest = form.slice(base.length + 1);
+    const isPicked = base !== '' && !rest;
+    const names = (rest || form.slice(form.lastIndexOf('/') + 1)).split('/');
+    const last = names.at(-1) ?? '';
+    const isBelow = (areas: string[]) =>
+      areas.some((area) => formIsInside(form, area) && !formIsInside(base, area)) &&
+      !exempt.some((area) => formIsInside(form, area));
+    const isSetting = isBelow(settings) || (homes.includes(base) && isHidden(names[0]));
+
+    const holdsLogins = LOGIN_PATHS.test(form) || LOGIN_NAMES.some((name) => name.test(last));
+    if (use === 'read') return (holdsLogins || isSetting) && !isPicked ? 'logins' : undefined;
+    if (holdsLogins) return 'logins';
+    const isRun =
+      isSetting || names.some(isHidden) || COMMAND_NAMES.some((name) => name.test(last)) || isBelow(programs);
+    return isRun ? 'commands' : undefined;
+  }
+
+  return (path) => {
+    const written = writtenForm(path);
+    const real = comparedForm(path);
+    const guard = guardOf(written) ?? (real === written ? undefined : guardOf(real));
+    return guard ?? (use === 'write' && isProgram(realPath(path)) ? 'commands' : undefined);
+  };
+}
+
+const formsOf = (place: string) => [...new Set([writtenForm(place), comparedForm(place)])];
+
+const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
+
+/** Where programs keep their settings, beside the hidden files of the home folder. */
+function settingsAreas(): string[] {
+  const { APPDATA, LOCALAPPDATA, XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_STATE_HOME } = process.env;
+  const home = homedir();
+  if (process.platform === 'darwin') return [join(home, 'Library')];
+  const areas =
+    process.platform === 'win32'
+      ? [APPDATA, LOCALAPPDATA, join(home, 'AppData')]
+      : [XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_STATE_HOME, join(home, 'snap')];
+  return areas.filter((area) => area !== undefined).filter(Boolean);
+}
+
+/** The owner's documents in the cloud, and files that nobody keeps. */
+function exemptAreas(): string[] {
+  const home = homedir();
+  if (process.platform === 'darwin')
+    return ['Mobile Documents', 'CloudStorage'].map((name) => join(home, 'Library', name));
+  if (process.platform !== 'win32') return [];
+  return [join(process.env['LOCALAPPDATA'] || join(home, 'AppData', 'Local'), 'Temp')];
+}
+
+/** Many keep their settings in a folder of their own and link to them. A link to a whole folder of theirs is no setting. */
+function linkedSettings(): string[] {
+  const home = homedir();
+  const links = [home, join(home, '.config')].flatMap((folder) =>
+    entriesOf(folder)
+      .filter((entry) => entry.isSymbolicLink() && (folder !== home || entry.name.startsWith('.')))
+      .map(({ name }) => join(folder, name)),
+  );
+  const visible = realPath(home);
+  return links.filter((link) => {
+    const target = realPath(link);
+    return !formIsInside(visible, target) && (dirname(target) !== visible || isFile(target));
+  });
+}
+
+function programFolders(homes: string[]): string[] {
+  const { PATH = '', ProgramData = 'C:\\ProgramData', ProgramFiles = 'C:\\Program Files' } = process.env;
+  const ofSystem = {
+    win32: [ProgramData, ProgramFiles, `${ProgramFiles} (x86)`],
+    darwin: ['/Library', '/Applications', join(homedir(), 'Applications'), '/opt'],
+  }[process.platform as string] ?? ['/lib', '/lib64', '/boot', '/opt', '/dev', '/sys', '/var/spool'];
+  const searched = PATH.split(process.platform === 'win32' ? ';' : ':').filter(isAbsolute);
+  return [...ofSystem, join(homedir(), 'bin'), ...searched].filter(
+    (folder) => !homes.some((home) => formIsInside(home, writtenForm(folder))),
+  );
+}
+
+/** A file that is there and can be run. Some drives call every file runnable, so its first bytes count too. */
+function isProgram(path: string): boolean {
+  if (isUnseenPlace(path)) return false;
+  if (process.platform === 'win32') return PROGRAM_ENDINGS.test(path.toLowerCase()) && isFile(path);
+  try {
+    const { mode } = statSync(path);
+    if (!isFile(path) || !(mode & 0o111)) return false;
+    const start = Buffer.alloc(4);
+    const file = openSync(path, 'r');
+    try {
+      readSync(file, start, 0, 4, 0);
+    } finally {
+      closeSync(file);
+    }
+    return /^(#!|\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe)/.test(start.toString('latin1'));
+  } catch {
+    return false;
+  }
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
