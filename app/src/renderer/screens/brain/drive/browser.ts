@@ -92,7 +92,8 @@ export function driveBrowser(
   const gather = ({ id }: DriveItem) =>
     attempt(async () => {
       try {
-        await choice.gather(id, (wanted) => routes.listDrive(wanted));
+        const isAll = await choice.gather(id, (wanted) => routes.listDrive(wanted));
+        if (!isAll) ctx.toast(t('drive_full', { max: most }));
       } finally {
         showCount();
       }

@@ -43,7 +43,7 @@ test('a folder is gathered with five levels below it, page by page, and none is 
 test('a choice is never larger than an import may be', async () => {
   const { list } = drive({ 0: [[item('a'), item('b'), item('c')]] });
   const choice = driveChoice(2);
-  await choice.gather('0', list);
+  expect(await choice.gather('0', list)).toBe(false);
   expect([choice.ids(), choice.add(item('c')), choice.add(item('a'))]).toEqual([['a', 'b'], false, true]);
 });
 

@@ -16,11 +16,13 @@ export function driveChoice(most: number) {
     return true;
   }
 
-  /** Takes what can be imported of the folder and of those up to five levels below it. */
+  /** Takes what can be imported of the folder and of those up to five levels below it. False when that wasn't all. */
   async function gather(folder: string, list: (wanted: DriveListing) => Promise<DrivePage>) {
     const entered = new Set<string>();
+    let isAll = true;
     async function walk(folder: string, depth: number) {
-      if (depth > DEEPEST || entered.has(folder) || chosen.size >= Math.min(most, ENOUGH)) return;
+      if (chosen.size >= Math.min(most, ENOUGH)) isAll = false;
+      if (depth > DEEPEST || entered.has(folder) || !isAll) return;
       entered.add(folder);
       const pages = new Set<string>();
       // a page that leads back to an earlier one is the last
@@ -29,13 +31,14 @@ export function driveChoice(most: number) {
         const { files, next } = await list({ folder, page, size: PAGE });
         for (const item of files) {
           if (item.is_folder) await walk(item.id, depth + 1);
-          else if (item.can_import) add(item);
-          if (isFull()) return;
+          else if (item.can_import && !add(item)) isAll = false;
+          if (!isAll) return;
         }
         page = next;
       }
     }
     await walk(folder, 0);
+    return isAll;
   }
 
   return {
