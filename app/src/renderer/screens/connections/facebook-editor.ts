@@ -41,12 +41,18 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     placeholder: t('facebookCard.namePlaceholder'),
   });
   const covered = new Set(one?.adAccounts);
+  /** An empty list means all to the platform, so "none" is told apart here. */
+  const cover: Cover = { covered, isAll: !!one && !covered.size };
+  const isNone = () => !isMcp && !cover.isAll && !covered.size;
   /** Of a new connection, once it was made: a save that failed after that goes on with it. */
   let id = one?.id;
   const missing = new Set(isMcp ? ['agents'] : ['agents', 'accounts']);
   function isRead(part: string) {
     missing.delete(part);
-    submit.disabled = missing.size > 0;
+    paintSubmit();
+  }
+  function paintSubmit() {
+    submit.disabled = missing.size > 0 || (!one && isNone());
   }
 
   const agents = one ? grantChoice(tab, one.id, false, () => isRead('agents')) : newChoice();
@@ -68,7 +74,7 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
   }
 
   async function save() {
-    const scope = isMcp ? (one?.scope ?? {}) : { ad_account_ids: [...covered] };
+    const scope = isMcp || isNone() ? (one?.scope ?? {}) : { ad_account_ids: [...covered] };
     const label = name.value.trim() || 'Facebook';
     if (id) await ctx.api('PUT', route`/api/connections/instances/${id}`, { label, scope });
     else {
@@ -79,7 +85,7 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
       if (!id) throw new Error('The new connection has no id');
     }
     try {
-      await agents.save();
+      await agents.save({ forNobody: isNone() });
     } catch (failure) {
       void onSaved(); // all but the sharing was saved, and shows also if the owner leaves it at that
       throw failure;
@@ -90,7 +96,7 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     title: t(one ? 'facebookCard.editConnection' : 'facebookCard.newConnection'),
     body: [
       field(t('facebookCard.name'), name),
-      !isMcp && adAccountChoice(tab, covered, () => isRead('accounts')),
+      !isMcp && adAccountChoice(tab, cover, { whenRead: () => isRead('accounts'), whenChosen: paintSubmit }),
       h('strong', t('facebookCard.agentsLabel')),
       agents.node,
       h('p.ns-faint', t('facebookCard.capabilityHint')),
@@ -101,9 +107,21 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
   });
 }
 
+interface Cover {
+  covered: Set<string>;
+  /** Also those that are added later. */
+  isAll: boolean;
+}
+
 /** Rows are built once; a search only hides some. */
-function adAccountChoice({ ctx }: Tab, covered: Set<string>, whenRead: () => void) {
+function adAccountChoice(
+  { ctx }: Tab,
+  cover: Cover,
+  { whenRead, whenChosen }: { whenRead(): void; whenChosen(): void },
+) {
+  const { covered } = cover;
   const title = h('strong.ns-grow');
+  const noneHint = h('p.ns-faint', { role: 'status' });
   const search = h('input', {
     type: 'search',
     dir: 'auto',
@@ -136,6 +154,7 @@ function adAccountChoice({ ctx }: Tab, covered: Set<string>, whenRead: () => voi
     const box = h('input', { type: 'checkbox', checked: covered.has(id) });
     box.onchange = () => {
       covered[box.checked ? 'add' : 'delete'](id);
+      cover.isAll = false;
       paintTitle();
     };
     const state = isActive
@@ -164,24 +183,28 @@ function adAccountChoice({ ctx }: Tab, covered: Set<string>, whenRead: () => voi
   function paintTitle() {
     fill(
       title,
-      covered.size
-        ? t('facebookCard.adAccountsSelected', { count: covered.size })
-        : t('facebookCard.adAccountsAll'),
+      cover.isAll
+        ? t('facebookCard.adAccountsAll')
+        : t('facebookCard.adAccountsSelected', { count: covered.size }),
     );
+    const isNone = !cover.isAll && !covered.size;
+    noneHint.textContent = isNone ? t('acc_channels_no_ad_account') : '';
+    whenChosen();
   }
 
   function allowAll() {
     covered.clear();
+    cover.isAll = true;
     for (const { box } of rows) box.checked = false;
     paintTitle();
   }
 
-  paintTitle();
+  queueMicrotask(paintTitle); // the dialog around it is still being made
   return h(
     '.ns-stack',
-    h('.ns-row', title, button('ghost tiny-btn', t('facebookCard.allowAll'), allowAll)),
+    h('.ns-row', title, button('tiny-btn', t('facebookCard.allAdAccounts'), allowAll)),
     search,
     view.node,
-    h('p.ns-faint', t('facebookCard.selectNoneHint')),
+    noneHint,
   );
 }

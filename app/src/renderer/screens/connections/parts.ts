@@ -40,7 +40,8 @@ export function grantChoice(
   view.node.classList.add('conn-picker');
   return {
     node: view.node,
-    async save() {
+    async save({ forNobody = false } = {}) {
+      if (forNobody) chosen?.agents.clear();
       if (before && chosen) await changeGrants(ctx, id, changesBetween(before, chosen));
     },
   };
