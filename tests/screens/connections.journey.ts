@@ -294,6 +294,18 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await press(app, 'Save', 'dialog[open]');
   await panel.getByText('Ad accounts: 2').waitFor();
   expect(platform.requests('POST /api/connections/instances')).toHaveLength(1);
+
+  // to the platform an empty list means all of them
+  await press(app, 'Accounts & agents');
+  for (const name of [/^Corner Books 1 /, /^Corner Books 12 /])
+    await dialog.getByRole('checkbox', { name }).uncheck();
+  await dialog.getByText('No ad account is chosen').waitFor();
+  await press(app, 'Save', 'dialog[open]');
+  await dialog.waitFor({ state: 'detached' });
+  expect(platform.requests(`PUT ${GRANTS}`).at(-1)?.body).toMatchObject({ agent_ids: [] });
+  expect(platform.requests('PUT /api/connections/instances/{id}').at(-1)?.body).toMatchObject({
+    scope: { ad_account_ids: [expect.any(String), expect.any(String)] },
+  });
 });
 
 test('what isn’t read is never written, and every door shows who has a connection', async () => {

@@ -194,8 +194,15 @@ describe('what a contract says', () => {
     const spec = specWith({
       recipients: [person('a', { name: 'Dana', email: 'd@a.example' })],
       prefill: { a: 1 },
+      delivery_settings: {
+        copy_emails: ['d@a.example'],
+        whatsapp: {
+          ...{ phone_number_id: '1', template_name: 'copy', template_language: 'en' },
+          recipients: ['+972 52 555 01 33'],
+        },
+      },
     });
-    expect(JSON.stringify(withoutPeople(spec))).not.toMatch(/Dana|d@a|"a":1/);
+    expect(JSON.stringify(withoutPeople(spec))).not.toMatch(/Dana|d@a|"a":1|0133|01 33/);
   });
 
   test('an event is named by what it was about, and by whom', () => {

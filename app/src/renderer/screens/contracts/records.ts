@@ -315,9 +315,22 @@ export function readLibraryItem(value: unknown): LibraryItem {
   };
 }
 
+/** Who gets a copy of the signed contract was decided for one customer. */
+export const withoutCopies = ({ whatsapp: _, ...settings }: DeliverySettings): DeliverySettings => ({
+  ...settings,
+  copy_emails: [],
+});
+
+/** Besides the signers, by address and by number. */
+export const copiesOf = ({ delivery_settings: settings }: Pick<Spec, 'delivery_settings'>): string[] => [
+  ...(settings?.copy_emails ?? []),
+  ...(settings?.whatsapp?.recipients ?? []),
+];
+
 /** What may leave a contract for another one: nobody's name, address or answers. */
 export const withoutPeople = (spec: Spec): Spec => ({
   ...structuredClone(spec),
+  ...(spec.delivery_settings && { delivery_settings: withoutCopies(spec.delivery_settings) }),
   prefill: {},
   recipients: spec.recipients.map((recipient) => ({ ...recipient, name: '', email: '' })),
 });

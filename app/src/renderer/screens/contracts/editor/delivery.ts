@@ -2,9 +2,10 @@
 import { button, field, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
 import { check, follow, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
-import type { DeliveryDefaults, Recipient, SigningOptions } from '../records.ts';
+import { withoutCopies, type DeliveryDefaults, type Recipient, type SigningOptions } from '../records.ts';
 import { LANGS } from '../tables.ts';
 import { C } from '../words.ts';
+import { copyLine } from '../copy-line.ts';
 import { copiesCard } from './copies.ts';
 import type { Editing } from './editing.ts';
 import type { Saving } from './saving.ts';
@@ -129,7 +130,9 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
     shell.attempt(async () => {
       const defaults: DeliveryDefaults = {
         signing_options: options(),
-        delivery_settings: spec.delivery_settings ?? { copy_emails: [], signer_email_copy: true },
+        delivery_settings: withoutCopies(
+          spec.delivery_settings ?? { copy_emails: [], signer_email_copy: true },
+        ),
         recipient_experience: spec.recipient_experience,
         language: spec.language,
       };
@@ -246,6 +249,7 @@ function reviewOf({ spec, expiry, reminders }: Editor, isMailed: boolean) {
         ),
       ),
     ),
+    copyLine(spec),
     muted(`${C('Link expiry and reminders')}: ${expiry} · ${isMailed ? reminders : 0}`),
   ];
 }

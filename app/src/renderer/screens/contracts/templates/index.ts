@@ -2,6 +2,7 @@
 import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
+import { copyLine } from '../copy-line.ts';
 import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
@@ -115,7 +116,7 @@ function templateCard(shell: Shell, id: string) {
     },
   );
 
-  const inventory = section(C("What's in this template?"), (body) => showInventory(shell, id, body));
+  const inventory = section(C("What's in this template?"), (body) => showInventory(shell, template(), body));
   const versions = versionsView(shell, template);
   const intake = livePart(
     '',
@@ -143,7 +144,7 @@ function templateCard(shell: Shell, id: string) {
   };
 }
 
-async function showInventory(shell: Shell, id: string, body: HTMLElement) {
+async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLElement) {
   const { revision, fields, roles, documents, option_lists, usage } = await shell.api.inventory(id);
   const counts = [
     `${C('Revision')}: ${revision}`,
@@ -152,6 +153,7 @@ async function showInventory(shell: Shell, id: string, body: HTMLElement) {
   ];
   body.append(
     h('p', counts.join(' · ')),
+    copyLine(spec) || '',
     h(
       'ul.ct-lines',
       documents.map((file) =>
