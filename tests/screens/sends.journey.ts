@@ -19,7 +19,7 @@ async function openAudience(app: Journey, path?: string) {
 
 test('campaigns and drafts are found and filed, and outlive their folder; a paused one is resumed and reported', async () => {
   const app = await sharedApp();
-  const { page } = app;
+  const { page, platform } = app;
   const box = await openAudience(app, '/audiences/settings');
   await openTab(app, 'reports');
   await box.getByLabel('Email addresses').waitFor(WORKS); // the first question to a platform that has just begun
@@ -32,6 +32,9 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await box.getByLabel('Status', { exact: true }).selectOption('paused');
   await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(2);
   await press(app, 'Check connection and resume');
+  await page.locator('dialog[open]').getByText('People who still get it: 40').waitFor();
+  expect(platform.requests('POST /api/audience/campaigns/{campaign}/run')).toHaveLength(0);
+  await press(app, 'Resume', 'dialog[open]');
   await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
   await press(app, 'New folder');
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');

@@ -15,6 +15,7 @@ import {
   statusTone,
   Table,
   ToneBadge,
+  useConfirmDialog,
   useFocusBack,
   useStoredView,
   ViewToggle,
@@ -44,6 +45,7 @@ export function CampaignLibrary() {
   const { say, lang } = speech;
   const tx = useCopy();
   const { api, goToSection, compose } = useAudience();
+  const confirm = useConfirmDialog();
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
@@ -81,6 +83,29 @@ export function CampaignLibrary() {
     }
   }
 
+  /** What was to leave on Friday leaves today: nothing goes before the owner has seen to how many. */
+  async function resume({ id }: Row) {
+    await change(async () => {
+      const { campaign } = await api.sends.campaign(id);
+      const left = Math.max(0, campaign.total - campaign.delivered - campaign.failed);
+      const isLater = new Date(campaign.next_send_at).getTime() > Date.now();
+      const people = formatCount(left, lang);
+      const isWanted = await confirm({
+        title: say('Resume sending?'),
+        message: isLater
+          ? say('It continues on {0}. People who still get it: {1}', [
+              formatDateOrDash(campaign.next_send_at, lang, { time: true }),
+              people,
+            ])
+          : say('It continues right away, whatever time it was planned for. People who still get it: {0}', [
+              people,
+            ]),
+        confirmLabel: say('Resume'),
+      });
+      if (isWanted) await api.sends.resume(id);
+    });
+  }
+
   const nameOf = (row: Row) =>
     isDrafts ? row.name || say('Untitled draft') : row.name || row.subject || row.template_name;
   const title = (row: Row) => (
@@ -99,12 +124,7 @@ export function CampaignLibrary() {
     <span className="ns-row">
       <ToneBadge tone={statusTone(row.status)}>{statusLabel(row.status, speech)}</ToneBadge>
       {row.channel === 'sms' && row.status === 'paused' && (
-        <button
-          type="button"
-          className="tiny-btn"
-          disabled={isBusy}
-          onClick={() => change(() => api.sends.resume(row.id))}
-        >
+        <button type="button" className="tiny-btn" disabled={isBusy} onClick={() => resume(row)}>
           {say('Check connection and resume')}
         </button>
       )}
