@@ -7,7 +7,7 @@ import {
   usualWindowsPath,
 } from './network-path.ts';
 
-const computer = { names: ['till', '192.168.1.5', 'fe80::1'], systemFolder: 'C:\\Windows' };
+const computer = () => ({ names: ['till', '192.168.1.5', 'fe80::1'], systemFolder: 'C:\\Windows' });
 
 test.each([
   ['\\\\?\\C:\\Bakery\\a.txt', 'C:\\Bakery\\a.txt'],
@@ -27,6 +27,7 @@ test.each([
   ['//oven/recipes/rye.txt', '\\\\oven\\recipes\\rye.txt'],
   ['\\\\tiller\\C$\\a.txt', '\\\\tiller\\C$\\a.txt'],
   ['\\Bakery\\a.txt', '\\Bakery\\a.txt'],
+  ['C:/Bakery/.env::$data', 'C:\\Bakery\\.env'],
 ])('%s is %s', (path, usual) => {
   expect(usualWindowsPath(path, computer)).toBe(usual);
 });

@@ -30,7 +30,7 @@ export function serverOf(path: string): string {
 
 /** On Windows the one spelling of a path that all rules know; elsewhere the path itself. */
 export const usualPath = (path: string) =>
-  process.platform === 'win32' && /^[\\/]/.test(path) ? usualWindowsPath(path, thisComputer()) : path;
+  process.platform === 'win32' ? usualWindowsPath(path, thisComputer) : path;
 
 /** As `usualPath`, for a path that somebody wrote into a rule: one without a usual spelling stays as it is. */
 export function spelledUsually(path: string): string {
@@ -42,8 +42,9 @@ export function spelledUsually(path: string): string {
 }
 
 /** A local file stays one behind a device's prefix or this computer's own name. Fails for what no usual path names. */
-export function usualWindowsPath(path: string, computer: Computer): string {
-  const slashed = path.replaceAll('/', '\\');
+export function usualWindowsPath(path: string, computer: () => Computer): string {
+  // a file's content has a name of its own, which opens it too
+  const slashed = path.replaceAll('/', '\\').replace(/::\$DATA$/i, '');
   const device = /^\\(?:\\[?.]|\?\?)\\(.*)$/s.exec(slashed)?.[1];
   if (device !== undefined) {
     if (/^[a-z]:(\\|$)/i.test(device)) return device;
@@ -53,10 +54,10 @@ export function usualWindowsPath(path: string, computer: Computer): string {
   }
 
   const [, host = '', share = '', rest = ''] = /^\\\\+([^\\]+)\\*([^\\]*)(.*)$/s.exec(slashed) ?? [];
-  if (!host || !isOwnName(host, computer)) return host ? `\\\\${host}\\${share}${rest}` : slashed;
+  if (!host || !isOwnName(host, computer())) return host ? `\\\\${host}\\${share}${rest}` : slashed;
   const drive = /^([a-z])\$$/i.exec(share)?.[1];
   if (drive) return `${drive}:${rest || '\\'}`;
-  if (/^admin\$$/i.test(share)) return computer.systemFolder + rest;
+  if (/^admin\$$/i.test(share)) return computer().systemFolder + rest;
   throw new Error(NO_USUAL_PATH);
 }
 
