@@ -1,8 +1,13 @@
 // How far an agent's work folders reach, and what is refused outside them.
 import { exactForm, formIsInside, isReallyInside, realPath } from '../foundation/real-path.ts';
-import type { FolderAccess, PermissionPolicy, PolicyRequest } from '../shared/records/permission.ts';
+import {
+  confines,
+  type FolderAccess,
+  type PermissionPolicy,
+  type PolicyRequest,
+} from '../shared/records/permission.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
-import { confines, holdsFor, loadPolicy } from './policy-file.ts';
+import { holdsFor, loadPolicy } from './policy-file.ts';
 
 /** What the asking agent may do at `path`. What its conversation picked counts as writable. */
 export function folderAccess(

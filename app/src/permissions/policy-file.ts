@@ -7,6 +7,7 @@ import { openNetworkPlaces } from '../foundation/network-path.ts';
 import { asFields, asList, asRecords, type Fields } from '../foundation/outside-values.ts';
 import { onThisClock, platformNow } from '../platform/clock.ts';
 import {
+  confines,
   EVERY_AGENT,
   MODES,
   POLICY_BROKEN,
@@ -91,9 +92,6 @@ export function publicView(now = platformNow()): PublicPolicy {
 }
 
 export const isMode = (value: unknown): value is PermissionMode => MODES.some((mode) => mode === value);
-
-/** Only a folder that the owner added by hand takes the rest of the disk away. */
-export const confines = ({ granted }: WorkFolder) => !granted;
 
 /** Whether a folder or a rule holds for this agent. */
 export const holdsFor = (entry: { agent_id: string }, agentId: string) =>

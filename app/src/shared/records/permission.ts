@@ -27,6 +27,9 @@ export interface WorkFolder {
   granted?: true;
 }
 
+/** Only a folder that the owner added by hand takes the rest of the disk away. */
+export const confines = ({ granted }: WorkFolder) => !granted;
+
 export interface PolicyRule {
   id: string;
   effect: Decision;

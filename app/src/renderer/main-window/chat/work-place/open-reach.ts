@@ -1,5 +1,5 @@
 // How far the agent reaches in a conversation that has no folder or files of its own.
-import { EVERY_AGENT } from '../../../../shared/records/permission.ts';
+import { confines, EVERY_AGENT } from '../../../../shared/records/permission.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -8,11 +8,13 @@ import { policy } from '../../ground/policy/index.ts';
 /** The whole computer, unless the owner keeps this agent inside its work folders. */
 export function openReach() {
   const { confine, folders = [] } = policy() ?? {};
-  const paths = folders
-    .filter(({ agent_id }) => confine && [EVERY_AGENT, place.agentId].includes(agent_id))
-    .map(({ path }) => isolated(path));
-  if (!paths.length) {
+  const own = folders.filter(({ agent_id }) => [EVERY_AGENT, place.agentId].includes(agent_id));
+  if (!confine || !own.some(confines)) {
     return { icon: 'display', label: () => t('work_everywhere'), detail: () => t('work_everywhere_desc') };
   }
-  return { icon: 'lock', label: () => t('work_confined'), detail: () => paths.join('\n') };
+  return {
+    icon: 'lock',
+    label: () => t('work_confined'),
+    detail: () => own.map(({ path }) => isolated(path)).join('\n'),
+  };
 }

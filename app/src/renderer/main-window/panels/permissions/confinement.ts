@@ -1,5 +1,5 @@
 // The switch that keeps agents in their work folders.
-import type { PolicyView } from '../../../../shared/records/permission.ts';
+import { confines, type PolicyView } from '../../../../shared/records/permission.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { settingRow } from '../../../controls/setting-row.ts';
 import { el } from '../../../shared/element.ts';
@@ -21,7 +21,7 @@ export function confineSwitch() {
 
   function show({ confine, folders }: Readonly<PolicyView>) {
     control.show(confine);
-    notYet.hidden = !confine || folders.some(({ granted }) => !granted);
+    notYet.hidden = !confine || folders.some(confines);
   }
   return { row, show };
 }

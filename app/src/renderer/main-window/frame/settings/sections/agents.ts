@@ -1,5 +1,6 @@
 import { firstClickOnly } from '../../../../controls/first-click-only.ts';
 import type { AutoApproveRule } from '../../../../../shared/records/owner-settings.ts';
+import { confines } from '../../../../../shared/records/permission.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { el } from '../../../../shared/element.ts';
@@ -51,7 +52,7 @@ function companyRow() {
 function confineRow() {
   const confinement = () => ({
     isOn: policy()?.confine === true,
-    hasFolders: policy()?.folders.some(({ granted }) => !granted) ?? false,
+    hasFolders: policy()?.folders.some(confines) ?? false,
   });
   const confine = reading(() => refreshPolicy().then(confinement));
   onPolicyChanged(() => confine.take(confinement()));
