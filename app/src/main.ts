@@ -23,7 +23,8 @@ import { owedRows } from './local-actions/owed-rows.ts';
 import { openActivityLog, record } from './owner-files/activity-log.ts';
 import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
-import { openRestorePoints, saveWorkFolder, uncoveredBy } from './owner-files/restore-points.ts';
+import { beforeStep } from './owner-files/before-step.ts';
+import { openRestorePoints, uncoveredBy } from './owner-files/restore-points.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
@@ -205,7 +206,7 @@ function addSessionServices() {
     localActionService({
       pickedPaths,
       refusal,
-      restorePoint: saveWorkFolder,
+      restorePoint: beforeStep,
       uncovered: uncoveredBy,
       record,
     }),

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -56,64 +56,51 @@ test("undo brings the old text back, and warns first where the owner's newer tex
   expect(await app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
 });
 
-test('while another agent works, a restore does what its first click announced, and is taken back by its own point', async () => {
-  const saved = { 'a.md': 'a', 'b.md': 'b', 'same.md': 'same' };
+test("a restore names each file first, leaves the owner's own work, and is taken back by its own point", async () => {
+  const saved = { 'a.md': 'a', 'b.md': 'b', 'c.md': 'c', 'same.md': 'same' };
   const { app, folder, write, log, points } = await openWork(saved);
   await write('a.md', 'by Maya');
   await write('new.md', 'by Maya');
+  fillFolder(folder, { 'b.md': 'by the owner', 'c.md': 'by the owner' });
   await goToPanel(app, 'btn-activity');
   await expect.poll(() => log.count()).toBe(2);
   const point = points.filter({ hasText: 'Maya' });
-  const restore = point.locator('.restore-button');
+  const question = app.page.getByRole('dialog', { name: 'Restore this folder?' });
 
-  await restore.dblclick();
-  await words(point).toContain('Files to restore: 1 · Newer files to remove: 1');
-  const places = async () => [await restore.boundingBox(), await log.first().boundingBox()];
-  const before = await places();
-  fillFolder(folder, { 'b.md': 'by the owner' });
-  app.platform.queueAction({
-    kind: 'list_dir',
-    payload: { path: folder },
-    agent_id: 'agent-ben',
-    agent_name: 'Ben',
-  });
-  await app.text('.activity-news').toBe('Show 1 new');
-  await words(point).toContain('Files to restore: 2');
-  expect(await places()).toEqual(before);
+  await point.locator('.restore-button').dblclick();
+  await words(question).toMatch(
+    /Changed by you or another program: 2[^]*b\.md\s+c\.md[^]*Changed files to restore: 1\s+a\.md\s+New files to remove: 1\s+new\.md/,
+  );
+  await question.getByRole('checkbox', { name: 'c.md' }).check();
   const worked = readFolder(folder);
-
-  await restore.click();
+  await question.getByRole('button', { name: 'Restore now' }).click();
   await words(point).toContain('Files restored: 2 · Removed: 1');
-  expect(readFolder(folder)).toEqual(saved);
-  await app.text('.activity-news').toBe('Show 3 new');
+  expect(readFolder(folder)).toEqual({ ...saved, 'b.md': 'by the owner' });
   await app.page.locator('.activity-news').click();
   await words(log.first()).toMatch(/Folder restore[^]*Files restored: 2 · Removed: 1/);
 
-  const own = points.filter({ hasText: 'Before your restore' }).locator('.restore-button');
-  await own.click();
-  await words(own).toBe('Restore now');
-  await own.click();
+  await points.filter({ hasText: 'Before your restore' }).locator('.restore-button').click();
+  await question.getByRole('button', { name: 'Restore now' }).click();
   await expect.poll(() => readFolder(folder)).toEqual(worked);
 });
 
 test('a restore names what it could not put back, and one of a folder that is gone says so', async () => {
-  const { app, folder, write, log, points } = await openWork({ 'a.md': 'a', 'old/list.csv': 'list' });
+  const { app, folder, write, log, points } = await openWork({ 'a.md': 'a', 'list.csv': 'list' });
   await write('a.md', 'by Maya');
-  rmSync(join(folder, 'old'), { recursive: true });
-  fillFolder(folder, { old: { link: app.computer.home } });
+  rmSync(join(folder, 'list.csv'));
+  fillFolder(folder, { 'list.csv/moved-in.md': 'old' });
+  utimesSync(join(folder, 'list.csv/moved-in.md'), 1000, 1000);
   await goToPanel(app, 'btn-activity');
   const point = points.filter({ hasText: 'Maya' });
-  const restore = point.locator('.restore-button');
-  await restore.click();
-  await words(restore).toBe('Restore now');
-  await restore.click();
-  const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): old\/list\.csv/;
+  await point.locator('.restore-button').click();
+  await app.page.getByRole('button', { name: 'Restore now' }).click();
+  const told = /Files restored: 1 · Removed: 0[^]*Couldn’t restore \(1\): list\.csv/;
   await words(point).toMatch(told);
   await app.page.locator('#btn-workspace-refresh').click();
   await words(log.first()).toMatch(told);
 
   renameSync(folder, `${folder}-moved`);
-  await restore.click();
+  await point.locator('.restore-button').click();
   await words(point).toContain('moved or deleted');
   expect(await hasFocus(point)).toBe(true);
 });

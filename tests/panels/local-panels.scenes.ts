@@ -57,12 +57,12 @@ export const scenes: Scene[] = [
   { name: 'local-activity-empty', prepare: (app) => goToPanel(app, 'btn-activity') },
   { name: 'local-activity-full', prepare: fillActivity },
   {
-    name: 'local-activity-armed',
+    name: 'local-activity-restore',
     async prepare(app) {
       const { folder, ask } = await fillActivity(app);
-      await app.page.locator('.restore-button').click();
       await ask('write_file', { path: join(folder, 'notes.md'), content: 'new' });
-      await app.page.locator('.activity-news').waitFor();
+      await app.page.locator('.restore-button').click();
+      await app.page.locator('.restore-lists').waitFor();
     },
   },
   {

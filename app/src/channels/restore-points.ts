@@ -1,11 +1,12 @@
 /** The owner puts a work folder back the way it was before a run. */
+import { asRecords, asText } from '../foundation/outside-values.ts';
 import { record } from '../owner-files/activity-log.ts';
 import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import type { ActivityEntry } from '../shared/records/activity.ts';
-import type { RestoreResult } from '../shared/records/restore.ts';
+import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { answer } from './registry.ts';
 
 export function registerRestorePointChannels() {
@@ -15,9 +16,9 @@ export function registerRestorePointChannels() {
   });
   answer('checkpoints:preview', (id) => preview(String(id)));
   answer('checkpoints:clear', () => clearAll());
-  answer('checkpoints:restore', async (id) => {
+  answer('checkpoints:restore', async (id, files) => {
     const { owner_id = '' } = loadConfig();
-    const result = await restore(String(id));
+    const result = await restore(String(id), files && readConfirmed(files));
     // one that partly failed has changed the folder all the same
     if (!('reason' in result) && (result.ok || result.came_back || result.removed)) {
       await record(restoreEntry(result, owner_id));
@@ -25,6 +26,13 @@ export function registerRestorePointChannels() {
     return result;
   });
 }
+
+const readConfirmed = (files: unknown): ConfirmedFile[] =>
+  asRecords(files).map(({ rel, seen, keep }) => ({
+    rel: asText(rel),
+    seen: asText(seen),
+    ...(keep === true && { keep }),
+  }));
 
 function restoreEntry(result: RestoreResult, owner_id: string): ActivityEntry {
   const { ok, folder, restored, came_back, removed, recycled, failed, failed_count } = result;

@@ -29,6 +29,7 @@ import {
 } from './outbox-action.ts';
 import { oweRow, settleRow } from './owed-rows.ts';
 import { mustWaitFor, withResources } from './resource-locks.ts';
+import { effectEnded } from './running-children.ts';
 import { countActionDone } from './service-state.ts';
 import { stillWanted, wasStopped } from './still-wanted.ts';
 
@@ -41,8 +42,15 @@ export interface OwnerFiles {
   pickedPaths?(origin: ActionOrigin): readonly string[];
   /** A sentence when that conversation may not go there, whatever the policy says. */
   refusal?(origin: ActionOrigin, request: PolicyRequest): string | undefined;
-  /** Saves the work folder that holds `folder`. The effect waits for it, and runs also when it fails. */
-  restorePoint?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<unknown>;
+  /**
+   * Saves the work folder that holds `folder`. The effect waits for it, and runs also when it fails. The answer is
+   * called when the effect has ended.
+   */
+  restorePoint?(
+    folder: string,
+    origin: ActionOrigin,
+    request: PolicyRequest,
+  ): Promise<(() => unknown) | undefined | void>;
   /** What that restore point can't hold, for the card of a command: nobody knows beforehand which files it touches. */
   uncovered?(folder: string, origin: ActionOrigin, request: PolicyRequest): Promise<Uncovered | undefined>;
   /** The activity log's row, after the report. */
@@ -153,10 +161,17 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
 
   journal.markExecuting(action.id);
   const since = performance.now();
-  await takeRestorePoint(claim, row, asked);
-  if (await isWithdrawn(claim, performance.now() - since > MOMENT_MS)) return earlyEnds.runStoppedBeforeStart;
-  if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-  return execute(claim, row, { ...asked, ...permission, signal });
+  const tellEnd = await takeRestorePoint(claim, row, asked);
+  try {
+    if (await isWithdrawn(claim, performance.now() - since > MOMENT_MS)) {
+      return earlyEnds.runStoppedBeforeStart;
+    }
+    if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+    return await execute(claim, row, { ...asked, ...permission, signal });
+  } finally {
+    // the report needn't wait for what is looked at then
+    if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
+  }
 }
 
 async function handToItsOwn({ action, signal, trail }: Claim, row: SelfDecidedRow): Promise<Outcome> {
@@ -241,19 +256,17 @@ async function getOwnersPermission(
   return { unprotected: answer.unprotected === true };
 }
 
-async function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
-  let uncovered: Uncovered | undefined;
-  await despiteFailure('look at what a restore point can hold', async () => {
+function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
+  return despiteFailure('look at what a restore point can hold', () => {
     const folder = asked.request.command && row.changedFolder?.(asked);
-    if (folder) uncovered = await ownerFiles.uncovered?.(folder, originOf(action), asked.request);
+    return folder ? ownerFiles.uncovered?.(folder, originOf(action), asked.request) : undefined;
   });
-  return uncovered;
 }
 
-async function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
-  await despiteFailure('restore point', () => {
+function takeRestorePoint({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
+  return despiteFailure('restore point', () => {
     const folder = row.changedFolder?.(asked);
-    return folder && ownerFiles.restorePoint?.(folder, originOf(action), asked.request);
+    return folder ? ownerFiles.restorePoint?.(folder, originOf(action), asked.request) : undefined;
   });
 }
 
@@ -316,10 +329,11 @@ function currentIdentity() {
   return { owner_id, device_id };
 }
 
-async function despiteFailure(name: string, step: () => unknown) {
+async function despiteFailure<Answer>(name: string, step: () => Answer) {
   try {
-    await step();
+    return await step();
   } catch (failure) {
     console.error(`${name} failed for an action: ${(failure as Error).message}`);
+    return undefined;
   }
 }

@@ -94,6 +94,9 @@ export const namedPlace = ({ path, cwd }: PolicyRequest) => path ?? cwd ?? '';
 const isSamePlace = (place: string, judged: string) =>
   place === judged || (serverOf(place) !== '' && writtenForm(place) === writtenForm(judged));
 
+/** Where a program changes files: its own folder, else the one that the asking conversation picked. */
+export const programFolder = ({ request: { cwd, place } }: Asked) => cwd || place?.[0];
+
 /** The real place that was judged. A link can be bent while a card waits, so ask just before the effect. */
 export function placeToOpen({ request, judgedPlace }: Asked): string {
   const path = namedPlace(request);

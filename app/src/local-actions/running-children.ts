@@ -3,6 +3,8 @@ import type { ProcessTree, TreeEnd } from '../foundation/process-tree.ts';
 import { expired, type OutboxAction } from './outbox-action.ts';
 import { wasStopped, watch } from './still-wanted.ts';
 
+/** What an action started and didn't wait for. */
+const lasting = new WeakMap<OutboxAction, Promise<unknown>>();
 const children = new Set<{ stop(reason: string): void; actionId?: string }>();
 
 /** `stop` ends the process with all that it started. Call the answer once the process has ended. */
@@ -58,3 +60,9 @@ export async function endOf(
   untrack();
   return { ...end, stopReason };
 }
+
+/** The action's effect goes on after its report, until `end` settles. */
+export const lastsUntil = (action: OutboxAction, end: Promise<unknown>) => void lasting.set(action, end);
+
+/** Resolves at once for all others. */
+export const effectEnded = (action: OutboxAction) => Promise.allSettled([lasting.get(action)]);

@@ -1,9 +1,8 @@
 /** Every effect agents had on this computer, newest first, undoable while the previous version is kept. */
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { atomicWrite } from '../foundation/atomic-write.ts';
-import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { join } from 'node:path';
+import { isThere } from '../foundation/file-errors.ts';
+import { newestFirst, openLineLog } from '../foundation/line-log.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type {
   ActivityEntry,
@@ -25,13 +24,13 @@ type UndoEntry = { type: 'undo'; target_id: string } & (
 type Stamp = Pick<ActivityRow, 'id' | 'at'>;
 type StoredRow = ActivityRow | (Stamp & UndoEntry);
 
-let file = '';
-/** `log` keeps rows from interleaving; `undo` keeps a double click from undoing twice. */
-const turns = makeTurns<'log' | 'undo'>();
+let log = openLineLog('', LARGEST_LOG);
+/** Keeps a double click from undoing twice. */
+const turns = makeTurns<'undo'>();
 
 /** The log serves at once; the promise is that of sweeping old backups. */
 export function openActivityLog(profileFolder: string) {
-  file = join(profileFolder, 'activity-log.jsonl');
+  log = openLineLog(join(profileFolder, 'activity-log.jsonl'), LARGEST_LOG);
   openBackups(profileFolder);
   return sweepBackups();
 }
@@ -100,59 +99,21 @@ async function hasWayBack(row: ActivityRow): Promise<boolean> {
 
 async function append<Entry extends ActivityEntry | UndoEntry>(entry: Entry): Promise<Stamp & Entry> {
   const row = { ...newStamp(), ...entry };
-  await turns
-    .take(['log'], () => appendLine(JSON.stringify(row)))
+  await log
+    .append(row)
     .catch((failure: Error) => console.error(`a row of the activity log was lost: ${failure.message}`));
   return row;
 }
 
-async function appendLine(line: string) {
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await keepNewerHalf().catch(() => {}); // no log yet, or it stays as it is
-  const log = await open(file, 'a+', 0o600);
-  try {
-    // a line that a crash cut off must not take this one with it
-    const { size } = await log.stat();
-    const last = size ? (await log.read(Buffer.alloc(1), 0, 1, size - 1)).buffer.toString() : '\n';
-    await log.appendFile(`${last === '\n' ? '' : '\n'}${line}\n`);
-  } finally {
-    await log.close();
-  }
-}
-
-async function keepNewerHalf() {
-  if ((await stat(file)).size < LARGEST_LOG) return;
-  const lines = await readLines();
-  await atomicWrite(file, `${lines.slice(Math.floor(lines.length / 2)).join('\n')}\n`, { overwrite: true });
-}
-
-async function readLines(): Promise<string[]> {
-  return (await readFile(file, 'utf8')).split('\n').filter(Boolean);
-}
-
-/**
- * Parses from the end and only as far as needed: an undo row always follows its target. An unreadable log is not an
- * empty one.
- */
-async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
-  const bytes = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
+/** Reads only as far as needed: an undo row always follows its target. */
+export async function newestRows(most: number, isWanted: (row: ActivityRow) => boolean) {
   const rows: Omit<ListedActivity, 'can_undo'>[] = [];
   const undoneAt = new Map<string, string>();
-  for (let end = bytes.length; end > 0 && rows.length < most;) {
-    const lineBreak = bytes.lastIndexOf('\n', end - 1);
-    const row = parseRow(bytes.toString('utf8', lineBreak + 1, end));
-    end = lineBreak;
-    if (row?.type === 'undo') {
+  for (const row of newestFirst<StoredRow>(await log.read())) {
+    if (row.type === 'undo') {
       if (row.ok) undoneAt.set(row.target_id, row.at);
-    } else if (row?.id && isWanted(row)) rows.push({ ...row, undone_at: undoneAt.get(row.id) ?? '' });
+    } else if (row.id && isWanted(row)) rows.push({ ...row, undone_at: undoneAt.get(row.id) ?? '' });
+    if (rows.length === most) break;
   }
   return rows;
-}
-
-function parseRow(line: string): StoredRow | null {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return null;
-  }
 }

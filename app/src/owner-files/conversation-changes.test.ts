@@ -1,10 +1,10 @@
 import { chmodSync, rmSync, statSync, truncateSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
-import { before } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -20,10 +20,22 @@ async function agentWrites(path: string, data: string, more = {}) {
   });
 }
 
-async function agentRunsCommand(folder: string) {
-  await before({ folder, reason: 'run_command', conversationId: talk.conversation });
+/** `work` is what the command does. */
+async function agentRuns(folder: string, work: () => unknown, { run_id = 'run' } = {}) {
+  const end = await beforeStep(
+    folder,
+    { ...origin, run_id },
+    { kind: 'run_command', agent_id: 'maya', place: [folder] },
+  );
+  await work();
+  await end?.();
   await log.record({ ...row, kind: 'run_command' });
 }
+
+const listed = async () =>
+  (await changes(talk)).files.map(({ name, status, others }) =>
+    [status, name, ...(others ? [`changed ${others}`] : [])].join(' '),
+  );
 
 test('each file is listed once, against what it was before the first change', async () => {
   const { computer, folder, at } = await makePlace({
@@ -91,35 +103,78 @@ test("undo goes back through every write of that one file, and over the owner's 
   expect(readFolder(folder)).toEqual({ plan: 'first', Plan: 'another file' });
 });
 
-test('what a command changed is known from the restore point, and undoing it loses nothing', async () => {
+test('what a command changed is told from what the owner did, and undoing it loses nothing', async () => {
   const saved = { edited: 'old', grown: 'small', 'tools/run.sh': 'run' };
-  const { folder, at, shell } = await makePlace(saved);
+  const { folder, at, shell } = await makePlace({ ...saved, mine: 'a' });
   chmodSync(at('tools/run.sh'), 0o755);
-  await agentRunsCommand(folder);
-  fillFolder(folder, { edited: 'newer', made: 'made' });
-  truncateSync(at('grown'), OVER_BACKUP);
-  rmSync(at('tools'), { recursive: true });
+  await agentRuns(folder, () => fillFolder(folder, { first: 'by Maya' }));
+  fillFolder(folder, { mine: 'by the owner', photo: 'by the owner' });
+  await agentRuns(folder, () => {
+    fillFolder(folder, { edited: 'newer', made: 'made' });
+    truncateSync(at('grown'), OVER_BACKUP);
+    for (const name of ['tools', 'first', 'photo']) rmSync(at(name), { recursive: true });
+  });
 
-  const { files } = await changes(talk);
-  const statuses = files.map(({ name, status }) => `${status} ${name}`);
-  expect(statuses).toEqual(['changed edited', 'changed grown', 'added made', 'deleted tools/run.sh']);
-  for (const { path } of files) expect(await undo(talk, path)).toMatchObject({ ok: true, saved_path: path });
-  expect(readFolder(folder)).toEqual(saved);
+  const changed = ['changed edited', 'changed grown', 'added made', 'deleted photo', 'deleted tools/run.sh'];
+  expect(await listed()).toEqual(changed);
+  for (const { path } of (await changes(talk)).files)
+    expect(await undo(talk, path)).toMatchObject({ ok: true, saved_path: path });
+  expect(readFolder(folder)).toEqual({ ...saved, mine: 'by the owner', photo: 'by the owner' });
   expect(statSync(at('tools/run.sh')).mode & 0o777).toBe(0o755);
   expect(shell.desktop.trashed).toEqual([at('grown'), at('made')]);
-  expect((await changes(talk)).files).toEqual([]);
+  fillFolder(folder, { edited: 'by the owner' });
+  expect(await listed()).toEqual([]);
 
   const undone = (await log.list()).find(({ saved_path }) => saved_path === at('edited'));
   expect(undone).toMatchObject({ answer: 'undo', decided_by: 'owner' });
-  await log.undo(undone?.id ?? '');
+  await log.undo(undone?.id ?? '', { force: true });
   expect(readFolder(folder).edited).toBe('newer');
+});
+
+test("the owner's later work on a changed file is marked, and replaced only by force", async () => {
+  const { folder, at } = await makePlace({ edited: 'old', gone: 'old', written: 'old' });
+  await agentWrites(at('written'), 'by Maya');
+  await agentRuns(folder, () => {
+    fillFolder(folder, { edited: 'by Maya', made: 'by Maya', written: 'again' });
+    rmSync(at('gone'));
+  });
+  const owners = { edited: 'my text', gone: 'my text', made: 'my text', written: 'my text' };
+  fillFolder(folder, owners);
+
+  const marked = ['changed edited', 'changed gone', 'added made', 'changed written'];
+  expect(await listed()).toEqual(marked.map((file) => `${file} changed since`));
+  for (const name of Object.keys(owners))
+    expect(await undo(talk, at(name))).toEqual({ ok: false, reason: 'changed_since' });
+  expect(readFolder(folder)).toEqual(owners);
+  for (const name of Object.keys(owners))
+    expect(await undo(talk, at(name), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ edited: 'old', gone: 'old', written: 'old' });
+});
+
+test('what changes while a program runs for long may be the owner’s, and is asked about', async () => {
+  const { folder, at } = await makePlace({ page: 'old', notes: 'old' });
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  fillFolder(folder, { page: 'built' });
+  expect(await listed()).toEqual(['changed page changed beside']);
+  await agentWrites(at('notes'), 'by Maya');
+  fillFolder(folder, { page: 'built again' });
+  await end?.();
+
+  expect(await listed()).toEqual(['changed notes', 'changed page changed beside']);
+  expect(await undo(talk, at('notes'))).toMatchObject({ ok: true });
+  expect(await undo(talk, at('page'))).toEqual({ ok: false, reason: 'changed_beside' });
+  expect(await undo(talk, at('page'), { force: true })).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
 });
 
 test('undo writes nothing through a link that a command left', async () => {
   const { computer, folder, at } = await makePlace({ 'sub/file': 'saved' });
-  await agentRunsCommand(folder);
-  rmSync(at('sub'), { recursive: true });
-  computer.link('my work/sub', computer.folder('outside'));
+  await agentRuns(folder, () => {
+    rmSync(at('sub'), { recursive: true });
+    computer.link('my work/sub', computer.folder('outside'));
+  });
   expect(await undo(talk, at('sub/file'))).toEqual({ ok: false, reason: 'changed_since' });
   expect(readFolder(computer.at('outside'))).toEqual({});
 });

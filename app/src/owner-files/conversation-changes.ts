@@ -1,50 +1,76 @@
-/** What a conversation changed. Nothing is stored for it: the activity log knows its writes, a restore point its commands. */
+/** What a conversation changed: the activity log knows its writes, the looks at its folder what its programs did. */
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { loadText } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
-import type { WorkChange, WorkChanges, WorkDifference, WorkUndone } from '../shared/records/work.ts';
+import type {
+  Discarded,
+  WorkChange,
+  WorkChanges,
+  WorkDifference,
+  WorkUndone,
+} from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
 import { discard } from './discard.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { compareBytes } from './restore-plan.ts';
-import { firstOf, since } from './restore-points.ts';
+import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
+import { catchUp } from './step-watch.ts';
 import { refusal } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
 const MOST = { rows: 5000, files: 300, lines: 4000, lineLength: 2000 };
 
 interface ChangedFile {
-  /** As the log or the restore point names it. */
+  /** As the agent named it. */
   path: string;
   /** Its real path at the time: one file may have been written under two names. */
   place: string;
   created: boolean;
   /** Where the version from before the first change is kept; empty when none is. */
   before: string;
-  /** The log's rows that wrote it, oldest first. None when only the restore point knows of it. */
+  /** The log's rows that wrote it, oldest first. */
   rowIds: string[];
+  /** A program changed it too, so that undoing the rows one by one isn't the way back. */
+  byProgram: boolean;
+  /** What the latest change left: the digest of a write, or what a look saw. */
+  left: string | FileState;
+  /** The owner may have changed it while a program ran. */
+  doubtful: boolean;
+}
+
+interface Change extends Omit<ChangedFile, 'rowIds' | 'byProgram'> {
+  /** In milliseconds since 1970. */
+  at: number;
+  /** A write is a row of the log. The owner took changes back, by an undo or a restore. */
+  by: { row: string } | 'program' | 'owner';
+  /** All of them. */
+  undone?: true | undefined;
 }
 
 export async function changes(whose: Whose): Promise<WorkChanges> {
   const folder = workingFolder(placeOf(whose));
   const files: WorkChange[] = [];
+  let more = false;
   for (const file of await changedFiles(whose)) {
     if (folder && file.place === join(folder, NOTES)) continue;
     const { status, added, removed, binary, unknown, same } = await compare(file);
     if (same || (file.created && status === 'deleted')) continue;
+    more = files.length === MOST.files;
+    if (more) break;
     const name = (folder && pathBelow(folder, file.place)) || file.path;
-    files.push({ path: file.path, name, status, added, removed, binary, unknown });
-    if (files.length === MOST.files) break;
+    const others = !(await isAsLeft(file)) ? 'since' : file.doubtful ? 'beside' : '';
+    files.push({ path: file.path, name, status, added, removed, binary, unknown, others });
   }
   files.sort((a, b) => a.name.localeCompare(b.name));
   const sumOf = (lines: 'added' | 'removed') => files.reduce((sum, file) => sum + file[lines], 0);
-  return { folder, files, added: sumOf('added'), removed: sumOf('removed') };
+  return { folder, files, more, added: sumOf('added'), removed: sumOf('removed') };
 }
 
 /** Null for a file that the conversation didn't change. */
@@ -55,12 +81,12 @@ export async function difference(whose: Whose, path: string): Promise<WorkDiffer
   return { ...compared, ...shownPart(compared.hunks) };
 }
 
-/** Back to what the file was before the conversation first changed it. */
+/** Back to what the file was before the conversation first changed it. What may be the owner's goes only by `force`. */
 export function undo(whose: Whose, path: string, { force = false } = {}): Promise<WorkUndone> {
   return inTurn(whose, async () => {
     const file = await changedFile(whose, path);
     if (!file) return refusal('not_found');
-    return file.rowIds.length ? undoRows(file, force) : undoFromPoint(file, whose);
+    return file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
   });
 }
 
@@ -74,13 +100,27 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
   return answer;
 }
 
-/** Nobody knows who changed the file last, so what is there now is kept: by the log, or by the recycle bin. */
-async function undoFromPoint({ path, created, before }: ChangedFile, { owner }: Whose): Promise<WorkUndone> {
-  if (realPath(path) !== path) return refusal('changed_since');
-  if (created) return { ok: true, saved_path: path, discarded: await discard(path) };
-  if (!existsSync(before)) return refusal('backup_gone');
-  await writeAsOwner({ source: before, target: path, row: { owner_id: owner, answer: 'undo' } });
-  return { ok: true, saved_path: path };
+/** What is there now is kept in any case: by the log, or by the recycle bin. */
+async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): Promise<WorkUndone> {
+  const { place, created, before } = file;
+  if (realPath(place) !== place) return refusal('changed_since');
+  if (!force && !(await isAsLeft(file))) return refusal('changed_since');
+  if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
+  const was = await stateNow(place);
+  let discarded: Discarded | undefined;
+  if (created) discarded = await discard(place);
+  else if (!existsSync(before)) return refusal('backup_gone');
+  else await writeAsOwner({ source: before, target: place, row: { owner_id: owner, answer: 'undo' } });
+  const now = await stateNow(place);
+  const change = { rel: basename(place), was, now, undone: true } as const;
+  await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
+  return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+}
+
+/** Whether nobody else has changed it since. */
+async function isAsLeft({ place, left }: ChangedFile): Promise<boolean> {
+  if (typeof left === 'string') return (await sha256File(place)) === left;
+  return isSameState(await stateNow(place), left);
 }
 
 async function changedFile(whose: Whose, path: string) {
@@ -88,35 +128,76 @@ async function changedFile(whose: Whose, path: string) {
   return files.find((file) => file.path === path) ?? files.find((file) => file.place === path);
 }
 
-async function changedFiles({ owner, conversation }: Whose): Promise<ChangedFile[]> {
-  if (!conversation) return []; // rows without a conversation are nobody's
-  const rows = (await log.list({ limit: MOST.rows }))
-    .filter(({ conversation_id, status }) => conversation_id === conversation && status === 'completed')
-    .filter(({ owner_id }) => !owner_id || owner_id === owner)
-    .reverse();
-
+async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
+  if (!whose.conversation) return []; // rows without a conversation are nobody's
+  await catchUp(whose.conversation);
+  const all = [...(await writes(whose)), ...(await looks(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
-  for (const { id, saved_path: path, resolved_path, created_new, backup_path, undone_at } of rows) {
-    if (!path || undone_at) continue;
-    const place = resolved_path || path;
-    const first = { path, place, created: created_new === true, before: backup_path ?? '', rowIds: [] };
-    const file: ChangedFile = filed.get(place) ?? first;
-    file.rowIds.push(id);
-    filed.set(place, file);
+  for (const { at: _, by, ...change } of all) {
+    const { place, left, doubtful } = change;
+    const known = filed.get(place);
+    if (by === 'owner') {
+      if (known && typeof left !== 'string' && (change.undone || (await isBack(known, left))))
+        filed.delete(place);
+      else if (known) known.left = left;
+      continue;
+    }
+    const file = known ?? { ...change, rowIds: [], byProgram: false };
+    if (by === 'program') file.byProgram = true;
+    else file.rowIds.push(by.row);
+    filed.set(place, Object.assign(file, { left, doubtful: file.doubtful || doubtful }));
   }
+  return [...filed.values()];
+}
 
-  const point = rows.some(({ kind }) => kind === 'run_command') && (await firstOf(conversation));
-  const byCommands = (point ? await since(point.id) : [])
-    .filter(({ path }) => !filed.has(path))
-    .slice(0, MOST.files)
-    .map(({ path, status, saved }) => ({
+async function writes({ owner, conversation }: Whose): Promise<Change[]> {
+  const rows = await log.newestRows(
+    MOST.rows,
+    ({ conversation_id, owner_id, status, saved_path }) =>
+      conversation_id === conversation &&
+      (!owner_id || owner_id === owner) &&
+      status === 'completed' &&
+      Boolean(saved_path),
+  );
+  return rows.flatMap((row) => {
+    const { saved_path: path = '', resolved_path, created_new, backup_path, sha256_after } = row;
+    if (row.undone_at) return [];
+    return {
+      at: Date.parse(row.at),
+      by: { row: row.id },
       path,
-      place: path,
-      created: status === 'added',
-      before: saved,
-      rowIds: [],
-    }));
-  return [...filed.values(), ...byCommands];
+      place: resolved_path || path,
+      created: created_new === true,
+      before: backup_path ?? '',
+      left: sha256_after ?? '',
+      doubtful: false,
+    };
+  });
+}
+
+async function looks({ owner, conversation }: Whose): Promise<Change[]> {
+  const all = await changesSince(
+    0,
+    ({ owner_id, conversation_id = conversation }) => owner_id === owner && conversation_id === conversation,
+  );
+  return all.flatMap(({ at, folder, conversation_id, beside = false, files }) =>
+    files.map(({ rel, was, now, earlier = '', undone }) => ({
+      at,
+      by: conversation_id ? 'program' : 'owner',
+      path: join(folder, rel),
+      place: join(folder, rel),
+      created: !was,
+      before: earlier,
+      left: now,
+      doubtful: beside,
+      undone,
+    })),
+  );
+}
+
+/** Where it began. What the owner makes of it from then on is theirs alone. */
+async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
+  return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
 }
 
 async function compare({ place, created, before }: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {

@@ -2,8 +2,10 @@
  * What an owner's folder holds. All of it counts but what a tool can make again; saving, copying, comparing and
  * bringing back all see a folder this way. Links are never followed.
  */
-import { lstat, readdir, readlink } from 'node:fs/promises';
+import { lstatSync, type Stats } from 'node:fs';
+import { readdir, readlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fewAtOnce } from '../foundation/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
@@ -11,8 +13,8 @@ import { madeByTools } from './made-by-tools.ts';
 
 /** Whoever has more has chosen the whole computer. */
 const MOST_FILES = 50_000;
-/** Each look is so short that nobody waits behind that many. */
-const LOOKS_AT_ONCE = 32;
+/** Asking for one file after the other takes a third of the time, as long as the windows get their turn. */
+const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
 
 export interface SurveyedFile {
@@ -49,6 +51,7 @@ export interface EarlierSurvey {
 
 interface Walk {
   folder: string;
+  entersHistory: boolean;
   found: FolderSurvey;
   wasRemade: Set<string>;
   /** The folders that had a listed file. */
@@ -77,7 +80,11 @@ export function repositoryOf(rel: string): string {
 /** `folder` is a real path. What can't be read is passed over. */
 export async function survey(
   folder: string,
-  { earlier, mostFiles = MOST_FILES }: { earlier?: EarlierSurvey; mostFiles?: number } = {},
+  {
+    earlier,
+    mostFiles = MOST_FILES,
+    entersHistory = true,
+  }: { earlier?: EarlierSurvey; mostFiles?: number; entersHistory?: boolean } = {},
 ): Promise<FolderSurvey> {
   const found: FolderSurvey = {
     complete: true,
@@ -90,6 +97,7 @@ export async function survey(
   const walk = {
     folder,
     found,
+    entersHistory,
     wasRemade: new Set(earlier?.remade),
     wasListed: foldersAbove(earlier?.files ?? []),
   };
@@ -106,20 +114,33 @@ export async function survey(
   return found;
 }
 
+function fileAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+}
+
 /** Answers the folders in it that are worth a look. */
 async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Promise<Place[]> {
   const { folder, found } = walk;
   const entries = await readdir(join(folder, rel), { withFileTypes: true }).catch(() => undefined);
   if (!entries) return [];
+  let turnBegan = performance.now();
   if (!entries.length && rel) found.emptyFolders.push(rel);
   const isHistoryToo = (name: string) => isHistory || isRepository(name);
   const names = (wanted: 'folders' | 'others') =>
     entries.filter((entry) => entry.isDirectory() === (wanted === 'folders')).map(({ name }) => name);
 
-  await fewAtOnce(LOOKS_AT_ONCE, names('others'), async (name) => {
+  for (const name of names('others')) {
     const path = join(rel, name);
-    const file = await lstat(join(folder, path)).catch(() => undefined);
-    if (!file) return;
+    if (performance.now() - turnBegan > LONGEST_TURN_MS) {
+      await nextTurn();
+      turnBegan = performance.now();
+    }
+    const file = fileAt(join(folder, path));
+    if (!file) continue;
     const { size, mtimeMs, mode } = file;
     const seen = { rel: path, size, mtimeMs, mode };
     if (file.isFile()) found[isHistoryToo(name) ? 'history' : 'files'].push(seen);
@@ -127,7 +148,7 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
       const target = await readlink(join(folder, path)).catch(() => '');
       if (target) found.links.push({ ...seen, target });
     }
-  });
+  }
 
   const below = names('folders').map((name) => ({
     rel: join(rel, name),
@@ -136,7 +157,8 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
   }));
   const remade = await remadeAmong(walk, below, names('others'));
   for (const place of remade) found.remade.push(place.rel);
-  return below.filter((place) => !remade.has(place) && join(folder, place.rel) !== appDataFolder());
+  const isWanted = (place: Place) => !remade.has(place) && (walk.entersHistory || !place.isHistory);
+  return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 
 /** Of the folders side by side in one folder, with the files `beside` them. */

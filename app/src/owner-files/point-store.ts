@@ -55,6 +55,11 @@ export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
 }
 
+/** A new place for a version that is younger than the point. It goes with it. */
+export function laterCopy(id: string): string {
+  return join(home, id, 'later', randomUUID());
+}
+
 /** `request.folder` is a real path. Fails only when not even the record can be written. */
 export async function takePoint(request: PointRequest): Promise<Checkpoint> {
   const point = await newPoint(request);

@@ -5,31 +5,59 @@ import { dirname, join } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
-import type { RestoreResult } from '../shared/records/restore.ts';
+import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { bringBackBeside, missingBesides, wasThere } from './besides-files.ts';
 import { discard, recycle } from './discard.ts';
 import { isSameTime } from './folder-survey.ts';
 import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
-import { compareBytes, isSince, liesBehindLink, planRemoval, type Restorable } from './restore-plan.ts';
+import {
+  compareBytes,
+  isSince,
+  liesBehindLink,
+  planRestore,
+  versionMark,
+  type Restorable,
+} from './restore-plan.ts';
+import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
+import { sawWrite } from './step-watch.ts';
 
-export async function putBack(target: Restorable): Promise<RestoreResult> {
+/** With `confirmed` no other version of a file is touched than the one that the owner saw and agreed to lose. */
+export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
   const { point, folder } = target;
   const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { remove, ...plan } = await planRemoval(target);
+  const { files, ...plan } = await planRestore(target);
+  const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
+  const touched: FileChange[] = [];
   const done = { restored: 0, came_back: 0, removed: 0, recycled: 0 };
   const failed: string[] = [];
+  const changed: string[] = [];
+
+  /** Asked just before the effect: a long restore gives the owner time to save something. */
+  async function mayTouch(rel: string): Promise<boolean> {
+    const file = agreed?.get(rel);
+    if (!agreed || file?.keep) return !agreed;
+    const isAsSeen = file?.seen === (await versionMark(join(folder, rel)));
+    if (!isAsSeen) changed.push(rel);
+    return isAsSeen;
+  }
 
   async function forEachFile(rels: string[], work: (rel: string) => Promise<void>) {
     for (const rel of rels) {
       try {
         await refuseLinks(folder, rel);
+        if (differs.has(rel) && !(await mayTouch(rel))) continue;
+        const was = await stateNow(join(folder, rel));
         await work(rel);
+        await sawWrite(join(folder, rel));
+        if (differs.has(rel)) touched.push({ rel, was, now: await stateNow(join(folder, rel)) });
       } catch (failure) {
         failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
       }
     }
   }
 
+  const differs = new Set(files.map(({ rel }) => rel));
+  const remove = files.flatMap(({ rel, does }) => (does === 'remove' ? rel : []));
   // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(remove, async (rel) => {
     if ((await discard(join(folder, rel))) === 'recycled') done.recycled++;
@@ -51,6 +79,7 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
   await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
     tell('a restore was not noted'),
   );
+  if (touched.length) await noteChanges({ folder, owner_id: point.owner_id, files: touched });
   return {
     ok: failed.length === 0,
     id: point.id,
@@ -59,6 +88,8 @@ export async function putBack(target: Restorable): Promise<RestoreResult> {
     ...plan,
     failed: failed.slice(0, 10),
     failed_count: failed.length,
+    changed: changed.slice(0, 10),
+    changed_count: changed.length,
     ...(undoPoint && { undo_point: undoPoint.id }),
   };
 }

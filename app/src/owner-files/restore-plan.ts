@@ -4,9 +4,11 @@ import { dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
-import type { RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
+import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
+import { missingBesides } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
 import { isSameTime, survey, type SurveyedFile } from './folder-survey.ts';
+import { ownersShare } from './owners-share.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 
 /** Some file systems keep times in steps of two seconds. */
@@ -47,6 +49,35 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
   if (folder !== point.folder) return false;
   for (const rel of point.manifest) if (await isThere(join(folder, rel))) return true;
   return false;
+}
+
+/** Every file that a restore would touch, and which of them are as somebody else than an agent left them. */
+export async function planRestore(target: Restorable) {
+  const { point, folder } = target;
+  const { remove, ...plan } = await planRemoval(target);
+  const differing: Pick<PlannedFile, 'rel' | 'does'>[] = remove.map((rel) => ({ rel, does: 'remove' }));
+  for (const rel of point.manifest) {
+    const state = await stateOf(target, rel);
+    if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
+  }
+  // no look tells who removed these
+  const besides = new Set(await missingBesides(target));
+  for (const rel of besides) differing.push({ rel, does: 'recreate' });
+  const isOwners = await ownersShare(folder, point.at_ms);
+  const files: PlannedFile[] = [];
+  for (const { rel, does } of differing.sort((a, b) => a.rel.localeCompare(b.rel))) {
+    const place = join(folder, rel);
+    const seen = await versionMark(place);
+    const yours = besides.has(rel) ? undefined : await isOwners(place);
+    files.push({ rel, does, seen, ...(yours && { yours }) });
+  }
+  return { ...plan, files };
+}
+
+/** Tells one version of a file from the next, without reading it. Empty where nothing is. */
+export async function versionMark(path: string): Promise<string> {
+  const found = await unlessMissing(lstat(path));
+  return found ? [found.mode, found.size, found.mtimeMs].join(' ') : '';
 }
 
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */

@@ -70,15 +70,13 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   rmSync(at('deep'), { recursive: true });
 
   const expected = { restore: 1, bring_back: 1, remove: 2, left_alone: 1, total: 5 };
-  expect(await points.preview(id)).toMatchObject(expected);
-  const changes = (await points.since(id)).map(({ path, status, saved }) =>
-    [status, relative(folder, path), saved && readFileSync(saved, 'utf8')].join(),
-  );
-  expect(changes.sort()).toEqual([
-    'added,SAME,',
-    'added,new/er/file,',
-    'changed,edited,aaaa',
-    'deleted,deep/gone,gone',
+  const plan = await points.preview(id);
+  expect(plan).toMatchObject(expected);
+  expect(plan.ok && plan.files.map(({ does, rel }) => `${does} ${rel}`)).toEqual([
+    'recreate deep/gone',
+    'replace edited',
+    'remove new/er/file',
+    'remove SAME',
   ]);
 
   expect(await restore(id)).toMatchObject({
@@ -219,10 +217,6 @@ test('a copy that fails leaves a record that says so, and no files', async () =>
   const point = await take({ conversationId: 'talk' });
   expect(point).toMatchObject({ covered: false, skipped: 'failed: disk full', files: 0 });
   expect(readdirSync(computer.at(`profile/checkpoints/${point.id}`))).toEqual(['meta.json']);
-  const first = await take({ conversationId: 'talk' });
-  letPass(MINUTE);
-  await take({ conversationId: 'talk' });
-  expect(await points.firstOf('talk')).toEqual(first);
 });
 
 test('a restore goes only into the folder that was saved', async () => {

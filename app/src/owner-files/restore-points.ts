@@ -1,5 +1,4 @@
 /** A work folder is saved before a run first changes it, so that all the run did there can be taken back in one step. */
-import { join } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 import { workFolderFor } from '../permissions/confinement.ts';
 import { enabled } from '../settings/capability-switches.ts';
@@ -8,23 +7,18 @@ import type { ActionOrigin } from '../shared/records/action.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import type {
   CheckpointSummary,
+  ConfirmedFile,
+  PlannedFile,
   RestorePreview,
   RestoreRefusal,
   RestoreResult,
 } from '../shared/records/restore.ts';
-import { missingBesides } from './besides-files.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
-import { isSameFolder, planRemoval, realFolder, restorable, stateOf } from './restore-plan.ts';
+import { isSameFolder, planRestore, realFolder, restorable } from './restore-plan.ts';
+import { openStepChanges } from './step-changes.ts';
 
 const REUSED_MS = 15 * 60_000;
-
-export interface ChangeSince {
-  path: string;
-  status: 'added' | 'changed' | 'deleted';
-  /** The point's copy of the file; empty for an added one. */
-  saved: string;
-}
 
 /** One point or restore of a folder at a time. A command and a write hold different resource keys. */
 const folderTurns = makeTurns();
@@ -32,6 +26,7 @@ const folderTurns = makeTurns();
 /** Points are served at once, whatever the switch says now; the promise is that of sweeping old ones. */
 export function openRestorePoints(profileFolder: string): Promise<void> {
   store.openPointStore(profileFolder);
+  openStepChanges(profileFolder);
   return store.sweepPoints();
 }
 
@@ -79,45 +74,18 @@ export async function list({ ownerId = '' } = {}): Promise<CheckpointSummary[]> 
   return points.filter(({ owner_id }) => !ownerId || !owner_id || owner_id === ownerId).slice(0, 30);
 }
 
-/** The conversation's oldest point that holds files. */
-export async function firstOf(conversationId: string): Promise<CheckpointSummary | undefined> {
-  const points = conversationId ? await store.allPoints() : [];
-  return points.findLast((point) => point.conversation_id === conversationId && point.has_manifest);
-}
-
 export async function preview(id: string): Promise<RestorePreview | RestoreRefusal> {
   const target = await restorable(id);
   if ('reason' in target) return target;
   const { folder, at, manifest } = target.point;
-  const { remove, ...plan } = await planRemoval(target);
-  const bring_back = (await missingBesides(target)).length;
-  const counts = { restore: 0, bring_back, remove: remove.length, total: manifest.length };
-  for (const rel of manifest) {
-    const state = await stateOf(target, rel);
-    if (state === 'missing') counts.bring_back++;
-    else if (state !== 'same') counts.restore++;
-  }
-  return { ok: true, id, folder, at, ...counts, ...plan };
-}
-
-/** The added files, then the saved ones that differ. Nothing for a point that can't be restored. */
-export async function since(id: string): Promise<ChangeSince[]> {
-  const target = await restorable(id);
-  if ('reason' in target) return [];
-  const { remove } = await planRemoval(target);
-  const pathOf = (rel: string) => join(target.folder, rel);
-  const changes = remove.map((rel): ChangeSince => ({ path: pathOf(rel), status: 'added', saved: '' }));
-  for (const rel of target.point.manifest) {
-    const state = await stateOf(target, rel);
-    if (state === 'same' || state === 'unclear') continue;
-    const status = state === 'missing' ? 'deleted' : 'changed';
-    changes.push({ path: pathOf(rel), status, saved: store.savedCopy(id, rel) });
-  }
-  return changes;
+  const { files, ...plan } = await planRestore(target);
+  const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
+  const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
+  return { ok: true, id, folder, at, ...counts, total: manifest.length, files, ...plan };
 }
 
 /** Puts every saved file back and sends away what appeared since, after a point that takes this back in turn. */
-export function restore(id: string): Promise<RestoreResult | RestoreRefusal> {
+export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<RestoreResult | RestoreRefusal> {
   return store.usingPoint(id, async () => {
     const target = await restorable(id);
     if ('reason' in target) return target;
@@ -126,7 +94,7 @@ export function restore(id: string): Promise<RestoreResult | RestoreRefusal> {
       // every point may have been deleted while this one waited
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
-      const result = await putBack(target);
+      const result = await putBack(target, confirmed);
       await store.sweepPoints();
       return result;
     });

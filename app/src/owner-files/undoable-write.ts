@@ -9,6 +9,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite } from './backups.ts';
+import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
 
@@ -34,6 +35,7 @@ export async function writeUndoably(
     const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
     beforeWrite?.({ ...facts, sha256_after: sha256(data) });
     await atomicWrite(place, data, { overwrite: replaces });
+    await sawWrite(place);
     return { ...facts, sha256_after: await sha256File(place) };
   });
 }
@@ -44,7 +46,9 @@ export function takeBack(written: LocalFacts & { saved_path: string }, force: bo
   const place = resolved_path || saved_path;
   return fileTurns.take([writtenForm(place)], async () => {
     if (resolved_path && realPath(saved_path) !== resolved_path) return refusal('changed_since');
-    return (await objection(place, written, force)) ?? putBack(place, written);
+    const answer = (await objection(place, written, force)) ?? (await putBack(place, written));
+    await sawWrite(place);
+    return answer;
   });
 }
 

@@ -13,6 +13,8 @@ export const TARGET_KINDS = group('agent_run', 'mcp_call');
 
 /** They start a program in a working folder. */
 export const RUNNING_KINDS = group('run_command', 'agent_run');
+/** Nobody tells which files they change. */
+export const PROGRAM_KINDS = group(...RUNNING_KINDS, 'mcp_call');
 export const CONFINED_KINDS = group(...PATH_KINDS, ...RUNNING_KINDS);
 
 export const CHANGES_MACHINE = group(

@@ -4,7 +4,7 @@ import { asCount, asText } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
 import { cut } from '../../shared/cut.ts';
-import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import { placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import { publicServers } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endingWithRun, trackChild } from '../running-children.ts';
@@ -77,6 +77,8 @@ export const agentRun: KindRow = {
       },
     };
   },
+
+  changedFolder: programFolder,
 
   execute(allowed) {
     const { action, request, signal } = allowed;

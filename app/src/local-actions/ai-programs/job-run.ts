@@ -10,7 +10,7 @@ import { cut } from '../../shared/cut.ts';
 import { messageOf } from '../../shared/error-mark.ts';
 import { withinApproval } from '../executors/within-approval.ts';
 import { actionRoute, CALL_LIMIT, type OutboxAction } from '../outbox-action.ts';
-import { endOf, trackChild } from '../running-children.ts';
+import { endOf, lastsUntil, trackChild } from '../running-children.ts';
 import { childEnv, spawnProgram } from './child-programs.ts';
 import { bridgeLines, followNotes, prepareBridge } from './conversation-bridge.ts';
 import { openJobOutput } from './job-output.ts';
@@ -165,7 +165,9 @@ function launch(order: Order, prepared: Prepared, files: ScratchFiles): Job {
     bridge.notesFile && followNotes(bridge.notesFile, (text) => postNote(action, job, text));
   const untrack = trackChild(files.remove);
 
-  void endOf(tree).then(async ({ exitCode, startFailure }) => {
+  const ended = endOf(tree);
+  lastsUntil(action, ended);
+  void ended.then(async ({ exitCode, startFailure }) => {
     if (startFailure) output.pushOutput(`could not start ${program.name}: ${startFailure.message}`);
     const final = await output.answer(lastFile);
     if (postLastNotes) await postLastNotes();

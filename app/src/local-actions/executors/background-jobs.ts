@@ -8,7 +8,7 @@ import type { BackgroundCommand } from '../../shared/records/action.ts';
 import { raise } from '../action-events.ts';
 import type { ActionResult, Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
-import { endOf } from '../running-children.ts';
+import { endOf, lastsUntil } from '../running-children.ts';
 import { untilNews } from '../until-news.ts';
 import { lastOf, OUTPUT_CAP } from './command-result.ts';
 
@@ -125,11 +125,12 @@ function startJob(action: OutboxAction, command: string, cwd: string): Job {
     killTree: tree.killTree,
   };
   jobs.set(job.id, job);
-  void endOf(tree).then(({ exitCode, startFailure }) => {
+  const ended = endOf(tree).then(({ exitCode, startFailure }) => {
     if (startFailure) append(job, `\n${startFailure.message}`);
     job.end = { at: Date.now(), exitCode };
     append(job, '');
   });
+  lastsUntil(action, ended);
   forgetOldJobs();
   return job;
 }

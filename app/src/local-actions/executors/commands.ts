@@ -3,7 +3,7 @@ import { asCount, asText } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { raise } from '../action-events.ts';
-import { absolutePath, placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
+import { absolutePath, placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { endingWithRun, endOf } from '../running-children.ts';
 import { startInBackground } from './background-jobs.ts';
@@ -37,7 +37,7 @@ export const runCommand: KindRow = {
     };
   },
 
-  changedFolder: ({ request }) => request.cwd,
+  changedFolder: programFolder,
 
   async execute(allowed) {
     const { action, request, signal, unprotected } = allowed;

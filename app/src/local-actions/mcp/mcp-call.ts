@@ -2,7 +2,7 @@
 import { asCount, asFields, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
-import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
+import { MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
 import { endingWithRun } from '../running-children.ts';
 import { mcpExchange } from './exchange.ts';
 import { mcpServers, newStartOf, startText } from './servers.ts';
@@ -35,6 +35,9 @@ export const mcpCallRow: KindRow = {
       ...(server && request.new_start && { starts: startText(server) }),
     };
   },
+
+  // the list of a server's tools changes nothing
+  changedFolder: (asked) => (asked.action.payload.tool ? programFolder(asked) : undefined),
 
   execute({ action, signal }) {
     localAgentsGate();

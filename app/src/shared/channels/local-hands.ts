@@ -19,7 +19,13 @@ import type {
 import type { ListedFeature } from '../records/basics.ts';
 import type { LocalAiOverview } from '../records/local-ai.ts';
 import type { FolderAccess, NewRule, PermissionMode, PolicyView } from '../records/permission.ts';
-import type { CheckpointSummary, RestorePreview, RestoreRefusal, RestoreResult } from '../records/restore.ts';
+import type {
+  CheckpointSummary,
+  ConfirmedFile,
+  RestorePreview,
+  RestoreRefusal,
+  RestoreResult,
+} from '../records/restore.ts';
 import type { VideoProgress } from '../records/video.ts';
 import type {
   BroughtBack,
@@ -91,7 +97,10 @@ export const requests = {
 
   checkpointList: asks<[], { points: CheckpointSummary[]; enabled: boolean }>().on('checkpoints:list'),
   checkpointPreview: asks<[id: string], RestorePreview | RestoreRefusal>().on('checkpoints:preview'),
-  checkpointRestore: asks<[id: string], RestoreResult | RestoreRefusal>().on('checkpoints:restore'),
+  /** Without `files` all that differs is restored. */
+  checkpointRestore: asks<[id: string, files?: ConfirmedFile[]], RestoreResult | RestoreRefusal>().on(
+    'checkpoints:restore',
+  ),
   checkpointClear: asks<[], true>().on('checkpoints:clear'),
 
   activityList: asks<[opts?: ActivityQuery], { entries: ListedActivity[] }>().on('activity:list'),

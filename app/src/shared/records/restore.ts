@@ -41,6 +41,23 @@ export interface CheckpointSummary extends ActionOrigin {
 /** Why a restore leaves the files that appeared since where they are. */
 export type RemovalBlock = 'folder_too_large_to_list' | 'excluded_list_truncated';
 
+/** What a restore does with one file. */
+export interface PlannedFile {
+  /** Relative to the folder. */
+  rel: string;
+  does: 'replace' | 'recreate' | 'remove';
+  /** Tells the version that the plan is about. A restore leaves any other as it is. */
+  seen: string;
+  /** The owner's own work, as far as anybody can tell: it may have been done while a program of an agent ran. */
+  yours?: 'yes' | 'maybe';
+}
+
+/** What the owner decided about a planned file. */
+export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen'> {
+  /** It stays as it is. */
+  keep?: true;
+}
+
 export interface RestorePreview {
   ok: true;
   id: string;
@@ -57,6 +74,8 @@ export interface RestorePreview {
   lost?: Uncovered;
   /** All saved files. */
   total: number;
+  /** All that differ, in the order of their paths. */
+  files: PlannedFile[];
   remove_skipped?: RemovalBlock;
 }
 
@@ -78,6 +97,9 @@ export interface RestoreResult {
   /** The first ten, each a relative path, ": " and why. */
   failed: string[];
   failed_count: number;
+  /** The first ten that changed after the owner had confirmed, and were left alone. */
+  changed: string[];
+  changed_count: number;
   /** The point that takes this restore back. */
   undo_point?: string;
   remove_skipped?: RemovalBlock;

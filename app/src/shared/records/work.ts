@@ -33,6 +33,8 @@ export interface WorkChanges {
   /** The copy while one is open; empty without a place. */
   folder: string;
   files: WorkChange[];
+  /** There are more than are listed. */
+  more: boolean;
   added: number;
   removed: number;
 }
@@ -44,6 +46,11 @@ export interface WorkChange extends Pick<
   path: string;
   /** Relative to the folder; outside it, the whole path. */
   name: string;
+  /**
+   * Since: it isn't as the conversation left it, so somebody else has changed, deleted or made it anew. Beside: somebody
+   * else may have changed it while a program ran.
+   */
+  others: '' | 'since' | 'beside';
 }
 
 /** A file as it is now, against what it was before the conversation first changed it. */
@@ -65,7 +72,11 @@ export interface WorkDifference {
 /** Where there is no recycle bin, what is sent away is deleted. */
 export type Discarded = 'recycled' | 'deleted';
 
-export type WorkUndone = UndoAnswer | { ok: true; saved_path: string; discarded?: Discarded };
+export type WorkUndone =
+  | UndoAnswer
+  | { ok: true; saved_path: string; discarded?: Discarded }
+  /** The owner may have changed the file while a program of the agent ran. */
+  | { ok: false; reason: 'changed_beside'; detail?: undefined };
 
 /** The work that is only in the copy, as relative paths with "/". */
 export interface CopyComparison {

@@ -52,7 +52,9 @@ function changeRows(changes: WorkChanges | null): HTMLElement[] {
 function headLine(changes: WorkChanges) {
   const head = el('p', 'wd-head');
   head.append(
-    el('span', '', () => tf('work_changes_count', { n: changes.files.length })),
+    el('span', '', () =>
+      tf(changes.more ? 'work_changes_more' : 'work_changes_count', { n: changes.files.length }),
+    ),
     lineCounts(changes),
   );
   return head;

@@ -6,8 +6,9 @@ import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { localize } from '../../../words/bound-texts.ts';
 import { isolated } from '../../../words/isolated.ts';
-import { t } from '../../../words/lookup.ts';
+import { t, type WordKey } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { fileLines } from './file-lines.ts';
@@ -17,6 +18,10 @@ import { lineCounts, writtenLtr } from './work-words.ts';
 
 export type FileRow = ReturnType<typeof fileRow>;
 
+const questions = new Map<string, WordKey>([
+  ['changed_since', 'activity_undo_changed'],
+  ['changed_beside', 'work_undo_doubtful'],
+]);
 const undoWords = { usual: 'activity_undo', insisting: 'activity_undo_force' } as const;
 
 /** The row stays while its file is listed, so a refresh neither folds it nor moves what the owner reads. */
@@ -62,6 +67,7 @@ export function fileRow(file: WorkChange) {
     name.replaceChildren(el('bdi', '', file.name));
     facts.replaceChildren(
       status === 'changed' ? '' : el('span', 'wd-status', () => t(`work_${status}`)),
+      file.others && othersMark(file.others),
       file.binary || file.unknown ? '' : lineCounts(file),
     );
     undo.startOver();
@@ -70,17 +76,24 @@ export function fileRow(file: WorkChange) {
   return { element, paint };
 }
 
-/** True when the file changed after the agent wrote it, so that only `force` puts it back. */
+function othersMark(when: 'since' | 'beside') {
+  const key = when === 'since' ? 'work_changed_since' : 'work_maybe_yours';
+  const mark = el('span', 'wd-status others', () => t(key));
+  return localize(mark, () => t(`${key}_tip`), 'tip');
+}
+
+/** True when the owner may have changed the file too, so that only `force` takes it back. */
 async function undoFile(path: string, force: boolean): Promise<boolean> {
   const answer = await askOfPlace((agentId, conversationId) =>
     qv2.workUndo(agentId, conversationId, path, { force }),
   );
   if (!answer) return false;
-  const needsForce = !answer.ok && answer.reason === 'changed_since' && !force;
+  const asks = !answer.ok && !force && questions.get(answer.reason);
   // it was undone elsewhere meanwhile, which is what the owner wanted
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
-  else if (needsForce) sayAside(() => t('activity_undo_changed'));
+  else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
+  else if (answer.reason === 'changed_since') sayAside(() => t('undo_refused_changed_since'));
   else sayAside(() => friendlyError(answer.detail || answer.reason));
-  return needsForce;
+  return Boolean(asks);
 }

@@ -8,8 +8,12 @@ import { isOpen, onPlace, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 
 const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
-const noChanges: WorkChanges = { folder: '', files: [], added: 0, removed: 0 };
-const changingKinds = new Set(['write_file', 'edit_file', 'download_file', 'run_command', 'command_stop']);
+const noChanges: WorkChanges = { folder: '', files: [], more: false, added: 0, removed: 0 };
+const changingKinds = new Set(
+  'write_file edit_file download_file run_command command_stop agent_run agent_output agent_stop mcp_call'.split(
+    ' ',
+  ),
+);
 /** Actions come in bursts. */
 const refreshPause = 250;
 
@@ -41,6 +45,9 @@ export function startPlace() {
   });
   qv2.onActionDone(({ conversation_id, kind }) => {
     if (conversation_id === place.conversationId && changingKinds.has(kind)) refreshSoon();
+  });
+  qv2.onCommandOutput(({ conversation_id, ended }) => {
+    if (ended && conversation_id === place.conversationId) refreshSoon();
   });
   qv2.onRunSettled(({ agentId, conversationId }) => isOpen(agentId, conversationId) && refreshSoon());
   // in another program the owner may have changed a file, or deleted the folder

@@ -1,21 +1,16 @@
-// A restore point's row. Its first click counts what a restore would do, the second does it.
-import type {
-  CheckpointSummary,
-  RestorePreview,
-  RestoreRefusal,
-} from '../../../../shared/records/restore.ts';
+// A restore point's row.
+import type { CheckpointSummary, RestoreRefusal } from '../../../../shared/records/restore.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
-import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
+import { oneWrite } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
-import { secondClick } from '../../../controls/second-click.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { heldText, previewText, resultText } from './restore-words.ts';
+import { askBeforeRestore } from './restore-question.ts';
+import { heldText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
 /** `onChanged` is told after a restore, which leaves a row in the log and a point of its own. */
@@ -33,11 +28,6 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
 
   status.role = 'status';
   const control = actions.appendChild(el('button', 'restore-button', () => t('restore_point_restore')));
-  const step = secondClick(control, (armed) => {
-    localize(control, () => t(armed ? 'restore_point_confirm' : 'restore_point_restore'));
-    control.classList.toggle('danger', armed);
-    if (!armed) say(() => whatItHolds(point));
-  });
 
   function say(words: () => string, tone: '' | 'warn' | 'bad' = '') {
     status.className = `panel-row-line ${tone}`;
@@ -45,49 +35,24 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
   }
 
   function refuse({ reason }: RestoreRefusal) {
-    step.disarm();
     say(() => t(`restore_refused_${reason}`), 'bad');
     retire(control);
   }
 
-  function announce(preview: RestorePreview | RestoreRefusal) {
-    if (!preview.ok) return refuse(preview);
-    step.arm();
-    if (status.textContent !== previewText(preview)) say(() => previewText(preview), 'warn');
-  }
-
-  async function firstStep() {
+  async function restore() {
     const preview = await qv2.checkpointPreview(point.id);
-    // only leaving the button disarms it, so it is never armed behind the owner's back
-    if (control === document.activeElement) announce(preview);
-  }
-
-  async function secondStep() {
-    const result = await qv2.checkpointRestore(point.id).finally(onChanged);
+    if (!preview.ok) return refuse(preview);
+    if (!preview.files.length) return say(() => t('restore_point_nothing'));
+    // the panel may have been left meanwhile
+    const files = control.isConnected ? await askBeforeRestore(preview) : undefined;
+    if (!files || files.every(({ keep }) => keep)) return;
+    const result = await qv2.checkpointRestore(point.id, files).finally(onChanged);
     if ('reason' in result) return refuse(result);
     say(() => resultText(result), result.ok ? 'warn' : 'bad');
-    // what could not be put back may be tried again
-    if (result.ok) retire(control);
   }
 
-  control.onclick = (click) => {
-    if (control.ariaBusy) return;
-    if (!step.isArmed()) void oneWrite(control, firstStep, { marks: false });
-    else if (step.confirms(click)) void oneWrite(control, secondStep, { marks: false });
-  };
-
-  /** An agent has done something, so the numbers that the second click stands for may have changed. */
-  async function countAgain() {
-    try {
-      const preview = await qv2.checkpointPreview(point.id);
-      if (step.isArmed()) announce(preview);
-    } catch (failure) {
-      if (!step.isArmed()) return;
-      step.disarm();
-      sayWhy(control, () => friendlyError(failure));
-    }
-  }
-  return { row, update: () => void (step.isArmed() && countAgain()) };
+  control.onclick = () => void oneWrite(control, restore, { marks: false });
+  return { row };
 }
 
 function whose({ reason, agent_name }: CheckpointSummary) {

@@ -1,0 +1,55 @@
+/** A file that only grows, one record a line. Past its largest size it keeps the newer half of its lines. */
+import { mkdir, open, readFile, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { atomicWrite } from './atomic-write.ts';
+import { unlessMissing } from './file-errors.ts';
+import { makeTurns } from './turns.ts';
+
+export function openLineLog(file: string, largest: number) {
+  const turns = makeTurns<'log'>();
+
+  async function append(line: string) {
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    await keepNewerHalf().catch(() => {}); // no log yet, or it stays as it is
+    const log = await open(file, 'a+', 0o600);
+    try {
+      // a line that a crash cut off must not take this one with it
+      const { size } = await log.stat();
+      const last = size ? (await log.read(Buffer.alloc(1), 0, 1, size - 1)).buffer.toString() : '\n';
+      await log.appendFile(`${last === '\n' ? '' : '\n'}${line}\n`);
+    } finally {
+      await log.close();
+    }
+  }
+
+  async function keepNewerHalf() {
+    if ((await stat(file)).size < largest) return;
+    const lines = (await readFile(file, 'utf8')).split('\n').filter(Boolean);
+    await atomicWrite(file, `${lines.slice(Math.floor(lines.length / 2)).join('\n')}\n`, { overwrite: true });
+  }
+
+  return {
+    append: (record: object) => turns.take(['log'], () => append(JSON.stringify(record))),
+    /** Empty before the first record. A file that can't be read is not an empty one, and fails. */
+    read: async () => (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0),
+  };
+}
+
+/** From the end, each parsed only when it is asked for. What a crash cut off is passed over. */
+export function* newestFirst<Stored>(log: Buffer): Generator<Stored> {
+  for (let end = log.length; end > 0;) {
+    const lineBreak = log.lastIndexOf('\n', end - 1);
+    const line = log.toString('utf8', lineBreak + 1, end);
+    end = lineBreak;
+    const record = parsed(line);
+    if (record) yield record as Stored;
+  }
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,46 @@
+/** Whose work a file's present version is: an agent's, or the owner's own. What this app did counts as an agent's. */
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { sha256File } from '../foundation/file-digest.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import type { ActivityRow } from '../shared/records/activity.ts';
+import { newestRows } from './activity-log.ts';
+import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
+
+const MOST_ROWS = 5000;
+
+/** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
+export async function ownersShare(folder: string, since: number) {
+  const isBelow = (path: string) => Boolean(pathBelow(folder, path));
+  const looks = await changesSince(
+    since,
+    (step) => step.folder === folder || isBelow(step.folder) || Boolean(pathBelow(step.folder, folder)),
+  );
+  if (looks.some(({ unseen }) => unseen)) return async () => undefined;
+
+  const states = new Map<string, { state: FileState; beside: boolean }[]>();
+  for (const step of looks) {
+    for (const { rel, now } of step.files) {
+      const place = join(step.folder, rel);
+      const seen = { state: now, beside: step.beside === true };
+      states.set(place, [...(states.get(place) ?? []), seen]);
+    }
+  }
+  const digests = new Map<string, string[]>();
+  const isWrite = (row: ActivityRow) => Date.parse(row.at) >= since && isBelow(row.resolved_path ?? '');
+  for (const { resolved_path: place = '', sha256_after = '' } of await newestRows(MOST_ROWS, isWrite)) {
+    digests.set(place, [...(digests.get(place) ?? []), sha256_after]);
+  }
+
+  return async (place: string): Promise<'yes' | 'maybe' | undefined> => {
+    const found = await unlessMissing(lstat(place));
+    if (found && !found.isFile()) return undefined; // no look tells who made a link
+    if (digests.get(place)?.includes(await sha256File(place))) return undefined;
+    const seen = states.get(place) ?? [];
+    const now = seen.length ? await stateNow(place) : null;
+    const last = seen.findLast(({ state }) => isSameState(state, now));
+    if (!last) return 'yes';
+    return last.beside ? 'maybe' : undefined;
+  };
+}

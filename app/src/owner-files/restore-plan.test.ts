@@ -1,0 +1,77 @@
+import { rmSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { makePlace, origin } from '../../../tests/support/work-place.ts';
+import { record } from './activity-log.ts';
+import { beforeStep } from './before-step.ts';
+import { list, preview, restore } from './restore-points.ts';
+import { writeUndoably } from './undoable-write.ts';
+
+const request = { kind: 'run_command', agent_id: 'maya' };
+
+async function setUp(files: Record<string, string>) {
+  const place = await makePlace(files);
+  const { folder } = place;
+  async function agentRuns(work: () => unknown) {
+    const end = await beforeStep(folder, origin, { ...request, place: [folder] });
+    await work();
+    await end?.();
+  }
+  async function planOf(id: string) {
+    const plan = await preview(id);
+    return plan.ok ? plan.files : expect.unreachable(plan.reason);
+  }
+  const newest = async () => (await list())[0]!.id;
+  return { ...place, agentRuns, planOf, newest };
+}
+
+test("the owner's own work is named apart, and a restore touches only what was confirmed", async () => {
+  const saved = { edited: 'old', gone: 'old', mine: 'old', raced: 'old', dropped: 'old' };
+  const { folder, at, agentRuns, planOf, newest } = await setUp(saved);
+  await agentRuns(() => {
+    fillFolder(folder, { edited: 'by Maya', raced: 'by Maya', made: 'by Maya' });
+    rmSync(at('gone'));
+  });
+  const written = await writeUndoably(at('written'), 'by Maya');
+  await record({ type: 'action', kind: 'write_file', owner_id: 'dana', status: 'completed', ...written });
+  fillFolder(folder, { mine: 'my text', photo: 'my photo' });
+  rmSync(at('dropped'));
+
+  const id = await newest();
+  const plan = await planOf(id);
+  const told = plan.map(({ does, rel, yours }) => [does, rel, ...(yours ? ['is yours'] : [])].join(' '));
+  expect(told).toEqual([
+    'recreate dropped is yours',
+    'replace edited',
+    'recreate gone',
+    'remove made',
+    'replace mine is yours',
+    'remove photo is yours',
+    'replace raced',
+    'remove written',
+  ]);
+
+  fillFolder(folder, { raced: 'saved after the list came', late: 'made after the list came' });
+  const confirmed = plan.map(({ rel, seen, yours }) => ({
+    rel,
+    seen,
+    ...(yours && { keep: true as const }),
+  }));
+  expect(await restore(id, confirmed)).toMatchObject({
+    ok: true,
+    came_back: 2,
+    removed: 2,
+    changed: ['late', 'raced'],
+  });
+  const { dropped: _, ...left } = saved;
+  const owners = {
+    mine: 'my text',
+    photo: 'my photo',
+    raced: 'saved after the list came',
+    late: 'made after the list came',
+  };
+  expect(readFolder(folder)).toEqual({ ...left, ...owners });
+
+  const undoing = await planOf(await newest());
+  expect(undoing.filter(({ yours }) => yours)).toEqual([]);
+});

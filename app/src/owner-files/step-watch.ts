@@ -1,0 +1,161 @@
+/** Nobody tells what a command or a program changes, so its folder is looked at before and after it. */
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { copyWithTime } from '../foundation/atomic-write.ts';
+import { pathBelow } from '../foundation/real-path.ts';
+import { makeTurns } from '../foundation/turns.ts';
+import { survey, type SurveyedFile } from './folder-survey.ts';
+import { laterCopy, savedCopy } from './point-store.ts';
+import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
+
+/** Nobody saves a file of their own while a command runs that briefly. */
+const MOMENT_MS = 2000;
+/** After a longer pause between two steps the next one begins afresh. */
+const REMEMBERED_MS = 15 * 60_000;
+const MOST_KEPT_BYTES = 200 * 1024 * 1024;
+
+interface Step {
+  owner_id: string;
+  conversation_id: string;
+  /** The restore point before it; empty without one. */
+  point: string;
+  beganAt: number;
+}
+
+/** A folder in which programs work, or did a moment ago. */
+interface Watched {
+  folder: string;
+  /** As they were at the last look. */
+  files: Map<string, FileState>;
+  /** Folders that no look enters. */
+  remade: string[];
+  running: Set<Step>;
+  /** Versions that are younger than the restore point. The next step may destroy them. */
+  kept: Map<string, { state: FileState; path: string }>;
+  keptBytes: number;
+  forgetting?: NodeJS.Timeout;
+}
+
+/** By the folder's real path. */
+const watched = new Map<string, Watched>();
+const turns = makeTurns();
+
+/** A program is about to work in the folder, which is a real path. Call the answer when it has ended. */
+export async function watchStep(
+  folder: string,
+  who: Pick<Step, 'owner_id' | 'conversation_id'>,
+  point?: { id: string; at_ms: number },
+): Promise<() => Promise<void>> {
+  const step = { ...who, point: point?.id ?? '', beganAt: Date.now() };
+  await turns.take([folder], () => begin(folder, step, point?.at_ms));
+  return () => turns.take([folder], () => end(folder, step));
+}
+
+/** Notes what the conversation's programs have changed so far. */
+export async function catchUp(conversation: string) {
+  const isItsOwn = ({ conversation_id }: Step) => conversation_id === conversation;
+  await Promise.all(
+    [...watched.values()].map((it) =>
+      turns.take([it.folder], async () => void ([...it.running].some(isItsOwn) && (await lookAgain(it)))),
+    ),
+  );
+}
+
+/** The app itself wrote there, for an agent or the owner. No running program gets that for its own. */
+export async function sawWrite(place: string) {
+  for (const { folder, files, running } of watched.values()) {
+    const rel = running.size ? pathBelow(folder, place) : '';
+    if (rel) setState(files, rel, await stateNow(place));
+  }
+}
+
+async function begin(folder: string, step: Step, pointAt = Infinity) {
+  const known = watched.get(folder);
+  clearTimeout(known?.forgetting);
+  const it = known ?? (await firstLook(folder));
+  watched.set(folder, it);
+  const younger = known
+    ? await lookAgain(known)
+    : [...it.files].flatMap(([rel, now]) => (now && now.mtimeMs > pointAt ? { rel, now } : []));
+  if (step.point) await keepVersions(it, step.point, younger);
+  it.running.add(step);
+}
+
+async function end(folder: string, step: Step) {
+  const it = watched.get(folder);
+  if (!it) return;
+  await lookAgain(it);
+  it.running.delete(step);
+  if (it.running.size) return;
+  it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
+  it.forgetting.unref();
+}
+
+async function firstLook(folder: string): Promise<Watched> {
+  const { files, remade } = await survey(folder, { entersHistory: false });
+  return { folder, files: statesOf(files), remade, running: new Set(), kept: new Map(), keptBytes: 0 };
+}
+
+/** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
+async function lookAgain(it: Watched): Promise<FileChange[]> {
+  const earlier = { files: it.files.keys(), remade: it.remade };
+  const found = await survey(it.folder, { earlier, entersHistory: false });
+  const files = statesOf(found.files);
+  const changes: FileChange[] = [];
+  for (const [rel, now] of files) {
+    const was = it.files.get(rel) ?? null;
+    if (!isSameState(was, now)) changes.push({ rel, was, now });
+  }
+  // of a folder with too many files only a part was seen
+  for (const [rel, was] of found.complete ? it.files : [])
+    if (!files.has(rel)) changes.push({ rel, was, now: null });
+  Object.assign(it, { files, remade: found.remade });
+  if (changes.length) for (const step of it.running) await noteFor(step, it, changes);
+  return changes;
+}
+
+async function noteFor(
+  { owner_id, conversation_id, point, beganAt }: Step,
+  it: Watched,
+  changes: FileChange[],
+) {
+  const files = [];
+  for (const change of changes) {
+    const earlier = await keptVersion(it, point, change);
+    files.push({ ...change, ...(earlier && { earlier }) });
+  }
+  const beside = it.running.size > 1 || Date.now() - beganAt > MOMENT_MS;
+  await noteChanges({ folder: it.folder, owner_id, conversation_id, ...(beside && { beside }), files });
+}
+
+async function keptVersion({ kept }: Watched, point: string, { rel, was }: FileChange): Promise<string> {
+  if (!was) return '';
+  const younger = kept.get(rel);
+  if (younger && isSameState(younger.state, was)) return younger.path;
+  const saved = point && savedCopy(point, rel);
+  return saved && isSameState(await stateNow(saved), was) ? saved : '';
+}
+
+/** Where one can't be copied, the step runs all the same: the list then says that there is no earlier version. */
+async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 'rel' | 'now'>[]) {
+  for (const { rel, now } of files) {
+    if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
+    const path = laterCopy(point);
+    try {
+      await mkdir(dirname(path), { recursive: true });
+      await copyWithTime(join(it.folder, rel), path);
+      it.kept.set(rel, { state: now, path });
+      it.keptBytes += now.size;
+    } catch (failure) {
+      console.error(`a version of ${rel} was not kept: ${(failure as Error).message}`);
+    }
+  }
+}
+
+const statesOf = (files: SurveyedFile[]) =>
+  new Map<string, FileState>(files.map(({ rel, size, mtimeMs }) => [rel, { size, mtimeMs }]));
+
+function setState(files: Watched['files'], rel: string, state: FileState) {
+  if (state) files.set(rel, state);
+  else files.delete(rel);
+}

@@ -1,0 +1,91 @@
+// Before a restore the owner sees every file that it would touch, and decides about those that no agent changed.
+import type { ConfirmedFile, PlannedFile, RestorePreview } from '../../../../shared/records/restore.ts';
+import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
+import { confirmDialog } from '../../../controls/dialogs.ts';
+import { literal } from '../../../controls/panel-parts.ts';
+import { el } from '../../../shared/element.ts';
+import { isolated } from '../../../words/isolated.ts';
+import { t, tf } from '../../../words/lookup.ts';
+import { messageTime } from '../../../words/relative-time.ts';
+import { lostText } from './restore-words.ts';
+
+const ACTS = ['recreate', 'replace', 'remove'] as const;
+/** What the owner did to a file that a restore would treat so. */
+const OWNERS_ACT = { recreate: 'work_deleted', remove: 'work_added', replace: '' } as const;
+const FILES_IN_A_GROUP = 100;
+
+/** Undefined when the owner leaves it at that. */
+export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
+  const { folder, at, files } = preview;
+  const agents = files.filter(({ yours }) => !yours);
+  const chosen = new Set(files.filter(({ yours }) => yours !== 'yes'));
+
+  const lists = el('div', 'restore-lists');
+  lists.tabIndex = 0;
+  for (const share of ['yes', 'maybe'] as const) {
+    const own = files.filter(({ yours }) => yours === share);
+    const hint = el('p', 'muted', () => t(`restore_ask_yours_${share}_hint`));
+    if (own.length) lists.append(section(`yours_${share}`, own, (file) => tickLine(file, chosen), hint));
+  }
+  for (const act of ACTS) {
+    const own = agents.filter(({ does }) => does === act);
+    if (own.length) lists.append(section(act, own, ({ rel }) => name(rel)));
+  }
+  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost) ?? ''));
+  if (preview.remove_skipped) lists.append(el('p', 'muted', () => t('restore_point_newer_stay')));
+
+  const path = el('p', 'restore-folder');
+  path.append(literal(withUnseenSpelled(folder)));
+  const agrees = await confirmDialog({
+    title: () => t('restore_ask_title'),
+    body: () => tf('restore_ask_body', { time: isolated(messageTime(Date.parse(at))) }),
+    content: [path, lists],
+    confirm: () => t('restore_point_confirm'),
+    danger: true,
+  });
+  if (!agrees) return undefined;
+  return files.map((file) => {
+    const { rel, seen } = file;
+    return { rel, seen, ...(!chosen.has(file) && { keep: true }) };
+  });
+}
+
+function section(
+  about: PlannedFile['does'] | 'yours_yes' | 'yours_maybe',
+  files: PlannedFile[],
+  draw: (file: PlannedFile) => HTMLElement,
+  ...hints: HTMLElement[]
+) {
+  const made = el('section');
+  made.append(
+    el('h3', '', () => tf(`restore_ask_${about}`, { n: files.length })),
+    ...hints,
+  );
+  // groups that are out of sight are not laid out, so thousands of names appear at once
+  for (let from = 0; from < files.length; from += FILES_IN_A_GROUP) {
+    const group = made.appendChild(el('ul'));
+    const own = files.slice(from, from + FILES_IN_A_GROUP);
+    group.style.setProperty('--rows', String(own.length));
+    for (const file of own) group.appendChild(el('li')).append(draw(file));
+  }
+  return made;
+}
+
+function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
+  const tick = Object.assign(el('input'), { type: 'checkbox', checked: chosen.has(file) });
+  tick.onchange = () => void (tick.checked ? chosen.add(file) : chosen.delete(file));
+  const line = el('label');
+  line.append(tick, name(file.rel));
+  const act = OWNERS_ACT[file.does];
+  if (act) line.append(el('span', 'restore-mark', () => t(act)));
+  return line;
+}
+
+/** The folders are quieter than the file's own name. */
+function name(rel: string) {
+  const shown = withUnseenSpelled(rel);
+  const end = Math.max(shown.lastIndexOf('/'), shown.lastIndexOf('\\')) + 1;
+  const made = literal('');
+  made.append(el('span', 'muted', shown.slice(0, end)), shown.slice(end));
+  return made;
+}
