@@ -49,6 +49,12 @@ test('a key whose value never arrived is told of, and another can be made at onc
   await press(app, 'Generate Key');
   await expect.poll(() => box.getByText('Save this key now').count()).toBe(1);
   expect(await keys.count()).toBe(2);
+
+  // a list shows by itself what was done
+  app.platform.answer('DELETE /api/auth/api-keys/{key}', { lost: true, times: 1 });
+  await keys.first().getByRole('button', { name: 'Revoke' }).click();
+  await app.page.locator('dialog[open]').getByRole('button', { name: 'Revoke' }).click();
+  await expect.poll(() => keys.getByText('Revoked').count()).toBe(1);
 });
 
 test('a paid speech that may exist isn’t made again before the owner has decided', async () => {

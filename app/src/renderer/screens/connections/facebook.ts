@@ -8,6 +8,7 @@ import {
   asRecord,
   asText,
   badge,
+  discreetText,
   emptyNote,
   fill,
   h,
@@ -95,13 +96,13 @@ export function facebookTab(tab: Tab): TabPane {
 
   type Failure = 'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
 
-  /** Answers whether it went through. Its own sentence stands for every failure: the platform's could quote a token. */
+  /** Answers whether it went through. The platform's own sentence could quote a token. */
   async function call(failed: Failure, send: () => Promise<unknown>) {
     clear();
     try {
       await send();
-    } catch {
-      say(t(`facebookCard.${failed}`));
+    } catch (failure) {
+      say(discreetText(failure, t(`facebookCard.${failed}`)));
       return false;
     }
     await view.reload();

@@ -4,7 +4,17 @@ import { busyButton, whileBusy } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { asList, asRecord, asText, badge, emptyNote, h, loadedView, openAddress } from '../host/index.ts';
+import {
+  asList,
+  asRecord,
+  asText,
+  badge,
+  discreetText,
+  emptyNote,
+  h,
+  loadedView,
+  openAddress,
+} from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Tab, TabPane } from './frame.ts';
 import { head } from './parts.ts';
@@ -157,8 +167,8 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
           { alias: name.value, description: about.value },
           () => editor?.account === account && (editor = undefined), // another may be open by now
         );
-      } catch {
-        status(failed, t('whatsappIdentity.errSave'), 'error');
+      } catch (failure) {
+        status(failed, discreetText(failure, t('whatsappIdentity.errSave')), 'error');
       }
     }
     function onsubmit(event: Event) {

@@ -1,3 +1,4 @@
+import { isUnsure } from '../../shared/unanswered.ts';
 import { friendlyError, readFailure } from '../../words/failure-sentences.ts';
 import { t } from '../../words/lookup.ts';
 
@@ -12,3 +13,7 @@ export function errorText(failure: unknown, fallback?: string): string {
   const namesNoReason = [t('err_generic'), t('err_invalid'), t('err_server')].includes(general);
   return fallback && namesNoReason ? fallback : general;
 }
+
+/** For a refusal that may quote what was typed: `told` stands for it, and for all but a change that may have been done. */
+export const discreetText = (failure: unknown, told: string) =>
+  isUnsure(failure) ? errorText(failure) : told;

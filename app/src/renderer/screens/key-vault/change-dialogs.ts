@@ -1,7 +1,7 @@
 // Sharing a secret and replacing its value. After a failed save the dialog stays, with what was ticked or typed.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
+import { discreetText, h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
 import {
   grantPicker,
   readAgents,
@@ -79,9 +79,10 @@ function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: 
       await change.save();
       dialog.close();
       onSaved();
-    } catch {
-      if (!dialog.node.open) return sayFailed(change.failed);
-      status(line, change.failed, 'error');
+    } catch (failure) {
+      const why = discreetText(failure, change.failed);
+      if (!dialog.node.open) return sayFailed(why);
+      status(line, why, 'error');
       line.scrollIntoView({ block: 'nearest' });
     }
   }

@@ -2,7 +2,7 @@
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';
-import { fill, h, type ScreenContext } from '../host/index.ts';
+import { discreetText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { codeField, valueField } from './fields.ts';
 import { addSecret, listSecrets } from './routes.ts';
@@ -86,8 +86,8 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
       await addSecret(ctx, { name: wanted, value: value.value, description: description.value.trim() });
       close();
       reloadList();
-    } catch {
-      status(line, t('secretsCard.errSave'), 'error'); // never the platform's sentence, which may quote the value
+    } catch (failure) {
+      status(line, discreetText(failure, t('secretsCard.errSave')), 'error');
     }
   }
 

@@ -3,7 +3,7 @@ import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
-import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
+import { badge, discreetText, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { rowActions, status, statusLine } from '../kits/account/index.ts';
 import { openGrant, openRotate } from './change-dialogs.ts';
 import { deleteSecret, listSecrets, restoreSecret, revokeSecret, type CloudSecret } from './routes.ts';
@@ -85,7 +85,7 @@ export function secretList(ctx: ScreenContext) {
 
   async function change(send: () => Promise<unknown>, failed: string) {
     status(line);
-    await send().then(view.reload, () => sayFailed(failed));
+    await send().then(view.reload, (failure) => sayFailed(discreetText(failure, failed)));
   }
 
   function reload() {

@@ -208,7 +208,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     return orFound(
       path,
       async () => readMessage(asRecord(await ctx.api('POST', path, sent)).message),
-      newIn(held, news, (one) => one.role === 'user' && one.body === body),
+      newIn(held, news, (one) => one.role === 'owner' && one.body === body),
     );
   },
   async answerProposal(message: string, at: number, accept: boolean) {

@@ -3,7 +3,7 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
-import { badge, fill, h, type ScreenContext } from '../../host/index.ts';
+import { badge, discreetText, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { saveProfile, type AccountProfile, type ProfileRecord } from '../profile-record.ts';
 import { t, type ProfileWord } from '../words.ts';
@@ -64,8 +64,8 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
       record.merge({ ...sent, ...saved, full_name: saved.full_name ?? sent.full_name });
       ctx.window.renameOwner(saved.full_name ?? sent.full_name);
       status(line, t('profile.46'), 'ok');
-    } catch {
-      status(line, t('profile.47'), 'error');
+    } catch (failure) {
+      status(line, discreetText(failure, t('profile.47')), 'error');
     }
   }
 

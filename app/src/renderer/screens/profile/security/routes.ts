@@ -1,5 +1,6 @@
 // What the security tab asks of the platform. A secret or a code is never part of what is remembered.
 import { route } from '../../../../shared/platform-path.ts';
+import { orFound } from '../../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText, listIn, type ScreenContext } from '../../host/index.ts';
 
 export interface AccountSecurity {
@@ -81,12 +82,24 @@ export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment
 
 const readCodes = (answer: unknown) => listIn(answer, 'recovery_codes').map(asText);
 
-/** This and `newRecoveryCodes` answer the recovery codes, which the platform tells only now. */
-export const confirmEnrollment = (ctx: ScreenContext, code: string) =>
-  ctx.api('POST', '/api/auth/mfa/enroll/confirm', { code }).then(readCodes);
+/** This and `newRecoveryCodes` answer the recovery codes, which the platform tells only now. None when they didn't arrive. */
+export function confirmEnrollment(ctx: ScreenContext, code: string) {
+  const path = '/api/auth/mfa/enroll/confirm';
+  return orFound(
+    path,
+    () => ctx.api('POST', path, { code }).then(readCodes),
+    async () => ((await readSecurity(ctx)).mfa.enabled ? [] : undefined),
+  );
+}
 
-export const newRecoveryCodes = (ctx: ScreenContext, code: string) =>
-  ctx.api('POST', '/api/auth/mfa/recovery-codes', { code }).then(readCodes);
+export function newRecoveryCodes(ctx: ScreenContext, code: string) {
+  const path = '/api/auth/mfa/recovery-codes';
+  return orFound(
+    path,
+    () => ctx.api('POST', path, { code }).then(readCodes),
+    async () => [],
+  );
+}
 
 /** Six digits come from the phone; anything else is a recovery code. */
 export const disableTwoStep = (ctx: ScreenContext, code: string) =>

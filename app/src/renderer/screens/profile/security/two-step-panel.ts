@@ -105,7 +105,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const confirm = act(
       t('acc_profile_sec_mfa_confirm'),
       async () => {
-        codes = await confirmEnrollment(ctx, typed);
+        takeCodes(await confirmEnrollment(ctx, typed));
         enrolling = undefined;
         typed = '';
         await actions.reload();
@@ -129,6 +129,11 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     );
   }
 
+  function takeCodes(told: string[]) {
+    if (told.length) codes = told;
+    else actions.say(t('profile_codes_lost', { button: t('acc_profile_sec_mfa_newCodes') }), 'error');
+  }
+
   function codePrompt(what: 'disable' | 'codes') {
     const turnsOff = what === 'disable';
     const go = act(
@@ -136,7 +141,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       async () => {
         const code = typed.trim();
         if (turnsOff) await disableTwoStep(ctx, code);
-        else codes = await newRecoveryCodes(ctx, code);
+        else takeCodes(await newRecoveryCodes(ctx, code));
         askFor = typed = '';
         await actions.reload();
         actions.afterwards(enter);
