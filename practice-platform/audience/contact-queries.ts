@@ -49,6 +49,12 @@ export function sorted<Row extends object>(rows: Row[], key: string, direction: 
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : []);
 
 /** The contacts that fulfil every condition. */
+/** Whether a message of this channel may go to somebody: they have an address for it and didn't opt out of it. */
+export function mayGet({ email, phone, consent }: Contact, channel: string): boolean {
+  if (channel === 'email') return !!email;
+  return !!phone && !(channel === 'sms' ? consent.sms_opt_out : consent.whatsapp_opt_out);
+}
+
 export function matching(audience: Audience, given: unknown): Contact[] {
   const filters = Object(given) as Record<string, unknown>;
   const [any, all, none] = [filters.tags_any, filters.tags_all, filters.tags_none].map(texts);
@@ -57,7 +63,7 @@ export function matching(audience: Audience, given: unknown): Contact[] {
   return [...audience.contacts.values()].filter(
     (contact) =>
       (!filters.status || filters.status === 'any' || contact.status === filters.status) &&
-      (!filters.channel || !!(filters.channel === 'email' ? contact.email : contact.phone)) &&
+      (!filters.channel || mayGet(contact, asText(filters.channel))) &&
       (!lists.length || lists.some((list) => list?.members.has(contact.id))) &&
       (!any!.length || any!.some((tag) => contact.tags.includes(tag))) &&
       all!.every((tag) => contact.tags.includes(tag)) &&

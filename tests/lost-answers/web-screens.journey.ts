@@ -27,6 +27,7 @@ test('an employee and a launch whose answers were lost are there once, and the s
   const launch = 'POST /api/audience/workflows/{journey}/launch';
   lose(app, launch);
   await page.locator('.journey-panel').getByRole('button', { name: 'Launch' }).click();
+  await press(app, 'Launch', 'dialog[open]');
   await page.locator('.ns-toast', { hasText: 'Workflow launched' }).waitFor(LONG);
   expect(platform.requests(launch)).toHaveLength(1);
 });

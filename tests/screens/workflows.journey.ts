@@ -47,6 +47,8 @@ test('a workflow is mended, approved and launched, and a contact’s run is paus
   await box.getByRole('combobox', { name: 'List', exact: true }).selectOption({ index: 1 });
   await page.locator('.journey-panel input[type=checkbox]').first().check();
   await page.locator('.journey-panel').getByRole('button', { name: 'Launch' }).dblclick();
+  await page.locator('dialog[open]').getByText('People who get it:').waitFor();
+  await answer(app, 'Launch');
   await toast(app).toContain('Workflow launched');
   expect(platform.requests('POST /api/audience/workflows/{journey}/launch')).toHaveLength(1);
   await expect.poll(() => page.locator('.graph-card .journey-figures').count(), LONG).toBeGreaterThan(1);

@@ -1,7 +1,7 @@
 // What the platform answers about journeys: the library, drafting, the check, launching, and each contact's run.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, type Call, type Reply, type Routes } from '../../server/routes.ts';
-import { contains, contactRow, sorted } from '../contact-queries.ts';
+import { contains, contactRow, mayGet, sorted } from '../contact-queries.ts';
 import { found } from '../contact-store.ts';
 import type { Audience } from '../records.ts';
 import { enter, walk } from './engine.ts';
@@ -46,8 +46,11 @@ export function journeyRoutes({ read, write }: Given): Routes {
     [`PUT ${BASE}/workflows/{journey}`]: write('workflows.save', (audience, { ids, body }) => {
       const journey = found(audience.workflows, ids.journey);
       if (!asText(body.name).trim()) throw new Refusal(422, 'A name is required');
+      const graph = graphIn(body);
+      // the approval was of the steps as they were
+      if (JSON.stringify(graph) !== JSON.stringify(journey.graph)) journey.status = 'draft';
       Object.assign(journey, {
-        ...{ name: asText(body.name), description: asText(body.description), graph: graphIn(body) },
+        ...{ name: asText(body.name), description: asText(body.description), graph },
         ...{ settings: Object(body.settings), updated: Date.now() },
       });
     }),
@@ -67,6 +70,10 @@ export function journeyRoutes({ read, write }: Given): Routes {
       if (!list?.members.size) throw new Refusal(422, 'This list has no contacts');
       if (isWhatsApp && !asText(body.sender_phone_number_id)) throw new Refusal(422, 'Choose a sender');
       [...list.members]
+        .filter((id) => {
+          const contact = audience.contacts.get(id);
+          return contact?.status === 'active' && mayGet(contact, channelOf(journey.graph));
+        })
         .slice(0, MOST_RUNS)
         .forEach((contact, at) => startRun(audience, journey, contact, at * APART));
       journey.status = 'active';

@@ -27,6 +27,8 @@ import {
   TextInput,
   ToneBadge,
   useFocusBack,
+  formatCount,
+  useConfirmDialog,
   useUnsavedWork,
 } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
@@ -100,6 +102,7 @@ export function JourneyEditor(props: EditorProps) {
   const [previewNodeId, setPreviewNodeId] = useState('');
   const [runId, setRunId] = useState('');
   const [finder, setFinder] = useState<'steps' | 'keys'>();
+  const confirm = useConfirmDialog();
   const canvas = useRef<GraphView>(null);
   const box = useRef<HTMLDivElement>(null);
   const isLocked = busy || disabled;
@@ -183,7 +186,9 @@ export function JourneyEditor(props: EditorProps) {
   async function save(fields: JourneyFields = doc.fields) {
     await api.save(journey.id, fields);
     doc.saved(fields);
-    onChanged({ ...journey, ...fields });
+    // the approval was of the steps as they were
+    const isOther = JSON.stringify(fields.graph) !== JSON.stringify(journey.graph);
+    onChanged({ ...journey, ...fields, ...(isOther && { status: 'draft' }) });
   }
   const saveNow = (told: string, fields?: JourneyFields) =>
     run('workflow-save', async () => {
@@ -209,6 +214,24 @@ export function JourneyEditor(props: EditorProps) {
   const launch = () =>
     run('workflow-launch', async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
+      const issues = [...check(), ...platformIssues(await api.check(graph), lang)];
+      if (hasErrors(issues)) {
+        setValidation({ ran: true, issues });
+        setPanel('validate');
+        throw new Error(tx('workflow.validationBlocked'));
+      }
+      const { people, leftOut } = await api.reach(launchForm.list_id, journey.entry_channel);
+      const isWanted = await confirm({
+        title: say('Launch this workflow?'),
+        message: leftOut
+          ? say('People who get it: {0}. Left out, since they opted out or have no address: {1}', [
+              formatCount(people, lang),
+              formatCount(leftOut, lang),
+            ])
+          : say('People who get it: {0}', [formatCount(people, lang)]),
+        confirmLabel: tx('workflow.launch'),
+      });
+      if (!isWanted) return;
       const launched = await api.launch(journey, launchBody(launchForm, graph));
       doc.replace(launched);
       onChanged(launched);
