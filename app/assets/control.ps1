@@ -9,8 +9,12 @@
 #   ui_locate {"snapshot","index"}   {"ok":true,"stale"} or {"gone","why"} or {"found","name","type","fx","fy","display"}
 #   ui_front                                                         {"ok":true,"window","process","hwnd"}
 #
+# Its argument is the process of the app's own windows. They get no input: it fails with a reason for the agent.
+#
 # Every key and button goes down and up in one call, so that nothing stays pressed when this process is ended.
 # Written for Windows PowerShell 5.1, hence C# 5.
+
+param([Parameter(Mandatory)][ValidateRange(1, [int]::MaxValue)][int]$OwnProcess)
 
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
@@ -47,11 +51,35 @@ public static class Hands {
     return index >= 0 && index < all.Length ? all[index] : Screen.PrimaryScreen.Bounds;
   }
 
+  // The app's own windows, whose cards would be answered by those who asked.
+  public static int OwnProcess;
+
+  // A dialog may be another process's window, which one of ours owns.
+  static bool IsOwn(IntPtr window) {
+    const uint Root = 2, RootOwner = 3;
+    if (window == IntPtr.Zero) return false;
+    return PidOf(window) == OwnProcess || PidOf(GetAncestor(window, Root)) == OwnProcess
+      || PidOf(GetAncestor(window, RootOwner)) == OwnProcess;
+  }
+
+  static void SpareAt(Point place) {
+    if (IsOwn(WindowFromPoint(place)))
+      throw new Exception("a window of Zevovozo is in that place, and only the owner may use it: nothing was done there. "
+        + "Use another place, or bring another program to the front with alt+tab.");
+  }
+
+  static void SpareKeyboard() {
+    if (IsOwn(GetForegroundWindow()))
+      throw new Exception("a window of Zevovozo has the keyboard, and only the owner may use it: no key was pressed there. "
+        + "Click into another program's window first, or press alt+tab.");
+  }
+
   public static void MoveTo(double fx, double fy, int display) {
     var area = DisplayAt(display);
     var whole = SystemInformation.VirtualScreen;
     double x = area.X + Math.Min(area.Width - 1, Math.Max(0, fx * area.Width));
     double y = area.Y + Math.Min(area.Height - 1, Math.Max(0, fy * area.Height));
+    SpareAt(new Point((int)x, (int)y));
     Give(Mouse(Move | Absolute | WholeDesktop, 0,
       (int)Math.Round((x - whole.X) * 65535 / (whole.Width - 1)),
       (int)Math.Round((y - whole.Y) * 65535 / (whole.Height - 1))));
@@ -60,6 +88,7 @@ public static class Hands {
 
   public static void Click(bool right, int times) {
     for (int time = 0; time < times; time++) {
+      SpareAt(Cursor.Position);
       Give(Mouse(right ? RightDown : LeftDown, 0, 0, 0), Mouse(right ? RightUp : LeftUp, 0, 0, 0));
       Thread.Sleep(30);
     }
@@ -67,6 +96,7 @@ public static class Hands {
 
   // 120 is one notch; downwards when negative.
   public static void Scroll(int amount) {
+    SpareAt(Cursor.Position);
     Give(Mouse(Wheel, amount, 0, 0));
   }
 
@@ -74,6 +104,12 @@ public static class Hands {
     text = text.Replace("\r\n", "\n").Replace('\r', '\n');
     for (int at = 0; at < text.Length; at++) {
       char unit = text[at];
+      try {
+        SpareKeyboard();
+      } catch (Exception refusal) {
+        Thread.Sleep(500); // the owner's click on Stop takes the keyboard away first, and ends this process a moment later
+        throw at == 0 ? refusal : new Exception(refusal.Message + " " + at + " of " + text.Length + " characters were typed before.");
+      }
       if (unit == '\n') Press(new ushort[] { 0x0D });
       else if (unit == '\t') Press(new ushort[] { 0x09 });
       else if (char.IsHighSurrogate(unit) && at + 1 < text.Length) {
@@ -116,6 +152,8 @@ public static class Hands {
   public static void PressKeys(string keys) {
     var names = keys.Split('+').Select(name => name.Trim()).Where(name => name != "").ToArray();
     if (names.Length == 0) throw new Exception("no keys were given");
+    // alone among the keys it may be pressed there: it leads to another program's window
+    if (string.Join("+", names).ToLowerInvariant() != "alt+tab") SpareKeyboard();
     Press(names.Select(KeyOf).ToArray());
   }
 
@@ -346,6 +384,7 @@ Add-Type -Namespace Qv -Name Pixels -MemberDefinition '[DllImport("user32.dll")]
 $assemblies = @('UIAutomationClient', 'UIAutomationTypes', 'WindowsBase', 'System.Windows.Forms', 'System.Drawing')
 Add-Type -AssemblyName $assemblies
 Add-Type -TypeDefinition $source -ReferencedAssemblies ($assemblies + 'System.Core')
+[Hands]::OwnProcess = $OwnProcess
 
 function Move-Pointer($request) {
   $display = if ($null -eq $request.display) { -1 } else { $request.display }

@@ -85,6 +85,49 @@ test.skipIf(!hasControlledDesktop)(
 );
 
 test.skipIf(!hasControlledDesktop)(
+  'an agent answers no card of its own, neither by mouse nor by keys; the owner still does',
+  { timeout: 120_000 },
+  async () => {
+    const { desktop, step, see, find, ...app } = await openComputerSession();
+    await app.qv2.permissionsSetMode('ask');
+    const { display } = desktop;
+    const screen = await readAnswer<{ width: number; height: number }>((answer) =>
+      display.X.GetGeometry(display.root, answer),
+    );
+    const command = app.platform.queueAction({
+      kind: 'run_command',
+      payload: { command: 'echo mine' },
+      agent_id: 'agent-maya',
+      agent_name: 'Maya',
+    });
+    const { sheet } = await app.card('echo mine');
+    const box = (await sheet.getByRole('button', { name: 'Allow once' }).boundingBox())!;
+    const window = (await stackedWindows(display)).find(({ height }) => height > 500)!;
+    const [x, y] = [window.x + box.x + box.width / 2, window.y + box.y + box.height / 2];
+    const there = { fx: x / screen.width, fy: y / screen.height };
+    for (const op of ['click', 'double_click', 'right_click', 'move'])
+      expect(await step(op, there), op).toMatch('a window of Zevovozo is in that place');
+    await xdotool('mousemove', Math.round(x), Math.round(y)); // the owner's own hand
+    expect(await step('scroll')).toMatch('a window of Zevovozo is in that place');
+    for (const [op, fields] of [['key', { keys: 'Return' }] as const, ['type', { text: '\n' }] as const])
+      expect(await step(op, fields), op).toMatch('a window of Zevovozo has the keyboard');
+
+    const closeForm = await desktop.openForm('Order form');
+    const look = await see();
+    await step('click_element', { element_index: find(look, 'Customer') });
+    expect(await step('type', { text: 'Rye' })).toMatchObject({ typed: 'match' });
+    for (const keys of ['ctrl+a', 'ctrl+c', 'End', 'ctrl+v', 'ctrl+shift+space'])
+      expect(await step('key', { keys }), keys).toEqual({ done: true });
+    await expect.poll(async () => JSON.stringify((await see()).elements)).toContain('RyeRye');
+    expect((await desktop.windows()).map(({ title }) => title)).toContain('Order form');
+    closeForm();
+
+    await xdotool('mousemove', Math.round(x), Math.round(y), 'click', 1);
+    expect(await command.outcome).toMatchObject({ status: 'completed' });
+  },
+);
+
+test.skipIf(!hasControlledDesktop)(
   'Stop on the banner ends a long text at once, and leaves the keyboard as it was',
   { timeout: 120_000 },
   async () => {

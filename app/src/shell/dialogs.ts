@@ -1,5 +1,6 @@
 // The system's dialogs, and the app's own chooser where the system has none.
 import type { Choice } from '../shared/chooser.ts';
+import type { AgentsHand } from './agents-hand.ts';
 import type { SystemDialogs } from './desktop/services.ts';
 import type { Dialogs } from './types.ts';
 
@@ -8,18 +9,20 @@ export interface DialogGround {
   ownChooser(choice: Choice): Promise<string[]>;
   /** The main window's number in the system, while it is on screen. */
   mainWindow(): number | undefined;
+  agentsHand: AgentsHand;
 }
 
-export function openDialogs({ system, ownChooser, mainWindow }: DialogGround): Dialogs {
+export function openDialogs({ system, ownChooser, mainWindow, agentsHand }: DialogGround): Dialogs {
   async function choose(choice: Choice): Promise<string[]> {
-    const chosen = await system.choose(choice, mainWindow()).catch((failure: unknown) => {
+    const answer = agentsHand.duringDialog(system.choose(choice, mainWindow()));
+    const chosen = await answer.catch((failure: unknown) => {
       console.error("The system's chooser failed:", failure);
       return null;
     });
     return chosen ?? ownChooser(choice);
   }
   return {
-    question: system.question,
+    question: (question) => agentsHand.duringDialog(system.question(question)),
     folder: async () => (await choose({ kind: 'folder' }))[0] ?? null,
     files: (wanted) => choose({ kind: 'files', ...wanted }),
     save: async (suggestedPath) => (await choose({ kind: 'save', suggestedPath }))[0] ?? null,

@@ -81,6 +81,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     withHiddenPage: (() => Promise.reject(new Error('there is no browser'))) as Shell['withHiddenPage'],
     forgetHistory() {},
     inputHelper: () => computer.inputHelper,
+    giveAgentsInput: (input) => input(),
     windowProcess: async () => 1,
     askFrom,
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>

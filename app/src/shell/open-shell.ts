@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Choice } from '../shared/chooser.ts';
+import { makeAgentsHand } from './agents-hand.ts';
 import { makeApp } from './app.ts';
 import { openBackRoom } from './back-room.ts';
 import { startBrowser, startHiddenBrowser, UnfitBrowser, type BrowserOptions } from './browser/browser.ts';
@@ -64,6 +65,7 @@ export function openShell(options: ShellOptions) {
   let tellSecrets: (opening: Promise<SecretStorage>) => void;
   const earlySecrets = new Promise<SecretStorage>((resolve) => (tellSecrets = resolve));
   const lastGate = makeLastGate(browser);
+  const agentsHand = makeAgentsHand();
   const hostApp = join(buildFolder, 'host-app');
   const browserOptions = (): BrowserOptions => ({
     program: browserProgram,
@@ -90,8 +92,10 @@ export function openShell(options: ShellOptions) {
       system: headless ? noDialogs : desktop.dialogs,
       ownChooser: options.ownChooser,
       mainWindow: () => (windows[0]?.isVisible() ? windows[0].systemNumber() : undefined),
+      agentsHand,
     });
-    const services = { ...desktop.desktop, clipboard: backRoom.clipboard, screens, dialogs };
+    const heard = agentsHand.hearOnlyOwner(desktop.desktop);
+    const services = { ...desktop.desktop, ...heard, clipboard: backRoom.clipboard, screens, dialogs };
     found = { connection, desktop, screens, services, secrets };
     void connection.ended.then((exitCode) => {
       if (isStopping) return;
@@ -188,6 +192,7 @@ export function openShell(options: ShellOptions) {
     joinPictures: backRoom.joinPictures,
     withHiddenPage: hiddenPages.withHiddenPage,
     inputHelper: () => findInputHelper(buildFolder, { headless }),
+    giveAgentsInput: agentsHand.give,
     async windowProcess() {
       const { processInfo } = await found.connection.browser.send('SystemInfo.getProcessInfo');
       return processInfo.find(({ type }) => type === 'browser')?.id ?? 0;

@@ -35,11 +35,19 @@ export interface Shell {
   ): Promise<Result>;
   /** The program that gives the owner's own keyboard and mouse their input. None on a desktop that lets no program do so. */
   inputHelper(): InputHelper | null;
+  /**
+   * `input` has the helper use the keyboard and mouse for an agent. Until it resolves, no choice in the tray, in a notice or
+   * by a shortcut counts. It rejects while a dialog of the system waits for the owner, and `stop` is called when one comes.
+   */
+  giveAgentsInput<Result>(input: () => Promise<Result>, stop: () => void): Promise<Result>;
   /** The process to which the system counts the app's windows. */
   windowProcess(): Promise<number>;
 }
 
-/** It reads a JSON request a line and answers each with a JSON line. */
+/**
+ * It reads a JSON request a line and answers each with a JSON line. Its last argument is `windowProcess`, whose windows get
+ * none of its input.
+ */
 export interface InputHelper {
   program: string;
   args: string[];
@@ -132,6 +140,8 @@ export interface ViewOptions {
   /** Added to each of its documents. */
   style?: string;
   muted?: boolean;
+  /** What is copied there can be pasted there alone, and the owner's clipboard is neither read nor written. */
+  ownClipboard?: boolean;
   /** The one origin that gets camera and microphone when it asks. */
   mediaFor?: string;
   /**

@@ -21,6 +21,9 @@ export interface HelperRequest extends Fields {
   op: string;
 }
 
+/** What only looks. Everything else uses the keyboard or the mouse. */
+const LOOKS = ['elements', 'ui_locate', 'ui_front'];
+
 let helper: Helper | undefined;
 let chain: Promise<unknown> = Promise.resolve();
 
@@ -29,7 +32,9 @@ export function psCommand(
   request: HelperRequest,
   { timeoutMs = 15_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<Fields> {
-  const result = chain.then(() => send(request, timeoutMs, signal));
+  const ask = () => send(request, timeoutMs, signal);
+  const stop = () => resetInputHelper('Zevovozo shows a dialog that only the owner may answer');
+  const result = chain.then(() => (LOOKS.includes(request.op) ? ask() : shell.giveAgentsInput(ask, stop)));
   chain = result.catch(() => {});
   return result;
 }
@@ -45,8 +50,9 @@ export function resetInputHelper(why: string) {
 }
 
 async function send(request: HelperRequest, timeoutMs: number, signal?: AbortSignal): Promise<Fields> {
+  const ownProcess = helper ? 0 : await shell.windowProcess();
   if (signal?.aborted) throw new Error('cancelled');
-  const current = ensurePs();
+  const current = ensurePs(ownProcess);
   const id = randomUUID();
   let timer: NodeJS.Timeout | undefined;
   const stop = () => helper === current && resetInputHelper('step aborted');
@@ -71,14 +77,14 @@ async function send(request: HelperRequest, timeoutMs: number, signal?: AbortSig
   }
 }
 
-function ensurePs(): Helper {
+function ensurePs(ownProcess: number): Helper {
   if (helper) return helper;
   const command = shell.inputHelper();
   if (!command) throw new Error('this desktop lets no program use its keyboard and mouse');
   const input = new PassThrough();
   const waiting: Helper['waiting'] = new Map();
   const lines = cutIntoLines((line) => hear(line, waiting));
-  const tree = startProgram(command.program, command.args, {
+  const tree = startProgram(command.program, [...command.args, String(ownProcess)], {
     input,
     onOutput: (text, { stream }) => stream === 'stdout' && lines.take(text),
   });

@@ -53,8 +53,10 @@ declare module 'x11' {
       to: number,
       x: number,
       y: number,
-      answer: Answer<{ destX: number; destY: number }>,
+      answer: Answer<{ child: number; destX: number; destY: number }>,
     ): void;
+    QueryTree(window: number, answer: Answer<{ parent: number; children: number[] }>): void;
+    GetInputFocus(answer: Answer<{ focus: number }>): void;
     ChangeKeyboardMapping(firstKey: number, symbolsOfKey: number, symbols: number[]): void;
     GetImage(
       format: number,

@@ -11,6 +11,8 @@ interface Stroke {
 
 /** Between two characters, so that a busy program keeps up and a stop is heard. */
 const PACE_MS = 4;
+/** The owner's click on Stop takes the keyboard away first, and ends all this a moment later. */
+const STOPPED_WITHIN_MS = 500;
 /** No common keyboard has these, so nobody misses them while they are lent. */
 const FIRST_LENDABLE = 136;
 const [SHIFT, CAPS_LOCK] = [0xffe1, 2];
@@ -44,7 +46,11 @@ const keyNames: Record<string, string> = {
   printscreen: 'Print',
 };
 
-export async function openKeyboard({ X, root, server }: Display, test: XTest) {
+/** Alone among the keys it may be pressed while no other may: it leads to another program's window. */
+const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
+
+/** `mayPress` rejects while the window with the keyboard must get no key. */
+export async function openKeyboard({ X, root, server }: Display, test: XTest, mayPress: () => Promise<void>) {
   const { min_keycode: first, max_keycode: last } = server;
   const down = new Set<number>();
   let lent: { from: number; rows: number[][]; strokes: Map<number, Stroke> } | undefined;
@@ -126,6 +132,12 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest) {
         }
         for (; at < end && !isOver; at++) {
           const stroke = keys.strokeOf(symbolOf(characters[at]!))!;
+          await mayPress().catch(async (failure: Error) => {
+            await pause(STOPPED_WITHIN_MS);
+            if (!at) throw failure;
+            throw new Error(`${failure.message} ${at} of ${characters.length} characters were typed before.`);
+          });
+          if (isOver) return;
           if (stroke.withShift) turn(keys.shift, true);
           turn(stroke.key, true);
           turn(stroke.key, false);
@@ -150,6 +162,7 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest) {
         if (row < 0) throw new Error(`this keyboard has no key "${name}"`);
         return first + row;
       });
+      if (!NEXT_WINDOW.test(keys)) await mayPress();
       for (const code of codes) turn(code, true);
       await pause(20);
       for (const code of codes.toReversed()) turn(code, false);

@@ -1,5 +1,6 @@
 // The input helper on X11, a process of its own: a JSON request a line, a JSON answer a line, in the order of the requests.
-// It gives real input, so whatever ends it, no key stays down and the keyboard is as it was.
+// It gives real input, so whatever ends it, no key stays down and the keyboard is as it was. Its argument is the process of
+// the app's own windows, which get none of it.
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { XTest } from 'x11';
@@ -7,6 +8,7 @@ import type { Bounds, Point } from '../../types.ts';
 import { ask, connectDisplay } from '../x11.ts';
 import { openControls, type Control, type Typed } from './controls.ts';
 import { openKeyboard } from './keyboard.ts';
+import { openOwnWindows } from './own-windows.ts';
 import { centreOf, openScreen, processName } from './screen.ts';
 
 interface Request {
@@ -38,7 +40,11 @@ if (!display) {
 }
 const { X, root } = display;
 const test = await ask<XTest>((answer) => X.require('xtest', answer));
-const [keyboard, screen] = await Promise.all([openKeyboard(display, test), openScreen(display)]);
+const own = await openOwnWindows(display, Number(process.argv[2]));
+const [keyboard, screen] = await Promise.all([
+  openKeyboard(display, test, own.spareKeyboard),
+  openScreen(display),
+]);
 const opening = openControls();
 let look: { snapshot: string; window: number; controls: Control[] } | undefined;
 const buttonsDown = new Set<number>();
@@ -53,6 +59,7 @@ function turnButton(button: number, isDown: boolean) {
 
 async function press(button: number, times = 1) {
   for (let time = 0; time < times; time++) {
+    await own.spareUnderPointer();
     turnButton(button, true);
     await pause(15);
     turnButton(button, false);
@@ -73,7 +80,9 @@ async function moveTo({ fx, fy, display: index }: Request) {
   const { x, y, width, height } = await displayAt(index);
   const inside = (fraction: number, size: number) =>
     Math.min(size - 1, Math.max(0, Math.round((Number(fraction) || 0) * size)));
-  test.FakeInput(test.MotionNotify, 0, 0, root, x + inside(fx, width), y + inside(fy, height));
+  const place = { x: x + inside(fx, width), y: y + inside(fy, height) };
+  await own.spareAt(place);
+  test.FakeInput(test.MotionNotify, 0, 0, root, place.x, place.y);
   await X.sync();
   await pause(30); // what lies there may want to see the pointer come
 }

@@ -1,0 +1,80 @@
+// The app's own windows, which no agent may reach: its cards would be answered by those who asked. Each place and each key
+// is judged just before it is used, since a window may have come there meanwhile.
+import type { Point } from '../../types.ts';
+import { ask, readNumbers, type Display } from '../x11.ts';
+
+/** The window manager puts its frame around a window, and a program its own parts into it. */
+const DEEPEST = 4;
+const TRANSIENT_FOR = 68;
+const [NOWHERE, UNDER_POINTER] = [0, 1];
+
+/** `owner` is the process to which the system counts them. */
+export async function openOwnWindows(display: Display, owner: number) {
+  if (!owner) throw new Error('it is not known which windows are the app’s own');
+  const { X, root } = display;
+  const pidName = await ask<number>((answer) => X.InternAtom(false, '_NET_WM_PID', answer));
+
+  const isOf = async (window: number) => (await readNumbers(display, window, pidName))[0] === owner;
+  /** Also a dialog that another program shows for us, such as the desktop's file chooser. */
+  const isOurs = async (window: number): Promise<boolean> => {
+    if (await isOf(window)) return true;
+    const [parent] = await readNumbers(display, window, TRANSIENT_FOR);
+    return Boolean(parent && parent !== root && (await isOf(parent)));
+  };
+  const treeOf = (window: number) =>
+    ask<{ parent: number; children: number[] }>((answer) => X.QueryTree(window, answer));
+
+  async function holdsOurs(window: number, depth = DEEPEST): Promise<boolean> {
+    if (await isOurs(window)) return true;
+    if (!depth) return false;
+    const { children } = await treeOf(window);
+    const found = children.map((child) => holdsOurs(child, depth - 1).catch(() => false)); // may just be closing
+    return (await Promise.all(found)).includes(true);
+  }
+
+  async function isWithinOurs(window: number): Promise<boolean> {
+    for (let at = window; at && at !== root; at = (await treeOf(at)).parent)
+      if (await isOurs(at)) return true;
+    return false;
+  }
+
+  /** As the server itself finds the window that gets a click there. */
+  async function isAt({ x, y }: Point): Promise<boolean> {
+    const { child } = await ask<{ child: number }>((answer) =>
+      X.TranslateCoordinates(root, root, x, y, answer),
+    );
+    return child !== 0 && holdsOurs(child);
+  }
+
+  async function isUnderPointer(): Promise<boolean> {
+    const { rootX: x, rootY: y } = await ask<{ rootX: number; rootY: number }>((answer) =>
+      X.QueryPointer(root, answer),
+    );
+    return isAt({ x, y });
+  }
+
+  async function haveKeyboard(): Promise<boolean> {
+    const { focus } = await ask<{ focus: number }>((answer) => X.GetInputFocus(answer));
+    if (focus === NOWHERE) return false;
+    return focus === UNDER_POINTER ? isUnderPointer() : isWithinOurs(focus);
+  }
+
+  async function spare(areOurs: () => Promise<boolean>, refusal: string) {
+    // a window that closes while it is looked at has another one below it
+    const found = await areOurs().catch(areOurs).catch(areOurs);
+    if (found) throw new Error(refusal);
+  }
+  return {
+    spareAt: (place: Point) => spare(() => isAt(place), refusals.pointer),
+    spareUnderPointer: () => spare(isUnderPointer, refusals.pointer),
+    spareKeyboard: () => spare(haveKeyboard, refusals.keyboard),
+  };
+}
+
+/** For the agent. */
+const refusals = {
+  pointer:
+    'a window of Zevovozo is in that place, and only the owner may use it: nothing was done there. Use another place, or bring another program to the front with alt+tab.',
+  keyboard:
+    'a window of Zevovozo has the keyboard, and only the owner may use it: no key was pressed there. Click into another program’s window first, or press alt+tab.',
+};
