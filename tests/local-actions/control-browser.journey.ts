@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { orderSite } from '../../practice-platform/pages/order-site.ts';
 import { openAgent, write } from '../support/chat.ts';
@@ -91,6 +94,66 @@ test(
     }
     expect(await app.qv2.controlStop()).toBe(true);
     expect(await app.qv2.controlState()).toEqual([]);
+  },
+);
+
+/** Its buttons put "theirs" into the owner's clipboard, each on another way. */
+const copyingPage = `<title>Copying</title><input value="mine">
+  <button onclick="document.oncopy = theirs; document.execCommand('copy')">Handler</button>
+  <button onclick="navigator.clipboard.writeText('theirs')">Written</button>
+  <button onclick="withFrame()">Frame</button><button onclick="anew()">Anew</button>
+  <script>
+    const theirs = (event) => { event.clipboardData.setData('text/plain', 'theirs'); event.preventDefault(); };
+    function withFrame() {
+      const frame = document.body.appendChild(document.createElement('iframe')).contentWindow;
+      frame.EventTarget.prototype.addEventListener.call(window, 'copy', theirs, true);
+      frame.Document.prototype.execCommand.call(document, 'copy');
+    }
+    function anew() {
+      document.open();
+      window.addEventListener('copy', theirs, true);
+      window.addEventListener('paste', (event) => (document.title = event.clipboardData.getData('text/plain')), true);
+      document.write('<title>Anew</title><input value="new field">');
+      document.execCommand('copy');
+      document.close();
+    }
+  </script>`;
+
+test(
+  'what the owner copied never reaches the agent’s browser, nor does its own copying reach the owner',
+  { timeout: 150_000 },
+  async () => {
+    const { ask, step, see, use } = await openBrowserSession();
+    const server = createServer((_request, answer) => {
+      answer.setHeader('content-type', 'text/html');
+      answer.end(copyingPage);
+    }).listen(0, '127.0.0.1');
+    onTestFinished(() => void server.close());
+    await once(server, 'listening');
+    await ask('clipboard_write', { text: 'a password' }).outcome;
+    const owners = async () => (await ask('clipboard_read', {}).outcome).result;
+    const press = async (...keys: string[]) => {
+      for (const one of keys) await step('key', { keys: one });
+    };
+    const field = async () => (await see()).elements.find(({ tag }: Fields) => tag === 'input').text;
+
+    await step('navigate', { url: `http://localhost:${(server.address() as AddressInfo).port}` });
+    await use(await see(), 'mine');
+    await press('ctrl+v', 'shift+Insert');
+    expect(await field()).toBe('mine');
+    await press('ctrl+a', 'ctrl+c', 'End', 'ctrl+v');
+    expect(await field()).toBe('minemine');
+    await press('ctrl+a', 'ctrl+x', 'ctrl+v', 'ctrl+v');
+    expect(await field()).toBe('minemineminemine');
+    for (const way of ['Handler', 'Frame', 'Written']) await use(await see(), way);
+    await use(await see(), 'mine');
+    await press('ctrl+a', 'ctrl+v');
+    expect(await field()).toBe('theirs');
+    await use(await see(), 'Anew');
+    await use(await see(), 'new field');
+    await press('ctrl+v');
+    expect((await see()).title).not.toContain('password');
+    expect(await owners()).toEqual({ text: 'a password' });
   },
 );
 

@@ -63,7 +63,9 @@ export type PageReport =
   | { event: 'zoom'; step: ZoomStep }
   | { event: 'other-pane' }
   | { event: 'text-menu' }
-  | { event: 'paste' };
+  | { event: 'paste' }
+  | { event: 'copied'; texts: Record<string, string> }
+  | { event: 'paste-copied' };
 
 export interface Page extends ShellPage {
   /** Resolves when the page can be sent somewhere. */
@@ -115,6 +117,8 @@ export function openPage(
   const frameSessions = new Map<Session, Set<number>>();
   const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
   if (options.barrier) firstScripts.push('host-app/barrier-start.js');
+  if (options.ownClipboard) firstScripts.push('host-app/own-clipboard-guard.js');
+  let copied: Record<string, string> = {}; // by their types
 
   const added = host.then(add);
   const session = added.then(prepare);
@@ -177,6 +181,9 @@ export function openPage(
       if (report.event === 'title') navigation.setTitle(report.title);
       else if (report.event === 'text-menu') unheard(ground.textMenu.show(frame, executionContextId));
       else if (report.event === 'paste') unheard(session.then(paste));
+      else if (report.event === 'copied') copied = report.texts;
+      else if (report.event === 'paste-copied')
+        unheard(frame.look(`pasteCopied(${JSON.stringify(copied)})`, executionContextId));
       else onReport(report, page);
     });
     frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -201,6 +208,7 @@ export function openPage(
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
+      options.ownClipboard && addScript(ground.readScript('host-app/own-clipboard.js'), shellWorld),
       options.style && addScript(styleScript(options.style), shellWorld),
       ...firstScripts.map((file) => addScript(ground.readScript(file))),
       // no filter by type: workers left out of it would be paused all the same, for ever

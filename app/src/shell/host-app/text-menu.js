@@ -92,6 +92,7 @@ globalThis.showTextMenu ??= ({ words, theme, style }) => {
   }
 
   function copyText(text) {
+    if (globalThis.keepCopied) return globalThis.keepCopied({ 'text/plain': text }); // the view has its own clipboard
     function fill(event) {
       event.preventDefault();
       event.stopImmediatePropagation();
