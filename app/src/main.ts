@@ -75,6 +75,7 @@ import {
   deliverWindowMessages,
   mainWindow,
   showMain,
+  startAgainWithoutBrowser,
 } from './windows/main-window.ts';
 import { askAgain } from './windows/repetition.ts';
 import { announceRunNews } from './windows/run-notices.ts';
@@ -130,11 +131,7 @@ export async function start({
     return false;
   }
   app.on('will-quit', () => shell.desktop.shortcuts.unregisterAll());
-  app.on('process-gone', ({ type }) => {
-    if (type !== 'browser') return;
-    console.error('The browser has ended, and every window with it.');
-    app.exit(1);
-  });
+  app.on('process-gone', ({ type }) => type === 'browser' && startAgainWithoutBrowser());
   const pages = pagesFolder ?? join(buildFolder, 'pages');
   prepareCaptures({ buildFolder, pagesFolder: pages });
   await appear(startsHidden(), pages, canvasPage);

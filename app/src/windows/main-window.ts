@@ -79,6 +79,22 @@ function repairNow() {
   bringBack?.();
 }
 
+/** For the start that follows the browser's end. */
+const AGAIN = '--browser-ended';
+const SOON_MS = 10 * 60_000;
+
+/** No window is left, so the whole app starts anew: once, unless that one has lasted. */
+export function startAgainWithoutBrowser() {
+  console.error('The browser has ended, and every window with it.');
+  const { app } = shell;
+  const args = process.argv.slice(2);
+  const isSecondEnd = args.includes(AGAIN) && process.uptime() * 1000 < SOON_MS;
+  const wasAway = main && !main.isVisible() && !main.isMinimised();
+  const kept = args.filter((word) => word !== AGAIN && word !== '--hidden');
+  if (!isQuiting && !isSecondEnd) app.relaunch([...kept, AGAIN, ...(wasAway ? ['--hidden'] : [])]);
+  app.exit(1);
+}
+
 /** Every message for the main window's page goes through here; without a window it is dropped. */
 export function deliverWindowMessages() {
   windowMessages.listen((channel, values) => main?.page.send(channel, ...values));
