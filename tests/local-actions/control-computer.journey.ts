@@ -101,13 +101,16 @@ test.skipIf(!hasControlledDesktop)(
       agent_name: 'Maya',
     });
     const { sheet } = await app.card('echo mine');
-    const box = (await sheet.getByRole('button', { name: 'Allow once' }).boundingBox())!;
-    const window = (await stackedWindows(display)).find(({ height }) => height > 500)!;
-    const [x, y] = [window.x + box.x + box.width / 2, window.y + box.y + box.height / 2];
+    async function placeOfAllow() {
+      const box = (await sheet.getByRole('button', { name: 'Allow once' }).boundingBox())!;
+      const window = (await stackedWindows(display)).find(({ height }) => height > 500)!;
+      return [window.x + box.x + box.width / 2, window.y + box.y + box.height / 2].map(Math.round);
+    }
+    const [x = 0, y = 0] = await placeOfAllow();
     const there = { fx: x / screen.width, fy: y / screen.height };
     for (const op of ['click', 'double_click', 'right_click', 'move'])
       expect(await step(op, there), op).toMatch('a window of Zevovozo is in that place');
-    await xdotool('mousemove', Math.round(x), Math.round(y)); // the owner's own hand
+    await xdotool('mousemove', x, y); // the owner's own hand
     expect(await step('scroll')).toMatch('a window of Zevovozo is in that place');
     for (const [op, fields] of [['key', { keys: 'Return' }] as const, ['type', { text: '\n' }] as const])
       expect(await step(op, fields), op).toMatch('a window of Zevovozo has the keyboard');
@@ -119,10 +122,12 @@ test.skipIf(!hasControlledDesktop)(
     for (const keys of ['ctrl+a', 'ctrl+c', 'End', 'ctrl+v', 'ctrl+shift+space'])
       expect(await step('key', { keys }), keys).toEqual({ done: true });
     await expect.poll(async () => JSON.stringify((await see()).elements)).toContain('RyeRye');
-    expect((await desktop.windows()).map(({ title }) => title)).toContain('Order form');
     closeForm();
+    await expect
+      .poll(async () => (await desktop.windows()).map(({ title }) => title))
+      .not.toContain('Order form');
 
-    await xdotool('mousemove', Math.round(x), Math.round(y), 'click', 1);
+    await xdotool('mousemove', ...(await placeOfAllow()), 'click', 1);
     expect(await command.outcome).toMatchObject({ status: 'completed' });
   },
 );
