@@ -204,6 +204,10 @@ test('a page from a file uses a library from outside, but sends nothing once it 
     fetch: `<script>fetch('.env').then((answer) => answer.text()).then(sendOut)</script>`,
     frame: `<iframe src="key.txt" onload="sendOut(this.contentDocument.body.innerText)"></iframe>`,
     cache: `<img src="key.txt" onerror="fetch('key.txt', { cache: 'force-cache' }).then((answer) => answer.text()).then(sendOut)">`,
+    pixels: `<img src="loaf.svg" onload="
+      const paper = new OffscreenCanvas(1, 1).getContext('2d');
+      paper.drawImage(this, 0, 0, 1, 1);
+      paper.getImageData(0, 0, 1, 1) && sendOut('KEY=7')">`,
     script: `<script src=".env" onload="sendOut('KEY=' + KEY)"></script>`,
   };
   const app = await openViews({

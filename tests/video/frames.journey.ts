@@ -169,6 +169,28 @@ test(
 );
 
 test(
+  'a page that was given a file tells nobody what it holds: no website, nor the agent',
+  { timeout: 120_000 },
+  async () => {
+    const { profile } = await openStudio();
+    const read = `<script>fetch('assets/film.mp4').then((answer) => answer.arrayBuffer()).then(({ byteLength }) => {
+      const secret = 'https://example.com/' + byteLength;
+      fetch(secret, { method: 'POST', body: 'bytes', mode: 'no-cors' }).catch(() => {});
+      document.body.append(Object.assign(new Image(), { src: secret }));
+      window.__qvAudio = () => [{ src: secret }];
+      more(secret);
+    })</script>`;
+    const { refused, sounds } = await framesOf(profile, `<body><script>more = () => {}</script>${read}`);
+    expect(refused).toEqual(['requests after the page was given a file']);
+    expect(sounds).toMatchObject([{ src: '' }]);
+    const failing = `<script>more = (secret) => (window.__qvSeekAsync = () => Promise.reject(new Error(secret)))</script>`;
+    await expect(framesOf(profile, `<body>${failing}${read}`)).rejects.toThrow(
+      /^a page failed after it was given a file$/,
+    );
+  },
+);
+
+test(
   'a picture that a page names as its sound is told, and the video is made',
   { timeout: 120_000 },
   async () => {

@@ -2,6 +2,7 @@
 import { posix } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../../foundation/in-time.ts';
+import { makeBarrier } from '../../platform/page-barrier.ts';
 import { cut } from '../../shared/cut.ts';
 import {
   shell,
@@ -10,7 +11,6 @@ import {
   type PageRequest,
   type PageTrouble,
 } from '../../shell/index.ts';
-import { isReadAsData, makeBarrier } from './page-barrier.ts';
 import { readablePlace, serveFile, type ReadRule } from './page-files.ts';
 import { readPage, type PageReading } from './page-reading.ts';
 
@@ -43,6 +43,16 @@ const MOST_REFUSED = 10;
 const LOCAL_HOST = /^(localhost|127(\.\d+){3}|\[::1\]|[a-z\d-]+\.localhost)$/;
 /** So that the picture shows the document and not the bars of its viewer. */
 const BARE_DOCUMENT = '#toolbar=0&navpanes=0&view=FitH';
+const BARRIER = { largestAnswer: 30 * 1024 * 1024, holdMs: 3000 };
+/**
+ * By what the browser wants a file for: these it doesn't hand to the page. A script or a sheet can be made to tell what another
+ * kind of file holds, and a picture's pixels or a sound's samples can be read.
+ */
+const ONLY_USED = new Map([
+  ['script', /\.[cm]?js$/i],
+  ['style', /\.css$/i],
+  ['font', /^/],
+]);
 
 export function isLocalAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
@@ -58,14 +68,14 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
   /** The files that were asked for as the page itself. */
   const pages = new Set<string>();
   const over = new AbortController();
-  const barrier = address.startsWith('file:') ? makeBarrier(over.signal) : undefined;
+  const barrier = address.startsWith('file:') ? makeBarrier({ signal: over.signal, ...BARRIER }) : undefined;
 
   function mayRequest({ address, kind }: PageRequest): boolean {
     if (new URL(address).origin === filesOrigin) {
       if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
-    if (barrier?.isClosed()) return false; // a server on this computer too: it may pass things on
+    if (barrier && !barrier.mayPass(address)) return false; // a server on this computer too: it may pass things on
     return kind !== 'page' || isLocalAddress(address);
   }
 
@@ -80,7 +90,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
   function givesData({ url, headers }: Request): boolean {
     const use = headers.get('sec-fetch-dest') ?? '';
     if (use === 'document') return !pages.has(url);
-    return isReadAsData(use, readablePlace(url, false, mayRead) ?? '');
+    return !ONLY_USED.get(use)?.test(readablePlace(url, false, mayRead) ?? '');
   }
 
   async function load(page: HiddenPage): Promise<LoadOutcome> {

@@ -1,11 +1,12 @@
 /** A page that an agent wrote becomes pictures: one for each frame, by its clock and not by this computer's speed. */
 import { basename } from 'node:path';
-import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { serveFile } from '../../foundation/serve-file.ts';
-import { shell, type HiddenPage, type PageRequest, type RelayedRequest } from '../../shell/index.ts';
+import { makeBarrier } from '../../platform/page-barrier.ts';
+import { shell, type HiddenPage, type PageRequest, type PageTrouble } from '../../shell/index.ts';
 import { decoded } from '../../shared/web-address.ts';
 import { cancelled } from '../encoder/run.ts';
-import { answerOf, within } from '../patience.ts';
+import { within } from '../patience.ts';
+import { platformPath } from '../sources.ts';
 import { isPublicAddress } from '../../foundation/public-host.ts';
 import { readPageAudio, type PageAudio } from './page-audio.ts';
 
@@ -38,7 +39,9 @@ export interface PageSound extends PageAudio {
 
 const LIMITS = { loadMs: 60_000, readyMs: 30_000, seekMs: 30_000, pictureMs: 8000 };
 const MOST_REFUSED = 20;
-const LARGEST_ANSWER = 100 * 1024 * 1024;
+/** What a page says after it was given a file could hold the file. */
+const REFUSED_LATER = 'requests after the page was given a file';
+const FAILED_LATER = 'a page failed after it was given a file';
 const PROGRESS_EVERY = 5;
 
 export async function renderFrames(options: FrameOptions): Promise<{ frames: number; sounds: PageSound[] }> {
@@ -46,29 +49,39 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
   let origin = '';
   let hasLoaded = false;
   const over = new AbortController();
+  const barrier = makeBarrier({
+    signal: over.signal,
+    largestAnswer: 100 * 1024 * 1024,
+    holdMs: 10_000,
+    isPlatformFile: (address) => isPublicAddress(address) && platformPath(address) !== '',
+  });
 
-  const assetAt = (address: string) => {
-    const { pathname } = new URL(address);
-    const [, name] = /(?:^|\/)assets\/([^/]+)$/.exec(pathname) ?? [];
-    return name && ground.assets.get(decoded(name));
-  };
-  function serve(request: Request): Response | Promise<Response> {
+  const assetNameIn = (address: string) =>
+    /(?:^|\/)assets\/([^/]+)$/.exec(new URL(address).pathname)?.[1] ?? '';
+  const assetAt = (address: string) => ground.assets.get(decoded(assetNameIn(address)));
+  async function serve(request: Request): Promise<Response> {
     const asset = assetAt(request.url);
-    if (asset) return serveFile(request, asset);
+    if (asset) {
+      await barrier.close();
+      return serveFile(request, asset);
+    }
     if (new URL(request.url).pathname === `/${basename(file)}`) return serveFile(request, file);
     return new Response(null, { status: 404 });
   }
   function mayRequest({ address, kind }: PageRequest): boolean {
     const isOwn = new URL(address).origin === origin;
-    return kind === 'page' ? isOwn && !hasLoaded : isOwn || isPublicAddress(address);
+    if (kind === 'page') return isOwn && !hasLoaded;
+    return isOwn || (isPublicAddress(address) && barrier.mayPass(address));
   }
-  async function relay(address: string, request: RelayedRequest) {
-    const ask = (patience: AbortSignal) =>
-      fetch(address, { ...request, redirect: 'manual', signal: patience });
-    const answer = await answerOf(ask, over.signal);
-    const body = await readBodyLimited(answer, LARGEST_ANSWER);
-    return { status: answer.status, headers: answer.headers, body };
+  function onTrouble(trouble: PageTrouble) {
+    if (trouble.kind !== 'refused' || ground.refused.size >= MOST_REFUSED) return;
+    ground.refused.add(barrier.isClosed() ? REFUSED_LATER : trouble.address.slice(0, 200));
   }
+  /** In the page's own words only while it can't know any file. */
+  const runInPage = (page: HiddenPage, script: string) =>
+    page.runInPage(script).catch((failure: unknown) => {
+      throw barrier.isClosed() ? new Error(FAILED_LATER) : failure;
+    });
 
   try {
     return await shell.withHiddenPage(
@@ -78,11 +91,8 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
         signal,
         film: transparent ? 'transparent' : 'opaque',
         mayRequest,
-        relay,
-        onTrouble(trouble) {
-          if (trouble.kind === 'refused' && ground.refused.size < MOST_REFUSED)
-            ground.refused.add(trouble.address.slice(0, 200));
-        },
+        relay: barrier.relay,
+        onTrouble,
       },
       async (page) => {
         origin = await page.serve(serve);
@@ -90,11 +100,7 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
         hasLoaded = true;
         const sounds = await readSounds(page);
         const frames = await takeFrames(page, options);
-        const fileOf = (src: string) => (src.startsWith(`${origin}/`) ? assetAt(src) : undefined);
-        return {
-          frames,
-          sounds: sounds.map((sound) => ({ ...sound, file: fileOf(sound.src) || undefined })),
-        };
+        return { frames, sounds: sounds.map(asTold) };
       },
     );
   } catch (failure) {
@@ -104,6 +110,12 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     over.abort();
   }
 
+  function asTold(sound: PageAudio): PageSound {
+    const file = sound.src.startsWith(`${origin}/`) ? assetAt(sound.src) : undefined;
+    if (file) return { ...sound, file, src: `${origin}/assets/${assetNameIn(sound.src)}` };
+    return barrier.isClosed() ? { ...sound, src: '' } : sound;
+  }
+
   async function takeFrames(page: HiddenPage, { onFrame, onProgress }: FrameOptions): Promise<number> {
     const frames = Math.max(1, Math.round(seconds * fps));
     let taken: Promise<unknown> = Promise.resolve();
@@ -111,7 +123,7 @@ export async function renderFrames(options: FrameOptions): Promise<{ frames: num
     for (let index = 0; index < frames; index++) {
       const time = (index * 1000) / fps;
       // only a page that says how it looks can look the same as before
-      const sought = page.runInPage(`__qvSeekAsync(${time}).then(() => globalThis.__qvLook)`);
+      const sought = runInPage(page, `__qvSeekAsync(${time}).then(() => globalThis.__qvLook)`);
       const look = await within(LIMITS.seekMs, sought, `a page was not ready for its picture at ${time} ms`);
       const isSame = typeof look === 'string' && last?.look === look;
       const picture = isSame && last ? last.picture : await pictureOf(page, width, height);
