@@ -146,10 +146,13 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
     not_loaded_note: 'These are outside what may be opened here.',
   });
   expect(leaving).toMatchObject({ title: 'Leaving', not_loaded: ['https://elsewhere.example/'] });
-  expect(prying).toMatchObject({ text: expect.not.stringContaining('Takings'), errors: [`403 ${own}`] });
+  expect(prying?.text).not.toContain('Takings');
   expect(prying?.broken_images).not.toContain('loaf.svg');
-  expect(new Set(prying?.not_loaded)).toEqual(
+  // whether the picture was given before the frame was asked for, is the browser's choice
+  const refusals = prying?.errors.map((error: string) => error.replace('403 ', ''));
+  expect(new Set([...(prying?.not_loaded ?? []), ...(refusals ?? [])])).toEqual(
     new Set([
+      own,
       'file:///etc/hostname',
       `${fileAddress('shop')}/..%2Ftakings.txt`,
       ...['shop/index.html', 'shop/link.txt'].map(fileAddress),

@@ -173,18 +173,21 @@ test(
   { timeout: 120_000 },
   async () => {
     const { profile } = await openStudio();
-    const read = `<script>fetch('assets/film.mp4').then((answer) => answer.arrayBuffer()).then(({ byteLength }) => {
-      const secret = 'https://example.com/' + byteLength;
-      fetch(secret, { method: 'POST', body: 'bytes', mode: 'no-cors' }).catch(() => {});
-      document.body.append(Object.assign(new Image(), { src: secret }));
-      window.__qvAudio = () => [{ src: secret }];
-      more(secret);
-    })</script>`;
-    const { refused, sounds } = await framesOf(profile, `<body><script>more = () => {}</script>${read}`);
+    const read = `<body><script>const read = async () => {
+      const { byteLength } = await (await fetch('assets/film.mp4')).arrayBuffer();
+      return 'https://example.com/' + byteLength;
+    }</script>`;
+    const telling = `<script>window.__qvAudio = async () => {
+      const src = await read();
+      fetch(src, { method: 'POST', body: 'bytes', mode: 'no-cors' }).catch(() => {});
+      document.body.append(Object.assign(new Image(), { src }));
+      return [{ src }];
+    }</script>`;
+    const { refused, sounds } = await framesOf(profile, read + telling);
     expect(refused).toEqual(['requests after the page was given a file']);
     expect(sounds).toMatchObject([{ src: '' }]);
-    const failing = `<script>more = (secret) => (window.__qvSeekAsync = () => Promise.reject(new Error(secret)))</script>`;
-    await expect(framesOf(profile, `<body>${failing}${read}`)).rejects.toThrow(
+    const failing = `<script>window.__qvSeekAsync = async () => { throw new Error(await read()) }</script>`;
+    await expect(framesOf(profile, read + failing)).rejects.toThrow(
       /^a page failed after it was given a file$/,
     );
   },
