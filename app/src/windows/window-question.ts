@@ -11,12 +11,17 @@ export function windowQuestion<Answer extends string>(otherwise: Answer) {
     ask(tell: () => void): Promise<Answer> {
       return new Promise((resolve) => {
         const silent = setTimeout(resolve, HEARD_WITHIN_MS, otherwise);
-        const stop = mainWindow()?.page.on('gone', () => resolve(otherwise));
+        // a page that is loaded anew knows nothing of the question
+        const stops = (['gone', 'loaded'] as const).map((event) =>
+          mainWindow()?.page.on(event, () => end(otherwise)),
+        );
+        const end = (answer: Answer) => {
+          for (const stop of stops) stop?.();
+          resolve(answer);
+        };
         hear = (answer) => {
           clearTimeout(silent);
-          if (answer === 'heard') return;
-          stop?.();
-          resolve(answer);
+          if (answer !== 'heard') end(answer);
         };
         tell();
       });
