@@ -81,10 +81,15 @@ function repositories(history: SurveyedFile[]): Piece[] {
   return [...byFolder.values()];
 }
 
+/** How much of the disk may go into copies. `already` is what they take now. */
+export async function spareRoom(folder: string, already = 0): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return (bavail * bsize + already) * SHARE_OF_FREE_SPACE;
+}
+
 async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHeld }: Storing) {
   const size = pieces.reduce((sum, piece) => sum + piece.size, 0);
-  const { bavail, bsize } = await statfs(into);
-  const inAll = bavail * bsize * SHARE_OF_FREE_SPACE;
+  const inAll = await spareRoom(into);
   const held = new Set<Piece>();
   const room = { inAll, written: MOST_WRITTEN, isHeld: (piece: Piece) => held.has(piece) };
   if (size <= Math.min(inAll, MOST_WRITTEN)) return room;

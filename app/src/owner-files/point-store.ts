@@ -7,7 +7,7 @@ import { fewAtOnce } from '../foundation/few-at-once.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
-import { coverage, uncoveredPart } from './coverage.ts';
+import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
 import { isSameTime, repositoryOf, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
 
 const MOST_POINTS = 40;
@@ -132,11 +132,23 @@ export async function usingPoint<Result>(id: string, work: () => Promise<Result>
 
 /** Age is read from the id, so that what a crash left half copied goes as well. */
 export async function sweepPoints() {
-  const surplus = (await allPoints()).slice(MOST_POINTS).map(({ id }) => id);
+  const points = await allPoints();
+  const kept = await keptPoints(points);
+  const surplus = points.slice(kept).map(({ id }) => id);
   for (const id of await storedIds()) {
     const isOld = Date.now() - parseInt(id.slice('cp_'.length), 36) > KEPT_MS;
     if ((isOld || surplus.includes(id)) && !inUse.includes(id)) await removePoint(id);
   }
+}
+
+/** How many of the newest may stay. The latest always may. */
+async function keptPoints(points: CheckpointSummary[]): Promise<number> {
+  if (!points.length) return 0;
+  const sizes = points.map(({ written = 0 }) => written);
+  const total = sizes.reduce((sum, size) => sum + size, 0);
+  let room = await spareRoom(home, total);
+  const beyond = sizes.findIndex((size, index) => (room -= size) < 0 && index > 0);
+  return beyond < 0 ? MOST_POINTS : Math.min(beyond, MOST_POINTS);
 }
 
 export async function removeEveryPoint() {

@@ -40,5 +40,5 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
 function uncoveredNote({ names, count, more }: Uncovered): string {
   if (!count) return tm('perm_unsaved_more_note');
   const files = [...names, ...(more || count > names.length ? ['…'] : [])].join(', ');
-  return tm('perm_unsaved_note', { files });
+  return tm(count === 1 ? 'perm_unsaved_note_one' : 'perm_unsaved_note', { files });
 }

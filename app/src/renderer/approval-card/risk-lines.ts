@@ -60,9 +60,11 @@ export function noteKeys(view: ApprovalView): string[] {
 export function uncoveredNote({ uncovered }: ApprovalView): HTMLElement | undefined {
   if (!uncovered) return undefined;
   const list = el('ul', 'ask-notes');
-  const words = el('span', '', () =>
-    uncovered.count ? tf('perm_unsaved_note', { files: fileNames(uncovered) }) : t('perm_unsaved_more_note'),
-  );
+  const words = el('span', '', () => {
+    if (!uncovered.count) return t('perm_unsaved_more_note');
+    const key = uncovered.count === 1 ? 'perm_unsaved_note_one' : 'perm_unsaved_note';
+    return tf(key, { files: fileNames(uncovered) });
+  });
   list.appendChild(el('li', 'caution')).append(iconEl('warning', 15), words);
   return list;
 }

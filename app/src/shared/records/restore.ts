@@ -29,6 +29,8 @@ export interface CheckpointSummary extends ActionOrigin {
   skipped: '' | 'too_large' | `failed: ${string}`;
   files: number;
   bytes: number;
+  /** How many of the bytes no earlier point held. */
+  written?: number;
   /** Empty, or the latest restore in ISO 8601. */
   restored_at: string;
   /** Missing when everything is. */
