@@ -115,20 +115,23 @@ test('a private copy holds uncommitted work, gives back only what the agent chan
   });
   expect(await app.qv2.workUndo(ben, 'talk', join(copy, 'hours.md'))).toMatchObject({ ok: true });
   fillFolder(folder, { 'menu.md': 'Dana', 'hours.md': 'Dana' });
-  truncateSync(join(fillFolder(copy, { 'tour.mp4': '' }), 'tour.mp4'), 30 * 1024 * 1024);
+  truncateSync(
+    join(fillFolder(copy, { 'tour.mp4': '', link: { link: 'menu.md' } }), 'tour.mp4'),
+    30 * 1024 * 1024,
+  );
 
   expect(await app.qv2.workCopyState(ben, 'talk')).toMatchObject({
-    bring: ['index.html'],
+    bring: ['index.html', 'tour.mp4'],
     both: ['menu.md'],
   });
   expect(await app.qv2.workCopyBring(ben, 'talk', [])).toEqual({
-    done: ['index.html'],
+    done: ['index.html', 'tour.mp4'],
     failed: [],
     both: ['menu.md'],
   });
   expect(readFolder(folder)).toMatchObject({ 'index.html': 'Ben', 'menu.md': 'Dana', 'hours.md': 'Dana' });
 
-  const lost = { bring: [], remove: [], both: ['menu.md'], large: ['tour.mp4'] };
+  const lost = { bring: [], remove: [], both: ['menu.md'], other: ['link'] };
   expect(await app.qv2.workCopyClose(ben, 'talk')).toEqual({ ok: false, reason: 'not_brought', ...lost });
   expect(await app.qv2.workCopyClose(ben, 'talk', { discard: true })).toEqual({
     ok: true,

@@ -10,6 +10,8 @@ import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-sur
 /** So that nobody waits long for it, and the disk never fills up by it. */
 const MOST_WRITTEN = 512 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
+/** Of copies that share their blocks. They take room only once the owner's file is changed or deleted. */
+const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
@@ -22,6 +24,8 @@ export interface Coverage {
   history: SurveyedFile[];
   /** The largest first. */
   uncovered: UncoveredFile[];
+  /** The disk lets copies share their blocks, so that they take neither time nor room. */
+  shares: boolean;
 }
 
 interface Storing {
@@ -55,11 +59,16 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
       continue;
     }
     count -= piece.files.length;
-    uncovered.unshift(piece);
+    uncovered.push(piece);
     for (const file of piece.files) left.add(file);
   }
   const isCovered = (file: SurveyedFile) => !left.has(file);
-  return { files: found.files.filter(isCovered), history: found.history.filter(isCovered), uncovered };
+  return {
+    files: found.files.filter(isCovered),
+    history: found.history.filter(isCovered),
+    uncovered: uncovered.reverse(),
+    shares: room.shares,
+  };
 }
 
 /** Undefined when everything is held. */
@@ -69,6 +78,7 @@ export function uncoveredPart(uncovered: readonly string[], sawAll = true): Unco
 }
 
 const asPiece = (file: SurveyedFile): Piece => ({ rel: file.rel, size: file.size, files: [file] });
+
 function repositories(history: SurveyedFile[]): Piece[] {
   const byFolder = new Map<string, Piece>();
   for (const file of history) {
@@ -91,9 +101,12 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
   const size = pieces.reduce((sum, piece) => sum + piece.size, 0);
   const inAll = await spareRoom(into);
   const held = new Set<Piece>();
-  const room = { inAll, written: MOST_WRITTEN, isHeld: (piece: Piece) => held.has(piece) };
+  const isPieceHeld = (piece: Piece) => held.has(piece);
+  const room = { inAll, written: MOST_WRITTEN, isHeld: isPieceHeld, shares: false };
   if (size <= Math.min(inAll, MOST_WRITTEN)) return room;
-  if (await sharesBlocks(from, into, found)) return { ...room, inAll: Infinity, written: Infinity };
+  if (await sharesBlocks(from, into, found)) {
+    return { ...room, inAll: (inAll / SHARE_OF_FREE_SPACE) * SHARED_PART, written: Infinity, shares: true };
+  }
   await fewAtOnce(32, isHeld ? pieces : [], async (piece) => {
     for (const file of piece.files) if (!(await isHeld?.(file))) return;
     held.add(piece);
@@ -101,7 +114,7 @@ async function roomFor(pieces: Piece[], found: FolderSurvey, { from, into, isHel
   return room;
 }
 
-/** Then a copy of any size takes neither time nor room. Only trying tells. */
+/** Only trying tells. */
 async function sharesBlocks(from: string, into: string, { files }: FolderSurvey): Promise<boolean> {
   const sample = files.find(({ size }) => size > 0);
   if (!sample) return false;

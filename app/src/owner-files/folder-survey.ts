@@ -53,6 +53,7 @@ interface Walk {
   folder: string;
   entersHistory: boolean;
   found: FolderSurvey;
+  mostFiles: number;
   wasRemade: Set<string>;
   /** The folders that had a listed file. */
   wasListed: Set<string>;
@@ -98,6 +99,7 @@ export async function survey(
     folder,
     found,
     entersHistory,
+    mostFiles,
     wasRemade: new Set(earlier?.remade),
     wasListed: foldersAbove(earlier?.files ?? []),
   };
@@ -106,10 +108,10 @@ export async function survey(
     const below: Place[] = [];
     await fewAtOnce(4, level, async (place) => {
       if (found.complete) below.push(...(await lookInto(walk, place)));
-      found.complete = found.files.length + found.history.length <= mostFiles;
     });
     level = below;
   }
+  found.complete &&= found.files.length + found.history.length <= mostFiles;
   found.files.sort((a, b) => (a.rel < b.rel ? -1 : 1));
   return found;
 }
@@ -134,6 +136,8 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
     entries.filter((entry) => entry.isDirectory() === (wanted === 'folders')).map(({ name }) => name);
 
   for (const name of names('others')) {
+    found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
+    if (!found.complete) return [];
     const path = join(rel, name);
     if (performance.now() - turnBegan > LONGEST_TURN_MS) {
       await nextTurn();

@@ -196,8 +196,10 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 
 /** What a point of the folder holds, and the copies of an earlier one that serve again. */
 async function planPoint(folder: string) {
-  const found = await survey(folder);
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
+  // a folder once held stays so: an agent may have put a project and its list of ignored folders beside it
+  const { manifest: files = [] } = (earlier && (await readPoint(earlier.id))) ?? {};
+  const found = await survey(folder, { earlier: { files } });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
@@ -231,7 +233,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
       return;
     try {
       await copyWithTime(place, copy, file);
-      written += file.size;
+      if (!held.shares) written += file.size;
     } catch (failure) {
       gone.add(file);
       if (CLOSED.includes(errorCode(failure))) closed.push(file.rel);

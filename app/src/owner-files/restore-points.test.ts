@@ -176,6 +176,13 @@ test('what there is no room for is named, and neither removed nor lost', async (
   });
 });
 
+test('where copies share their blocks, a film is held too', async () => {
+  const { take } = await setUp({ film: 'x'.repeat(99), notes: 'small' });
+  freeSpace(500);
+  vi.mocked(copyFile).mockImplementationOnce(async () => {}); // the disk agrees
+  expect(await take()).toMatchObject({ files: 2, written: 0 });
+});
+
 test('a restore on a full disk fails and leaves every file where it is', async () => {
   const { shell, folder, take, restore } = await setUp({ a: 'saved' });
   const { id } = await take();

@@ -12,6 +12,7 @@ import type {
   RestorePreview,
   RestoreRefusal,
   RestoreResult,
+  Uncovered,
 } from '../shared/records/restore.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
@@ -44,11 +45,16 @@ export function saveWorkFolder(changedFolder: string, origin: ActionOrigin, { ki
 }
 
 /** What the point before such an action lacks. It tells before the owner answers. */
-export async function uncoveredBy(changedFolder: string, { run_id }: ActionOrigin, { place }: PolicyRequest) {
+export async function uncoveredBy(
+  changedFolder: string,
+  { run_id }: ActionOrigin,
+  { place }: PolicyRequest,
+): Promise<Uncovered | undefined> {
   const folder = enabled('checkpoints') && (await realFolder(workFolderFor(changedFolder, place)));
   if (!folder) return undefined;
   const recent = await recentPoint(folder, run_id);
-  return recent ? recent.uncovered : store.uncoveredIn(folder);
+  if (!recent) return store.uncoveredIn(folder);
+  return recent.uncovered ?? (recent.covered ? undefined : { names: [], count: 0, more: true });
 }
 
 /**
