@@ -8,7 +8,7 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 
 /** So that nobody waits long for it, and the disk never fills up by it. */
-const MOST_WRITTEN = 512 * 1024 ** 2;
+const MOST_WRITTEN = 256 * 1024 ** 2;
 const SHARE_OF_FREE_SPACE = 0.1;
 /** Of copies that share their blocks. They take room only once the owner's file is changed or deleted. */
 const SHARED_PART = 0.5;
