@@ -33,13 +33,14 @@ export function controlPage(
     'POST /control/end-run': onPress(({ run = '' }) => conversations.endRun(run)),
     'POST /control/many-services': onPress(connections.addManyServices),
     ...errands.routes,
-    'POST /control/answer': onPress(({ route = '', status, delay, never, lost, page, once }) => {
+    'POST /control/answer': onPress(({ route = '', status, delay, never, lost, cut, page, once }) => {
       server.answer(route, {
         status: status && !lost ? Number(status) : undefined,
         ...(page && webServersPage),
         delay: Number(delay) || undefined,
         never: never ? true : undefined,
         lost: lost ? true : undefined,
+        cut: cut ? true : undefined,
         times: once ? 1 : undefined,
       });
     }),
@@ -102,6 +103,7 @@ export function controlPage(
         <label>Delay in ms <input name="delay" type="number" min="0" value="0" /></label>
         <label><input name="page" type="checkbox" /> As a web server’s page</label>
         <label><input name="lost" type="checkbox" /> Carry it out, lose the answer</label>
+        <label><input name="cut" type="checkbox" /> Break the connection before it is carried out</label>
         <label><input name="never" type="checkbox" /> Never answer</label>
         <label><input name="once" type="checkbox" /> Only once</label>
         <button>Start</button>

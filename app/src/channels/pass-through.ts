@@ -3,6 +3,7 @@ import { ownerSettled } from '../foundation/event-hub.ts';
 import { api, PlatformError, type CallOptions } from '../platform/client.ts';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';
 import type { Route } from '../shared/platform-path.ts';
+import { finderOf, noteListed } from './listed-entries.ts';
 import { answer } from './registry.ts';
 
 /** For each channel: from what the page sent to the call that is made. */
@@ -19,6 +20,8 @@ interface Call<Answer> extends Options<Answer> {
 interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early'> {
   /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
+  /** Where an entry that this makes is listed, so that it is found there if no answer comes. */
+  listedAt?: Route;
   /** The id of what waits no more once the call has gone through. */
   settles?: string;
   /** What follows on this computer once it has. */
@@ -62,12 +65,15 @@ async function make<Answer>({
   path,
   body,
   older,
+  listedAt,
   settles,
   afterwards,
   ...options
 }: Call<Answer>): Promise<Answer> {
   try {
-    const answered = await api<Answer>(method, path, body, options);
+    const lookUp = listedAt && finderOf(listedAt, body);
+    const answered = await api<Answer>(method, path, body, { ...options, lookUp });
+    if (method === 'GET') noteListed(path, answered);
     if (settles) ownerSettled.tell({ id: settles });
     afterwards?.();
     return answered;

@@ -284,7 +284,7 @@ describe('making screens', () => {
     ],
     ['plain', { ok: true, plain: true, data: { done: true } }, [['result', { done: true }]]],
     ['endless', 'stream event too large', []],
-    ['cut', 'terminated', [['message', 'begun']]],
+    ['cut', 'No answer came [qv::NO_ANSWER]', [['message', 'begun']]],
   ])('a stream of the kind %s', async (kind, outcome, events) => {
     const { askFrom, page } = await withPages();
     const path = `/api/generate/practice-events?kind=${kind}`;

@@ -6,9 +6,10 @@ import { dirname } from 'node:path';
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import { businessSelection, canvasHeaders } from '../platform/business-scope.ts';
-import { request } from '../platform/request.ts';
+import { abortable, request } from '../platform/request.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { noAnswerIn } from '../shared/no-answer.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
 import { checkedPath } from '../shared/platform-path.ts';
 import { shell } from '../shell/index.ts';
@@ -19,8 +20,19 @@ import { requireSession } from './session-cookie.ts';
 /** The same on the canvas's origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
+/** How long the page waits for a change: it is ended here, so that a late one is known as unanswered. */
+const TIME_LIMIT = 'x-time-limit';
 /** Never sent on. The browser takes more packings than this process can unpack. */
-const HOP = ['host', 'origin', 'referer', 'cookie', 'connection', 'content-length', 'accept-encoding'];
+const HOP = [
+  'host',
+  'origin',
+  'referer',
+  'cookie',
+  'connection',
+  'content-length',
+  'accept-encoding',
+  TIME_LIMIT,
+];
 /** The page's own reads, not what the browser loads or saves for it. */
 const readModes = ['cors', 'same-origin'];
 /** Never passed back. */
@@ -50,7 +62,9 @@ export function serveTeamCanvas(pageFile: string) {
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
     if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
     if (!checkedPath(pathname)?.startsWith('/api/')) return notFound();
-    return forward(asked).catch(() => Response.json({ detail: 'network' }, { status: 502 }));
+    return forward(asked).catch((failure: unknown) =>
+      Response.json({ detail: noAnswerIn(failure) ?? 'network' }, { status: 502 }),
+    );
   });
 }
 
@@ -91,7 +105,12 @@ async function forward(asked: Request): Promise<Response> {
   const { pathname, search } = new URL(asked.url);
   const headers = canvasHeaders(without(HOP, asked.headers), pathname, businessSelection());
   const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
-  const answer = await request(pathname + search, { method, headers, body, signal, business: false });
+  const send = (signal: AbortSignal) =>
+    request(pathname + search, { method, headers, body, signal, business: false });
+  const timeoutMs = Number(asked.headers.get(TIME_LIMIT));
+  const answer = timeoutMs
+    ? await abortable({ signal, timeoutMs }, (own) => send(own).then(whole))
+    : await send(signal);
   const passed = without(KEPT_BACK, answer.headers);
   // a saved file is called what the page says, which this header would overrule
   if (!readModes.includes(asked.headers.get('sec-fetch-mode') ?? 'cors'))
@@ -102,6 +121,9 @@ async function forward(asked: Request): Promise<Response> {
     headers: { ...passed, ...neverStored },
   });
 }
+
+const whole = async (answer: Response) =>
+  answer.body ? new Response(await answer.arrayBuffer(), answer) : answer;
 
 const without = (names: string[], headers: Headers) =>
   Object.fromEntries([...headers].filter(([name]) => !names.includes(name)));

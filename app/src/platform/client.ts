@@ -4,11 +4,11 @@ import { isWebPage } from '../shared/web-page.ts';
 import { apiBase } from './address.ts';
 import { keepEarlyAnswer, takeEarlyAnswer } from './early-answers.ts';
 import type { FormPart } from './request-body.ts';
-import { abortable, request, type Limits } from './request.ts';
+import { abortable, request, type Limits, type RequestOptions } from './request.ts';
 
 export { apiBase };
 
-export interface CallOptions extends Limits {
+export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp'> {
   /** Win over the business header: the whole account is asked with `X-Business-Id` empty. */
   headers?: Record<string, string>;
   /** The next call of the same kind gets this answer too, unless it has limits of its own. */
@@ -39,11 +39,11 @@ export function api<Answer = unknown>(
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
   path: string,
   body?: unknown,
-  { headers, early, ...limits }: CallOptions = {},
+  { headers, early, lookUp, ...limits }: CallOptions = {},
 ): Promise<Answer> {
   const ask = () =>
     abortable(limits, async (signal) => {
-      const answer = await request(path, { method, json: body, headers, signal, early });
+      const answer = await request(path, { method, json: body, headers, signal, early, lookUp });
       const data = await readData(answer);
       if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
       return data as Answer;

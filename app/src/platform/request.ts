@@ -1,12 +1,14 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
+import { asFields, asText } from '../foundation/outside-values.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
-import { noteTimeOf } from './clock.ts';
+import { noteTimeOf, platformNow } from './clock.ts';
 import { noteRequest } from './early-answers.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
-import { endOf, mayBeSent, placeOf } from './unanswered-writes.ts';
+import { traceOf, type Look } from './traceable-writes.ts';
+import { endOf, lostAnswer, mayBeSent, writeOf, type Write } from './unanswered-writes.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
 
@@ -23,6 +25,8 @@ export interface RequestOptions extends Content {
   follow?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
+  /** Of a change that got no answer: reads what has become of it. See `Write`. */
+  lookUp?: Write['lookUp'];
   /** Made ahead of the call that will want its answer: see `early-answers.ts`. */
   early?: boolean;
 }
@@ -81,21 +85,52 @@ interface Hop {
 
 /**
  * A change ends in one of three ways: it is answered, it never left, or nobody knows (`NO_ANSWER`), also when the answer
- * breaks off. In the last case the next one like it waits for the owner.
+ * breaks off. In the last case the platform is asked what has become of it, or the next one like it waits for the owner.
  */
 async function change(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
-  const place = placeOf(options.method, address, headers, options);
-  if (place) await withoutDeadline(options.signal, mayBeSent(place));
-  const sentAt = Date.now();
-  const ended = (failure: unknown) => endOf(address, place, sentAt, failure);
+  const write = writeOf(options.method, address, headers, options);
+  if (write) write.lookUp = options.lookUp ?? byTrace(write, address, headers);
+  const done = write && (await withoutDeadline(options.signal, mayBeSent(write)));
+  if (done) return Response.json(done);
+  if (write) Object.assign(write, { sentAt: Date.now(), leftAt: platformNow() });
+  const ended = (failure: unknown) => endOf(address, write, failure);
   try {
     const answer = await send(address, headers, options);
     if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
+    // an answer in whose place another may come is heard to its end first
+    if (write?.lookUp && answer.ok && answer.body) return new Response(await answer.arrayBuffer(), answer);
     return heardOut(answer, ended);
   } catch (failure) {
-    throw ended(failure);
+    const end = ended(failure);
+    if (!write || end === failure) throw end;
+    return Response.json(await lostAnswer(write, end));
   }
 }
+
+const LOOK_LIMIT_MS = 10_000;
+
+/** Reads in the business of the change. */
+function byTrace(write: Write, address: URL, headers: Headers): Write['lookUp'] {
+  const trace = traceOf(write.sent.path);
+  if (!trace) return undefined;
+  const look: Look = async (path) => {
+    const own = new Headers(headers);
+    for (const ofBody of ['content-type', 'content-length']) own.delete(ofBody);
+    const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
+    const answer = await send(new URL(path, address), own, { signal });
+    const text = await answer.text();
+    if (!answer.ok) throw new Error(`GET ${path} -> ${answer.status}`);
+    return {
+      answer: asFields(JSON.parse(text)),
+      isNew: (row) => timeOf(row.created_at ?? row.occurred_at) >= write.leftAt,
+    };
+  };
+  return () => trace(write.sent, look);
+}
+
+/** The platform writes times in UTC, and often without a zone. */
+const timeOf = (text: unknown) =>
+  Date.parse(asText(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 /** It says that it got no answer either. The platform's own refusals are JSON. */
 const isGateways = ({ status, headers }: Response) =>

@@ -10,7 +10,11 @@ export const connectionRows: Rows = {
 
   'secrets:list': () => GET(route`/api/connections/secrets`),
   'secrets:save': (name, value, description) =>
-    POST(route`/api/connections/secrets`, { name, value, description: description ?? '' }),
+    POST(
+      route`/api/connections/secrets`,
+      { name, value, description: description ?? '' },
+      { listedAt: route`/api/connections/secrets` },
+    ),
   'secrets:delete': (id) => DELETE(route`/api/connections/secrets/${id}`),
   'secrets:set-grants': (id, agents) =>
     PUT(route`/api/connections/secrets/${id}/grants`, { agent_ids: agents ?? [] }),

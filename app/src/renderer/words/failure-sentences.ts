@@ -1,5 +1,5 @@
 import { MARK } from '../../shared/error-mark.ts';
-import { CHECK_FIRST, NO_ANSWER } from '../../shared/no-answer.ts';
+import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../../shared/no-answer.ts';
 import { POLICY_BROKEN } from '../../shared/records/permission.ts';
 import { lookupLanguage, t, type WordKey } from './lookup.ts';
 
@@ -30,7 +30,9 @@ export const SYSTEM_CODE = /^(E[A-Z]{2,}): /;
 const kinds: [WordKey, (failure: Failure) => boolean][] = [
   ['err_policy_broken', ({ code }) => code === POLICY_BROKEN],
   ['err_no_answer', ({ code }) => code === NO_ANSWER],
+  ['err_not_arrived', ({ code }) => code === NOT_ARRIVED],
   ['err_check_first', ({ code }) => code === CHECK_FIRST],
+  ['err_decided_before', ({ code }) => code === DECIDED_BEFORE],
   [
     'err_signed_out',
     ({ status, words }) =>

@@ -239,7 +239,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     open: conversation.reopen,
   });
 
-  const box = messageBox(ctx, (text) => void conversation.send(text));
+  const box = messageBox(ctx, (text) => conversation.send(text));
   box.node.prepend(...voice.before);
   box.node.append(voice.after);
   suggestions = box.suggest({

@@ -5,7 +5,7 @@ import { isComposing } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
 import { t } from './words.ts';
 
-export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
+export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<boolean>) {
   const box = h('textarea', { rows: 1, placeholder: t('placeholder'), ariaLabel: t('placeholder') });
   const submit = h('button.primary', { ariaLabel: t('send'), title: t('send') }, iconEl('send', 16));
   const node = h('form.core-form', box, submit);
@@ -22,14 +22,17 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => void) {
     event.preventDefault();
     node.requestSubmit();
   };
-  node.onsubmit = (event) => {
+  function put(text: string) {
+    box.value = text;
+    noteText();
+    turn();
+  }
+  node.onsubmit = async (event) => {
     event.preventDefault();
     const { value } = box;
     if (!value.trim()) return;
-    box.value = '';
-    noteText();
-    turn();
-    send(value);
+    put('');
+    if (!(await send(value)) && !box.value) put(value);
   };
 
   return {

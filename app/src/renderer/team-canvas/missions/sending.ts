@@ -75,7 +75,7 @@ export async function sendCommandNow(
 function refusalWords(failure: unknown): string {
   if (!(failure instanceof HttpError)) throw failure;
   if (failure.status === 401) return '';
-  return failure.status ? t('sendFailed', { detail: failure.detail }) : t('network');
+  return failure.status ? t('sendFailed', { detail: failure.detail }) : failure.detail || t('network');
 }
 
 function takeUp(mission: Mission, known: string, answer: Fields, { files, apart }: SendOptions) {

@@ -1,9 +1,11 @@
 // The one way to the platform. In the app the requests are sent on with the signed-in session; on the platform's site the
 // browser's session serves. Either way the page carries a short-lived token made of that session.
+import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { makeLanes, type Lane } from './connections.ts';
 import { desktop, fromAddress } from './environment.ts';
+import { t, type CanvasWord } from '../words/words.ts';
 import { clip, str } from './text.ts';
 
 const TOKEN_KEY = 'qve2_token';
@@ -41,6 +43,14 @@ export interface CallOptions {
 
 export const UNCHANGED = Symbol('as last time');
 export const LET_GO = Symbol('nobody waits for the answer');
+
+/** What became of a change that got no answer of its own. */
+const LOST_WORDS = {
+  NO_ANSWER: 'noAnswer',
+  NOT_ARRIVED: 'notArrived',
+  CHECK_FIRST: 'checkFirst',
+  DECIDED_BEFORE: 'decidedBefore',
+} as const satisfies Record<NoAnswer, CanvasWord>;
 
 /** By path: the last answer of those who only want news. */
 const lastAnswers = new Map<string, string>();
@@ -165,6 +175,8 @@ async function call(
   }
   // what the app answers when it can't reach the platform
   if (status === 502 && detail === 'network') throw new HttpError(0);
+  const lost = status === 502 && noAnswerIn({ code: detail });
+  if (lost) throw new HttpError(0, t(LOST_WORDS[lost]));
   if (status < 200 || status > 299) throw new HttpError(status, detail || `HTTP ${status}`);
   if ((whole && value === undefined) || isWebPage(text)) throw new HttpError(0);
   if (onlyNews) lastAnswers.set(path, text);
@@ -176,20 +188,26 @@ function signIn(): never {
   throw new HttpError(401);
 }
 
-/** The time limit covers the whole answer. A body that is no JSON counts as none. */
+/**
+ * The time limit covers the whole answer. A body that is no JSON counts as none. In the app the main process ends a change
+ * that takes too long: it remembers which ones got no answer, and may have to ask the owner first.
+ */
 async function exchange(
   path: string,
-  request: RequestInit,
+  request: RequestInit & { headers: Record<string, string> },
   timeout: number,
   { known, letGo, take }: { known?: string; letGo?: AbortSignal; take?: CallOptions['take'] } = {},
 ) {
-  const clock = AbortSignal.timeout(timeout);
+  const isChange = (request.method ?? 'GET') !== 'GET';
+  const isTimedThere = isChange && desktop !== undefined;
+  const clocks = [letGo, isTimedThere ? undefined : AbortSignal.timeout(timeout)];
   try {
     const answer = await fetch(path, {
       ...request,
+      headers: { ...request.headers, ...(isTimedThere && { 'X-Time-Limit': String(timeout) }) },
       credentials: 'same-origin',
       cache: 'no-store',
-      signal: letGo ? AbortSignal.any([clock, letGo]) : clock,
+      signal: AbortSignal.any(clocks.filter((clock) => clock !== undefined)),
     });
     if (answer.ok && take) return { status: answer.status, text: '', value: await take(answer) };
     const text = await answer.text();
@@ -197,7 +215,7 @@ async function exchange(
     return { status: answer.status, text, value: isKnown ? UNCHANGED : parsed(text) };
   } catch {
     if (letGo?.aborted) return { status: 0, text: '', value: LET_GO };
-    throw new HttpError(0);
+    throw new HttpError(0, isChange && globalThis.navigator?.onLine ? t('noAnswer') : '');
   }
 }
 

@@ -74,7 +74,9 @@ export async function steerLiveRun(note: string): Promise<boolean> {
   const writtenIn = { ...place };
   const here = stillHere('conversation');
   const { runId } = state.run;
-  if (!(await steerRun(note))) return queueNote(writtenIn, note);
+  const steered = await steerRun(note);
+  // queued, it would be given twice
+  if (steered !== 'taken') return steered === 'refused' && queueNote(writtenIn, note);
   // after the run's settle the platform's own list shows the note
   if (here() && state.run.runId === runId) transcript().append({ role: 'user', content: note });
   return true;

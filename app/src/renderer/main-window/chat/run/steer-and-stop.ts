@@ -1,5 +1,6 @@
 // Staying in control of a run: a note that corrects it while it works, and the request to stop it.
 import { qv2 } from '../../../shared/qv2.ts';
+import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { keptFor, place, stillHere } from '../../ground/place/index.ts';
@@ -9,21 +10,24 @@ import { changeRun } from './run-state.ts';
 
 const stop = keptFor('conversation', () => ({ underWay: false }));
 
-/** Whether the run took the note. The activity line says so, or why not; the note itself stays the caller's. */
-export async function steerRun(note: string): Promise<boolean> {
+/** `unsure`: the run may have taken the note, though no answer came. */
+type Steered = 'taken' | 'refused' | 'unsure';
+
+/** The activity line says how it went; unless the run took it, the note stays the caller's. */
+export async function steerRun(note: string): Promise<Steered> {
   const { runId } = state.run;
   if (!runId) {
     sayAside(() => t('steer_too_early'));
-    return false;
+    return 'refused';
   }
   const here = stillHere('conversation');
   try {
     const taken = (await qv2.steerRun(place.agentId, runId, note)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
-    return taken;
+    return taken ? 'taken' : 'refused';
   } catch (failure) {
     if (here()) sayAside(() => friendlyError(failure));
-    return false;
+    return isUnsure(failure) ? 'unsure' : 'refused';
   }
 }
 

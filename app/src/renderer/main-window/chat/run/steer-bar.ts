@@ -19,7 +19,7 @@ export function startSteerBar(keepNote: KeepNote) {
     const writtenIn = { ...place };
     const here = stillHere('conversation');
     field().readOnly = true;
-    const taken = await steerRun(note);
+    const taken = (await steerRun(note)) === 'taken';
     const stillInField = here() && field().readOnly;
     if (stillInField) field().readOnly = false;
     if (taken && stillInField) field().value = '';

@@ -3,6 +3,7 @@ import type { DestinationId } from '../../../shared/destination-ids.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace, stillHere } from '../place/index.ts';
 import { destinations } from './destinations.ts';
@@ -76,6 +77,8 @@ export function offerPanel(id: DestinationId, key: WordKey, open: () => unknown)
 export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
+  // the list shows what a change without an answer has done; a panel that is built anew would lose what is typed
+  qv2.onUnsure(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
   // nothing of the business that was left stays in sight
   onPlace('business', closeWorkspace);

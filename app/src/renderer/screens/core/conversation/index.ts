@@ -1,4 +1,5 @@
 // The owner's words on their way to the agent manager, and what comes back.
+import { noAnswerIn } from '../../../../shared/no-answer.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';
@@ -84,15 +85,16 @@ export function openConversation(parts: Parts, events: Events) {
     storeChoice(key, id || null);
   }
 
-  async function send(words: string, options: SendOptions = {}) {
+  /** False when it hasn't been sent, as far as anybody knows. */
+  async function send(words: string, options: SendOptions = {}): Promise<boolean> {
     const message = words.replace(/\r\n?/g, '\n').trim();
-    if (!message) return;
+    if (!message) return true;
     const { isLive = false, isDirect = false, isShown = false, shown = message } = options;
-    if (!isLive && !isDirect && events.tellAgentInFront(message)) return;
+    if (!isLive && !isDirect && events.tellAgentInFront(message)) return true;
     if (voice.isReady() && !isLive) {
       if (!isShown) thread.add('you', message, { full: message });
       voice.tell({ type: 'text', text: message });
-      return;
+      return true;
     }
 
     const own = stay;
@@ -109,7 +111,7 @@ export function openConversation(parts: Parts, events: Events) {
     plans.begin();
     try {
       const { receipt, run } = await start(message, own);
-      if (own !== stay) return;
+      if (own !== stay) return true;
       const line = plain(receipt);
       if (line && !isLive) thread.say(line, true);
       if (line) plans.change({ text: line });
@@ -117,13 +119,16 @@ export function openConversation(parts: Parts, events: Events) {
         work.begin(run, since);
         void follower.follow(run, since, { isLive });
       } else if (!voice.isLive()) thread.setMode('idle');
+      return true;
     } catch (failure) {
-      if (own !== stay) return;
-      const { status } = readFailure(failure);
+      if (own !== stay) return false;
+      const { status, code } = readFailure(failure);
       plans.drop();
-      thread.add('error', status ? `${t('error')} (${status})` : t('error'));
+      const general = status ? `${t('error')} (${status})` : t('error');
+      thread.add('error', noAnswerIn({ code }) ? ctx.errorText(failure) : general);
       thread.setMode('error');
       bringBack();
+      return false;
     }
   }
 

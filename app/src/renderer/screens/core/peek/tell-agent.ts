@@ -1,4 +1,6 @@
 // Words for the agent in front: to its run while that goes on, else through the manager.
+import { isUnsure } from '../../../shared/unanswered.ts';
+import { errorText } from '../../host/index.ts';
 import type { Conversation } from '../conversation/index.ts';
 import type { Thread } from '../conversation/thread.ts';
 import { hasEnded } from '../board/card.ts';
@@ -20,8 +22,12 @@ export async function tellAgent({ calls, thread, conversation }: Ways, target: T
   const { card, name } = target;
   thread.add('you', message, { full: message });
   if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
-    const isTold = await calls.steer(card.agent, card.run, message).catch(() => false);
-    if (isTold) return thread.add('agent', t('toldAgent', { agent: name }));
+    const told = await calls.steer(card.agent, card.run, message).catch((failure: unknown) => {
+      // through the manager it would be said twice
+      return isUnsure(failure) && errorText(failure);
+    });
+    if (told === true) return thread.add('agent', t('toldAgent', { agent: name }));
+    if (told) return thread.add('error', told);
   }
   const goal = plain(card?.goal).slice(0, 160);
   const addressed = `${name}${goal ? ` (${goal})` : ''}: ${message}`;

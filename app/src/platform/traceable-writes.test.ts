@@ -1,0 +1,60 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { DECIDED_BEFORE, NOT_ARRIVED } from '../shared/no-answer.ts';
+import { api } from './client.ts';
+import { startPlatform } from './test-platform.ts';
+import { askAboutRepetition, forgetUnanswered } from './unanswered-writes.ts';
+
+afterEach(forgetUnanswered);
+
+/** Loses each change, and shows `now` for what is read. */
+async function losing(now: Record<string, () => unknown>) {
+  const sent: string[] = [];
+  await startPlatform(({ method, url = '' }, response) => {
+    const [path = ''] = url.split('?', 1);
+    if (method === 'GET') return void response.end(JSON.stringify(now[path]?.() ?? {}));
+    sent.push(path);
+    response.destroy();
+  });
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  return { sent, question };
+}
+
+const now = (ms = 0) => new Date(Date.now() + ms).toISOString().replace('Z', '');
+const write = (content: string, created_at: string) => ({
+  id: created_at,
+  role: 'user',
+  content,
+  created_at,
+});
+
+test('a message that arrived is answered as if its answer had come, and an older one like it is none', async () => {
+  const messages = [write('Yes', now(-9000))];
+  const { sent, question } = await losing({
+    '/api/agents/a/conversations/c/messages': () => ({ messages }),
+    '/api/agents/a/runs': () => ({ runs: [{ id: 'r', conversation_id: 'c', created_at: now() }] }),
+  });
+  const say = (message: string) =>
+    api('POST', '/api/agents/a/chat/start', { message, conversation_id: 'c', metadata: { at: now() } });
+  await expect(say('Yes')).rejects.toMatchObject({ code: NOT_ARRIVED });
+
+  messages.push(write('Yes', now()));
+  expect(await say('Yes')).toMatchObject({ conversation: { id: 'c' }, run_id: 'r' });
+  expect(sent).toHaveLength(1);
+
+  messages.push(write('And rye', now(900)));
+  expect(await say('And rye')).toMatchObject({ messages: [{ content: 'And rye' }] });
+  expect(question).not.toHaveBeenCalled();
+}, 20_000);
+
+test('a decision that arrived counts, and the other one isn’t sent after it', async () => {
+  let approvals = [{ id: 'p' }];
+  const { sent, question } = await losing({ '/api/agents/approvals': () => ({ approvals }) });
+  const decide = (word: string) => api('POST', `/api/agents/approvals/p/${word}`, {});
+  await expect(decide('approve')).rejects.toMatchObject({ code: NOT_ARRIVED });
+  approvals = [];
+  await expect(decide('reject')).rejects.toMatchObject({ code: DECIDED_BEFORE });
+  expect(await decide('approve')).toMatchObject({ status: 'approved' });
+  expect(sent).toHaveLength(1);
+  expect(question).not.toHaveBeenCalled();
+}, 20_000);

@@ -1,0 +1,146 @@
+/**
+ * Changes that leave a trace which the platform shows: a message stands in its conversation, a decided approval waits no
+ * more. Where the answer was lost, the trace is the answer, and nobody has to be asked.
+ */
+import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { isRoute, route, type Route } from '../shared/platform-path.ts';
+
+/** A change as it left. */
+export interface Sent {
+  path: string;
+  fields: Fields;
+}
+
+/** What the platform shows now. */
+export interface Seen {
+  answer: Fields;
+  /** Whether it was made since the change left, by the platform's own clock. */
+  isNew(row: Fields): boolean;
+}
+
+export type Look = (path: Route) => Promise<Seen>;
+/** What the lost answer would have said of it. Nothing while there is no trace. */
+export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
+
+const TRACES: Record<string, Trace> = {
+  '/api/agents': agentMade,
+  '/api/agents/{agent}/chat/start': messageArrived,
+  '/api/agents/{agent}/mailbox/send': mailSent,
+  '/api/agents/{agent}/runs/{run}/steer': noteArrived,
+  '/api/agents/{agent}/conversations/{conversation}/branch': conversationBegun,
+  '/api/agents/{agent}/conversations/{conversation}/continue-new': conversationBegun,
+  '/api/agents/{agent}/goals/{goal}/run-now': runBegun,
+  '/api/agents/{agent}/tasks/{task}/run-now': runBegun,
+  '/api/agents/{agent}/triggers/{trigger}/run-now': runBegun,
+  '/api/agents/skills/{skill}/run': runBegun,
+  '/api/agents/approvals/{approval}/{decision}': approvalDecided,
+  '/api/agents/{agent}/action-requests/{request}/{decision}': requestDecided,
+};
+export const TRACEABLE_ROUTES = Object.keys(TRACES);
+
+const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named, path)) ?? '';
+
+export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
+
+/** What a yes and a no are both sent to: only one of them counts. Any other change is a question of its own. */
+export const questionOf = (path: string) =>
+  routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
+
+/** Of a message only the words count: what goes along with them may change from one try to the next. */
+export const isSame = ({ fields: one }: Sent, { fields: other }: Sent) =>
+  plain(one.message ?? one) === plain(other.message ?? other);
+
+const part = ({ path }: Sent, at: number) => decodeURIComponent(path.split('/')[at] ?? '');
+const agentOf = (sent: Sent) => asText(sent.fields.agent_id) || part(sent, 3);
+const plain = (words: unknown) => asText(words).trim();
+
+async function newRuns(agent: string, look: Look): Promise<Fields[]> {
+  const { answer, isNew } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);
+  return asRecords(answer.runs).filter((run) => isNew(run) && run.actor_type !== 'agent');
+}
+
+async function newConversations(agent: string, look: Look): Promise<Fields[]> {
+  const { answer, isNew } = await look(route`/api/agents/${agent}/conversations?limit=30`);
+  return asRecords(answer.conversations).filter(isNew);
+}
+
+/** The owner's words, once they stand there. */
+async function wordsIn(agent: string, conversation: string, words: unknown, look: Look) {
+  const path = route`/api/agents/${agent}/conversations/${conversation}/messages?limit=20`;
+  const { answer, isNew } = await look(path);
+  return asRecords(answer.messages).findLast(
+    (row) => row.role === 'user' && plain(row.content) === plain(words) && isNew(row),
+  );
+}
+
+async function messageArrived(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const agent = agentOf(sent);
+  const { conversation_id: named, message } = sent.fields;
+  const places = named ? [{ id: named }] : await newConversations(agent, look);
+  for (const { id } of places) {
+    const own = await wordsIn(agent, asText(id), message, look);
+    if (!own) continue;
+    const run = (await newRuns(agent, look)).find(({ conversation_id }) => conversation_id === id);
+    const run_id = asText(run?.id) || asText(own.run_id);
+    return { accepted: true, conversation: { id }, run_id, messages: [own] };
+  }
+  return undefined;
+}
+
+/** A correction stands in the conversation in which its run works. */
+async function noteArrived(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const agent = agentOf(sent);
+  const { answer } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);
+  const run = asRecords(answer.runs).find(({ id }) => id === part(sent, 5));
+  const conversation = asText(run?.conversation_id);
+  const own = conversation && (await wordsIn(agent, conversation, sent.fields.note, look));
+  return own ? { steered: true } : undefined;
+}
+
+async function mailSent(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const path = route`/api/agents/mailbox?limit=20&folder=sent&agent_id=${agentOf(sent)}`;
+  const { answer, isNew } = await look(path);
+  const { to, subject } = sent.fields;
+  const [first = ''] = plain(to).split(/[\s,;]+/);
+  return asRecords(answer.messages).find(
+    (mail) => plain(mail.subject) === plain(subject) && asText(mail.to).includes(first) && isNew(mail),
+  );
+}
+
+/** With several new ones, nobody knows which it was. */
+async function conversationBegun(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const [begun, ...others] = await newConversations(agentOf(sent), look);
+  return begun && !others.length ? { conversation: begun, conversation_id: begun.id } : undefined;
+}
+
+async function runBegun(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const [run, ...others] = await newRuns(agentOf(sent), look);
+  return run && !others.length
+    ? { ok: true, run_id: run.id, conversation_id: run.conversation_id }
+    : undefined;
+}
+
+async function agentMade({ fields }: Sent, look: Look): Promise<Fields | undefined> {
+  const { answer, isNew } = await look(route`/api/agents/operations?limit=200`);
+  return asRecords(answer.agents)
+    .map(({ agent }) => asFields(agent))
+    .find((agent) => plain(agent.name) === plain(fields.name) && isNew(agent));
+}
+
+async function approvalDecided(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const most = 100;
+  const { answer } = await look(route`/api/agents/approvals?status=pending&limit=${most}`);
+  const waiting = asRecords(answer.approvals);
+  const id = part(sent, 4);
+  const mayWait = waiting.length >= most || waiting.some((one) => (one.id || one.approval_id) === id);
+  return mayWait ? undefined : { id, status: part(sent, 5) === 'approve' ? 'approved' : 'rejected' };
+}
+
+async function requestDecided(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const agent = agentOf(sent);
+  const { answer } = await look(route`/api/agents/${agent}/action-requests`);
+  const asked = asRecords(answer.requests).find(({ id }) => id === part(sent, 5));
+  if (asked && (asked.status || 'pending') === 'pending') return undefined;
+  const [run] = await newRuns(agent, look);
+  return { continuation: { queued: run !== undefined, run_id: asText(run?.id) } };
+}

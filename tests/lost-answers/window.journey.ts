@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import { openPanel, press } from '../panels/work-panels.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
+import { openScreen } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
+import { openList } from '../support/waiting.ts';
+
+const START = 'POST /api/agents/{agent}/chat/start';
+
+/** Carries the next request out, and loses its answer. */
+const lose = ({ platform }: Journey, route: string) => platform.answer(route, { lost: true, times: 1 });
+const sent = ({ platform }: Journey, route: string) => platform.requests(route).length;
+const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
+
+test('chat: a message and a correction that arrived count as sent; one that didn’t stays in the box', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await openAgent(app, 'agent-ben');
+  lose(app, START);
+  await write(app, 'Pay invoice 8184');
+  await answered(app);
+  expect(await page.locator('#input').inputValue()).toBe('');
+
+  platform.answer(START, { cut: true, times: 1 });
+  await write(app, 'Pay invoice 9000 #slow');
+  await expect
+    .poll(() => page.locator('#messages').innerText(), { timeout: 15_000 })
+    .toContain('This didn’t reach');
+  await page.locator('#input').press('Enter');
+  await page.locator('#btn-cancel-run').waitFor();
+  expect(sent(app, START)).toBe(3);
+
+  const steer = 'POST /api/agents/{agent}/runs/{run}/steer';
+  lose(app, steer);
+  await write(app, 'Only half of it');
+  await app.text('#activity').toContain('Correction sent.');
+  expect([sent(app, steer), await page.locator('#composer-queue').innerText()]).toEqual([1, '']);
+  expect(await question(app).count()).toBe(0);
+});
+
+test('the Core and the live team follow a command whose answer was lost', async () => {
+  const app = await sharedApp();
+  await openScreen(app, 'core');
+  await app.text('.core-status').toBe('Ready');
+  lose(app, START);
+  const box = app.page.locator('.core-form textarea');
+  await box.fill('How was yesterday?');
+  await box.press('Enter');
+  await expect.poll(() => app.page.locator('#embed-host').innerText(), { timeout: 15_000 }).toContain('31 orders');
+
+  await openSchool(app);
+  const canvas = await openLiveTeam(app);
+  lose(app, START);
+  await openPalette(canvas);
+  await dispatch(canvas, 'follow', 'Call everybody back');
+  await expect.poll(toastsOf(canvas), { timeout: 15_000 }).toContain('is ready');
+  expect(sent(app, START)).toBe(2);
+});
+
+test('an approval whose answer was lost is shown as decided', async () => {
+  const app = await sharedApp();
+  app.platform.addWaiting({ type: 'approval', agentId: 'agent-ben', text: 'Pay the flour bill' });
+  await reloadPage(app);
+  await openList(app);
+  const row = app.page.locator('.waiting-approval', { hasText: 'flour bill' });
+  lose(app, 'POST /api/agents/approvals/{id}/{decision}');
+  await press(row, 'Approve');
+  await row.getByText('Decision sent.').waitFor();
+  expect(sent(app, 'POST /api/agents/approvals/{id}/{decision}')).toBe(1);
+});
+
+test('panels go on from what their lists hold, and only what no list shows is asked about', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const goals = await openPanel(app, 'btn-goals');
+  const title = goals.getByLabel('New goal').last();
+  lose(app, 'POST /api/agents/{agent}/goals');
+  await title.fill('Call back');
+  await title.press('Enter');
+  const goal = goals.getByRole('listitem', { name: 'Call back', exact: true });
+  await goal.waitFor();
+  await expect.poll(() => title.inputValue()).toBe('');
+  lose(app, 'POST /api/agents/{agent}/goals/{goal}/run-now');
+  await press(goal, 'Run now');
+  await goal.getByText('Started').waitFor();
+
+  const step = 'POST /api/agents/flows/{flow}/steps';
+  const flows = await openPanel(app, 'btn-flows');
+  const flow = flows.getByRole('listitem', { name: 'Close the month', exact: true });
+  lose(app, step);
+  await flow.getByLabel('Add a step').fill('Pay the taxes');
+  await press(flow, 'Add');
+  await flow.getByText('No answer came.').waitFor();
+  await press(flow, 'Add');
+  await question(app).getByRole('button', { name: 'Check first' }).click();
+  await flow.getByText('Not done again.').waitFor();
+  expect(sent(app, step)).toBe(1);
+  expect(await page.locator('.flow-steps').last().innerText()).toContain('Pay the taxes');
+});
