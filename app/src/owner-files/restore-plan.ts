@@ -11,6 +11,8 @@ import { isSameTime, survey, type SurveyedFile } from './folder-survey.ts';
 import { ownersShare } from './owners-share.ts';
 import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
 
+/** "page 2" comes before "page 10". */
+const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** Some file systems keep times in steps of two seconds. */
 const TIME_TOLERANCE_MS = 2000;
 
@@ -65,7 +67,7 @@ export async function planRestore(target: Restorable) {
   for (const rel of besides) differing.push({ rel, does: 'recreate' });
   const isOwners = await ownersShare(folder, point.at_ms);
   const files: PlannedFile[] = [];
-  for (const { rel, does } of differing.sort((a, b) => a.rel.localeCompare(b.rel))) {
+  for (const { rel, does } of differing.sort((a, b) => inOrder.compare(a.rel, b.rel))) {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const yours = besides.has(rel) ? undefined : await isOwners(place);

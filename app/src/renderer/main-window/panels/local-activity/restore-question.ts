@@ -18,14 +18,17 @@ const FILES_IN_A_GROUP = 100;
 export async function askBeforeRestore(preview: RestorePreview): Promise<ConfirmedFile[] | undefined> {
   const { folder, at, files } = preview;
   const agents = files.filter(({ yours }) => !yours);
-  const chosen = new Set(files.filter(({ yours }) => yours !== 'yes'));
+  const chosen = new Set(agents);
 
   const lists = el('div', 'restore-lists');
   lists.tabIndex = 0;
-  for (const share of ['yes', 'maybe'] as const) {
+  for (const share of ['maybe', 'yes'] as const) {
     const own = files.filter(({ yours }) => yours === share);
     const hint = el('p', 'muted', () => t(`restore_ask_yours_${share}_hint`));
-    if (own.length) lists.append(section(`yours_${share}`, own, (file) => tickLine(file, chosen), hint));
+    if (!own.length) continue;
+    const made = section(`yours_${share}`, own, (file) => tickLine(file, chosen), hint);
+    if (own.length > 1) hint.after(tickAll(made));
+    lists.append(made);
   }
   for (const act of ACTS) {
     const own = agents.filter(({ does }) => does === act);
@@ -72,12 +75,28 @@ function section(
 }
 
 function tickLine(file: PlannedFile, chosen: Set<PlannedFile>) {
-  const tick = Object.assign(el('input'), { type: 'checkbox', checked: chosen.has(file) });
+  const tick = Object.assign(el('input'), { type: 'checkbox' });
   tick.onchange = () => void (tick.checked ? chosen.add(file) : chosen.delete(file));
   const line = el('label');
   line.append(tick, name(file.rel));
   const act = OWNERS_ACT[file.does];
-  if (act) line.append(el('span', 'restore-mark', () => t(act)));
+  if (act) line.append(el('span', 'muted', () => t(act)));
+  return line;
+}
+
+/** For hundreds of files. Each box is told as if the owner had clicked it. */
+function tickAll(section: HTMLElement) {
+  const all = Object.assign(el('input'), { type: 'checkbox' });
+  all.onchange = () => {
+    for (const tick of section.querySelectorAll<HTMLInputElement>('li input')) {
+      if (tick.checked !== all.checked) tick.click();
+    }
+  };
+  const line = el('label');
+  line.append(
+    all,
+    el('span', '', () => t('restore_ask_all')),
+  );
   return line;
 }
 
