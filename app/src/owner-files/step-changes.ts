@@ -30,7 +30,7 @@ export interface StepChanges {
   conversation_id?: string;
   /** Somebody else may have worked there at the same time, so a part of it may be theirs. */
   beside?: true;
-  /** There were too many files to look at, or the app ended before the last look. */
+  /** There were too many files to look at all of them. */
   unseen?: true;
   files: FileChange[];
 }

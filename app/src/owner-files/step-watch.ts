@@ -110,7 +110,8 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
   Object.assign(it, { files, remade: found.remade });
-  if (changes.length) for (const step of it.running) await noteFor(step, it, changes);
+  if (changes.length || !found.complete)
+    for (const step of it.running) await noteFor(step, it, changes, !found.complete);
   return changes;
 }
 
@@ -118,6 +119,7 @@ async function noteFor(
   { owner_id, conversation_id, point, beganAt }: Step,
   it: Watched,
   changes: FileChange[],
+  unseen: boolean,
 ) {
   const files = [];
   for (const change of changes) {
@@ -125,7 +127,14 @@ async function noteFor(
     files.push({ ...change, ...(earlier && { earlier }) });
   }
   const beside = it.running.size > 1 || Date.now() - beganAt > MOMENT_MS;
-  await noteChanges({ folder: it.folder, owner_id, conversation_id, ...(beside && { beside }), files });
+  await noteChanges({
+    folder: it.folder,
+    owner_id,
+    conversation_id,
+    ...(beside && { beside }),
+    ...(unseen && { unseen }),
+    files,
+  });
 }
 
 async function keptVersion({ kept }: Watched, point: string, { rel, was }: FileChange): Promise<string> {
