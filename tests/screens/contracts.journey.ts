@@ -200,7 +200,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
 
   contracts.saveElsewhere();
   await press(app, 'Save draft');
-  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('changed in another window'));
+  await press(app, 'Keep editing', 'dialog[open]');
   expect(await title.inputValue()).toBe('Three wedding cakes');
   await press(app, 'Back to contracts');
   await press(app, 'Back to contracts', 'dialog[open]');

@@ -31,7 +31,7 @@ const careless: Screen['mount'] = (root, ctx) => {
   return {
     destroy() {
       void ctx.get('/api/auth/me');
-      Reflect.get(window, 'qv2').screen.api('GET', '/api/never-built').catch(console.error);
+      Reflect.get(window, 'qv2').screen.api('POST', '/api/never-built').catch(console.error);
     },
   };
 };
@@ -55,8 +55,8 @@ test('the walk names the screen and the cause of each fault', async () => {
       /timer alive after leaving, from test-screen/,
       /focus listener alive/,
       /object address alive/,
-      /call after leaving.*never-built/,
-      /unknown route GET \/api\/never-built/,
+      /change after leaving.*never-built/,
+      /unknown route POST \/api\/never-built/,
     ].map((cause) => expect.stringMatching(cause)),
   );
 });

@@ -17,7 +17,10 @@ export interface LineQuestion {
 /** Asks for one line of text. Answers it as typed, perhaps empty; null when the question went any other way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
   const { title, message, placeholder, value, maxLength, ok = () => t('save'), signal } = question;
-  const input = h('input', { dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength });
+  const input = h('input', {
+    ...{ dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength },
+    'data-passing': '', // one line is soon written again
+  });
   const dialog = openDialog({
     title,
     body: [message ? h('p.muted', message) : null, h('.field', input)],

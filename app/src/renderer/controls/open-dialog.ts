@@ -3,8 +3,9 @@ import './open-dialog.css';
 import { fill, h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
-import { makeDialog, showDialog } from './dialogs.ts';
+import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
 import { iconButton } from './icon-button.ts';
+import { holdsTyped } from './typed-texts.ts';
 
 export interface DialogContent {
   title: Child;
@@ -19,7 +20,10 @@ export interface DialogContent {
   back?: string;
   /** For a sheet: it covers only this box, such as a screen's, and the rest of the window stays in use. */
   over?: HTMLElement;
-  /** Asked before its cross, Escape or a press beside it closes it: what was typed in it may not be saved. */
+  /**
+   * Asked before its cross, Escape or a press beside it closes it. Left out, the owner is asked once something that was
+   * typed in it would go.
+   */
   mayClose?(): boolean | Promise<boolean>;
   /** Closes it. */
   signal?: AbortSignal;
@@ -49,7 +53,7 @@ export function openDialog({
   const heading = fill(node.firstElementChild as HTMLElement, title);
   const close = () => node.close();
   const leave = async () => {
-    if (!mayClose || (await mayClose())) close();
+    if (await (mayClose ? mayClose() : mayDropTyped(node))) close();
   };
   const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
@@ -59,13 +63,22 @@ export function openDialog({
     event.preventDefault();
     onSubmit?.();
   }
-  node.append(onSubmit ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts) : h('.ns-dialog-content', parts));
-  if (mayClose)
-    node.addEventListener('keydown', (event) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return;
-      event.preventDefault(); // the browser would close it at once
-      void leave();
-    });
+  node.append(
+    onSubmit
+      ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts)
+      : h('.ns-dialog-content', parts),
+  );
+  node.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    event.preventDefault(); // the browser would close it at once
+    void leave();
+  });
+  // a press beside it
+  node.addEventListener('cancel', (event) => {
+    if (event.target !== node) return; // of a field for files
+    event.preventDefault();
+    void leave();
+  });
   if (back) node.prepend(backButton(back, leave));
   else node.append(cross);
   return {
@@ -81,6 +94,23 @@ export function openSideSheet(content: DialogContent): OpenDialog {
   const sheet = openDialog({ ...content, class: `side-sheet ${content.class ?? ''}` });
   sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');
   return sheet;
+}
+
+/** True when nothing was typed there, or the owner lets go of it. */
+export async function mayDropTyped(
+  dialog: HTMLElement,
+  { within, holdsMore = false }: { within?: HTMLElement; holdsMore?: boolean } = {},
+): Promise<boolean> {
+  return (
+    !(holdsMore || holdsTyped(dialog)) ||
+    confirmDialog({
+      title: () => t('typed_title'),
+      cancel: () => t('unsaved_stay'),
+      confirm: () => t('typed_discard'),
+      danger: true,
+      within,
+    })
+  );
 }
 
 function showOver(box: HTMLElement, dialog: HTMLDialogElement, leave: () => unknown) {

@@ -3,7 +3,6 @@ import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
-import { beginWith, type Begun } from './begun-texts.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -23,8 +22,6 @@ interface Form {
   opener?: HTMLElement;
   /** Marks the save as `oneWrite` does for a setting. */
   marks?: boolean;
-  /** Keeps what is typed until it is sent or canceled. It outlives the panel, and never holds a secret. */
-  begun?: Begun;
 }
 
 export function panelForm({
@@ -37,7 +34,6 @@ export function panelForm({
   explain,
   opener,
   marks = false,
-  begun = {},
 }: Form) {
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
@@ -57,18 +53,12 @@ export function panelForm({
     sayWhy(go, null);
   }
   form.oninput = forgetRefusal;
-  const noteTexts = beginWith(begun, form.querySelectorAll<HTMLInputElement>('input, textarea'));
-  async function sendBegun() {
-    await send();
-    if (form.isConnected) noteTexts();
-    else begun.texts = undefined;
-  }
   form.onsubmit = (event) => {
     event.preventDefault();
     if (go.ariaDisabled || go.ariaBusy) return;
     forgetRefusal();
     const [field, allowed] = check?.() || [];
-    if (!field || !allowed) return void oneWrite(go, sendBegun, { marks, explain });
+    if (!field || !allowed) return void oneWrite(go, send, { marks, explain });
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
@@ -79,7 +69,6 @@ export function panelForm({
   function close() {
     if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
     form.remove();
-    begun.texts = undefined;
   }
 
   return { form, go, actions, close };

@@ -9,6 +9,9 @@ export const MAKING_PREFIX = 'ck:';
 /** Among them, what is kept under the account's own id and so outlives a sign-out. */
 export const OWNED_PREFIX = 'ck:workroom:';
 
+/** Before the keys of what the owner has typed and nobody has taken yet. */
+export const TYPED_PREFIX = 'typed:';
+
 /** Of what the Core and the calls with a voice model come back to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
 
@@ -20,13 +23,16 @@ export function storedChoice(key: string): string | null {
   }
 }
 
-export function forgetChoices(prefix: string, { but = '' } = {}) {
-  const isForgotten = (key: string) => key.startsWith(prefix) && !(but && key.startsWith(but));
+export function choicesWith(prefix: string): string[] {
   try {
-    for (const key of Object.keys(localStorage)) if (isForgotten(key)) localStorage.removeItem(key);
+    return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
   } catch {
-    // a refused storage holds no choices
+    return []; // a refused storage holds no choices
   }
+}
+
+export function forgetChoices(prefix: string, { but = '' } = {}) {
+  for (const key of choicesWith(prefix)) if (!(but && key.startsWith(but))) localStorage.removeItem(key);
 }
 
 /** `null` forgets the choice. */

@@ -9,6 +9,8 @@ export interface UnsavedWork {
   save?(): Promise<unknown>;
   /** Its editor finds it again after another screen, business or language: only the window's end would lose it. */
   waits?: boolean;
+  /** It stands on this computer too, and is found again by the next window: only a sign-out would lose it. */
+  isStored?: boolean;
 }
 
 /** True when the owner lets go of the work of these names. */
@@ -19,10 +21,11 @@ const SAVE_WITHIN_MS = 15_000;
 
 const held = new Set<UnsavedWork>();
 const changed = listeners();
+const finders: (() => Promise<string[]>)[] = [];
 let question: Question = () => Promise.resolve(true);
 
 export const onUnsavedWork = changed.add;
-export const hasUnsavedWork = () => held.size > 0;
+export const hasUnsavedWork = () => [...held].some(isOnlyHere);
 export const askAboutWork = (ask: Question) => void (question = ask);
 
 export function holdWork(work: UnsavedWork) {
@@ -35,28 +38,45 @@ export function releaseWork(work: UnsavedWork) {
   if (held.delete(work)) changed.tell();
 }
 
+const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
+
 /** Before the window's page ends. False: the owner stays, and nothing may change. */
-export const mayDropWork = askedOnce(() => [...held]);
+export const mayDropWork = askedOnce(() => [...held].filter(isOnlyHere));
+
+/** The same before a sign-out, which leaves nothing of the account on this computer. */
+export const mayEndAccount = askedOnce(async () => {
+  const names = new Set([...held].map((work) => work.name()));
+  const found = (await Promise.all(finders.map((find) => find()))).flat();
+  return [...held, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
+});
+
+/** `find` names what an earlier window has left on this computer, and nobody has opened since. */
+export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
 /** The same before screens are only built anew, which leaves alone what waits. */
 export const mayRebuildScreens = askedOnce(() => [...held].filter(({ waits }) => !waits));
 
 /** Asked again meanwhile, the question is the same one. */
-function askedOnce(atStake: () => UnsavedWork[]) {
+function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
   let answer: Promise<boolean> | undefined;
-  return () => (answer ??= settle(atStake()).finally(() => (answer = undefined)));
+  const ask = async () => settle(await atStake());
+  return () => (answer ??= ask().finally(() => (answer = undefined)));
 }
 
 /** For one editor that is to make room for another. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
 async function settle(all: UnsavedWork[]) {
-  const left = await unsavedAfter(all);
+  const before = new Set(held);
+  // a save may have taken more with it
+  const left = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
   return !left.length || question(left.map((work) => work.name()));
 }
 
 /** Saves every draft, and answers what still stands nowhere else. */
-export async function unsavedAfter(all: Iterable<UnsavedWork> = held): Promise<UnsavedWork[]> {
+export async function unsavedAfter(
+  all: Iterable<UnsavedWork> = [...held].filter(isOnlyHere),
+): Promise<UnsavedWork[]> {
   const saved = await Promise.all([...all].map(async (work) => ((await isSaved(work)) ? [] : [work])));
   return saved.flat();
 }

@@ -1,5 +1,4 @@
 // A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
-import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
@@ -13,14 +12,13 @@ import { t } from './words.ts';
 export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
   const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
-  /** What was begun waits while the screen is left. */
-  const begun = ctx.begun<Begun & { features: string[] }>('tender', { features: [] });
+  /** They are no text of a field, and wait here while the screen is left. */
+  const begun = ctx.begun('tender', { features: [] as string[] });
   const features = featureList(begun.features);
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });
   const postButton = busyButton('primary', t('acc_hub_post'), post);
   const line = statusLine();
-  const noteTexts = beginWith(begun, [title, description, budget, deadline]);
 
   function paintButton() {
     postButton.disabled = !title.value.trim();
@@ -42,7 +40,6 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
       title.value = description.value = deadline.value = '';
       budget.value = '0';
       features.clear();
-      noteTexts();
       ctx.toast(t('acc_hub_created'), 'ok');
       changed();
       goTo('mine');

@@ -15,7 +15,7 @@ import { sendInto } from './notebook/add-sources.ts';
 import { notebookView, type NotebookView } from './notebook/notebook.ts';
 import { recorderPanel } from './recorder/recorder.ts';
 import { mayDiscard } from './recorder/recorder-sheet.ts';
-import { clockText, keepRecording, waitingRecording } from './recorder/recording.ts';
+import { clockText, findRecording, keepRecording, waitingRecording } from './recorder/recording.ts';
 import { brainRoutes } from './routes/index.ts';
 import { openWebhooks } from './webhooks/webhooks.ts';
 import { t } from './words.ts';
@@ -183,6 +183,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   markTab('notebooks');
   fill(body, home.node);
   offerRecording();
+  void findRecording(ctx).then(() => ctx.signal.aborted || offerRecording());
   return {
     refresh: () => view.reload?.(),
     placeOf: () => notebook?.placeOf() ?? t(`tab_${tab}`),

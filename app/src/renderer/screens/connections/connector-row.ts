@@ -189,7 +189,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
   return { row, update };
 }
 
-export const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr' };
+export const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr', 'data-secret': '' };
 
 export const submitting = (submit: HTMLElement, send: () => unknown) => (event: Event) => {
   event.preventDefault();

@@ -1,5 +1,4 @@
 // Where the owner writes: a line that grows with its text.
-import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
@@ -12,8 +11,6 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<b
 
   const turn = () => void (box.dir = box.value ? 'auto' : ctx.rtl ? 'rtl' : 'ltr');
 
-  /** What was being written waits while the owner looks elsewhere. */
-  const noteText = beginWith(ctx.begun<Begun>('message', {}), [box]);
   turn();
 
   box.oninput = turn;
@@ -24,8 +21,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<b
   };
   function put(text: string) {
     box.value = text;
-    noteText();
-    turn();
+    box.dispatchEvent(new Event('input', { bubbles: true })); // as if it were typed: it is kept too
   }
   node.onsubmit = async (event) => {
     event.preventDefault();

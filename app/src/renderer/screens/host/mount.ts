@@ -1,21 +1,29 @@
 // The window's way into the host. It is fetched with the first screen, and brings the styles that all screens share.
 import './host.css';
+import { follow, keepTyped } from '../../controls/typed-texts.ts';
 import { makeCtx, type Screen } from './context.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
 /** The answer's `destroy` fires the screen's signal first. A mount that throws has left at once. */
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {
+  const { owner, business, name, title } = opening;
   const life = new AbortController();
+  follow();
+  // a web screen sleeps, and keeps its fields by itself
+  const id = [owner, business, name].join('|');
+  const leave = opening.paths ? () => {} : keepTyped(root, id, title);
   try {
     const mounted = screen.mount(root, makeCtx(opening, life.signal)) ?? {};
     return {
       ...mounted,
       destroy() {
+        leave();
         life.abort();
         mounted.destroy?.();
       },
     };
   } catch (failure) {
+    leave();
     life.abort();
     throw failure;
   }

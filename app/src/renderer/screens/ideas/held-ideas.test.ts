@@ -52,6 +52,16 @@ test('a page of the filter before is dropped, and a first page keeps what was ge
   expect(state.ideas.map(({ id }) => id)).toEqual(['made', 'legal']);
 });
 
+test('generated ideas stay through a look at another category', async () => {
+  const { held, settle, state } = stage();
+  await settle(held.start(undefined), ideas(1));
+  await settle(held.generate('dogs'), ideas(2, 'made'));
+  await settle(held.start('food'), ideas(1, 'food'));
+  expect(state.ideas.map(({ id }) => id)).toEqual(['food']);
+  await settle(held.start(undefined), ideas(1));
+  expect(state.ideas.map(({ id }) => id)).toEqual(['made', 'made', '']);
+});
+
 test('only Hebrew prefers the Hebrew title, an unknown category is the first, and a long concept is cut', () => {
   const both = { title: 'תורים', title_en: 'Queues', category: 'constructor' };
   expect([readIdea(both, 'he'), readIdea(both, 'ar'), readIdea({ title: 'תורים' }, 'en')]).toMatchObject([

@@ -19,13 +19,22 @@ export interface IdeasState {
 
 export type HeldIdeas = ReturnType<typeof heldIdeas>;
 
-/** `begin` is a screen's `newest()`. */
-export function heldIdeas(source: IdeaSource, begin: () => () => boolean, onChange: () => void) {
+/** An idea that was generated, and the filter under which that was. */
+export type Generated = [idea: AppIdea, filter?: Category];
+
+/** `begin` is a screen's `newest()`. The platform gives nobody the same `generated` ones again, so they stay. */
+export function heldIdeas(
+  source: IdeaSource,
+  begin: () => () => boolean,
+  onChange: () => void,
+  generated: Generated[] = [],
+) {
   const state: IdeasState = { ideas: [], hasMore: true, isGenerating: false };
   /** How many of the ideas came from the library. */
   let offset = 0;
-  /** Generated while the first page was on its way; that page must not sweep them off unseen. */
-  let unseen: AppIdea[] = [];
+  /** A filter shows those of its category, and those that were generated under it. */
+  const generatedFor = (filter?: Category) =>
+    generated.flatMap(([idea, under]) => (!filter || [idea.category, under].includes(filter) ? [idea] : []));
 
   function change(patch: Partial<IdeasState>) {
     Object.assign(state, patch);
@@ -45,16 +54,15 @@ export function heldIdeas(source: IdeaSource, begin: () => () => boolean, onChan
     }
     if (!isWanted()) return;
     offset = from + page.length;
-    const ideas = [...(loading === 'first' ? unseen : state.ideas), ...page];
+    const ideas = [...(loading === 'first' ? generatedFor(state.filter) : state.ideas), ...page];
     change({ loading: undefined, ideas, hasMore: page.length >= PAGE });
   }
 
-  /** When it fails, the ideas of the same filter stay and go on where they ended; those of another filter are gone. */
+  /** When it fails, the ideas of the same filter stay and go on where they ended; of another filter only the generated ones do. */
   function start(filter: Category | undefined) {
-    unseen = [];
     if (filter !== state.filter) {
       offset = 0;
-      Object.assign(state, { filter, ideas: [], hasMore: true });
+      Object.assign(state, { filter, ideas: generatedFor(filter), hasMore: true });
     }
     return load('first');
   }
@@ -69,7 +77,7 @@ export function heldIdeas(source: IdeaSource, begin: () => () => boolean, onChan
     change({ isGenerating: true, trouble: undefined });
     try {
       const made = await source.generate(direction);
-      unseen = [...made, ...unseen];
+      generated.unshift(...made.map((idea): Generated => [idea, state.filter]));
       change({ isGenerating: false, ideas: [...made, ...state.ideas] });
       return true;
     } catch (failure) {

@@ -4,7 +4,7 @@ import { troubleNote } from '../../controls/old-note.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
 import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
-import { heldIdeas, type HeldIdeas } from './held-ideas.ts';
+import { heldIdeas, type Generated, type HeldIdeas } from './held-ideas.ts';
 import { ideaList } from './idea-list.ts';
 import { openIdeaSheet } from './idea-sheet.ts';
 import { categories, type AppIdea } from './ideas.ts';
@@ -17,7 +17,8 @@ export { words } from './words.ts';
 const NEAR_END = 400;
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
-  const held = heldIdeas(ideaRoutes(ctx), ctx.newest(), () => parts.forEach(({ paint }) => paint()));
+  const paint = () => parts.forEach((part) => part.paint());
+  const held = heldIdeas(ideaRoutes(ctx), ctx.newest(), paint, ctx.begun<Generated[]>('generated', []));
   const refresh = () => held.start(held.state.filter);
   const parts = [
     directionForm(held),

@@ -1,6 +1,5 @@
 // A suggestion to the makers, with pictures, and how the earlier ones stand.
 import './support.css';
-import { beginWith, type Begun } from '../../controls/begun-texts.ts';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import {
@@ -60,7 +59,6 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
   const line = statusLine();
   const isBlank = () => !title.value.trim() && !details.value.trim();
   const enable = () => void (send.disabled = isBlank());
-  const noteTexts = beginWith(ctx.begun<Begun>('begun', {}), [title, details]);
   enable();
 
   async function submit() {
@@ -80,7 +78,6 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
       };
       await sendTicket(ctx, ticket, requests.shown());
       title.value = details.value = '';
-      noteTexts();
       pictures.remove(attachments);
       status(line, t('feature.submitted'), 'ok');
       void requests.reload();

@@ -1,6 +1,7 @@
 // A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
+import { mayDropTyped } from '../../controls/open-dialog.ts';
 import { partOf } from '../host/index.ts';
 import {
   button,
@@ -15,7 +16,7 @@ import {
   refusalOf,
   SHORTEST_SAMPLE,
 } from '../kits/making/index.ts';
-import { LARGEST_SAMPLE, recordingName } from './sample.ts';
+import { keepSample, LARGEST_SAMPLE, recordingName, waitingSample } from './sample.ts';
 import type { Studio } from './studio.ts';
 import { failureWords, problem, T, W } from './words.ts';
 
@@ -47,6 +48,7 @@ export function newVoice({ ctx, create, load }: Studio) {
     }
     const isWanted = beginSample();
     file = next;
+    keepSample(ctx.host, next);
     duration = 0;
     fileLine.textContent = next.name;
     fill(picker);
@@ -158,10 +160,12 @@ export function newVoice({ ctx, create, load }: Studio) {
       recorder = undefined;
       for (const end of ends) end();
       microphone.release();
+      const type = running.mimeType || 'audio/webm';
+      const spoken = new File(pieces, recordingName(type), { type });
+      if (ctx.host.signal.aborted) return keepSample(ctx.host, spoken);
       if (life.signal.aborted) return;
       recordLabel.textContent = W('voiceStudio.record');
-      const type = running.mimeType || 'audio/webm';
-      void take(new File(pieces, recordingName(type), { type }));
+      void take(spoken);
     };
     running.start(); // without slices, so that the file knows its length
   }
@@ -192,6 +196,7 @@ export function newVoice({ ctx, create, load }: Studio) {
   const submit = button(W('voiceStudio.create'), make, { kind: 'primary' });
   const opened = life.dialog({
     title: W('voiceStudio.newVoice'),
+    mayClose: () => mayDropTyped(opened.node, { holdsMore: !!file || !!recorder }),
     body: h(
       '.ns-stack.vo-new',
       field(W('voiceStudio.name'), name),
@@ -219,5 +224,10 @@ export function newVoice({ ctx, create, load }: Studio) {
     ),
     actions: [button(T('cancel'), () => opened.close(), { kind: 'plain' }), submit],
   });
-  void opened.closed.then(leave);
+  const waiting = waitingSample(ctx.host);
+  if (waiting) void take(waiting);
+  void opened.closed.then(() => {
+    if (!ctx.host.signal.aborted) keepSample(ctx.host);
+    leave();
+  });
 }

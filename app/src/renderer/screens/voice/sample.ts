@@ -1,6 +1,24 @@
-// The file that a voice is made from.
+// The file that a voice is made from. It waits while the owner looks elsewhere; only the window's end would lose it.
+import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
+import type { ScreenContext } from '../host/index.ts';
+import { W } from './words.ts';
+
 export const LARGEST_SAMPLE = 50_000_000;
+const KEY = 'sample';
 
 /** "voice." with the ending of what the recorder makes. */
 export const recordingName = (type: string) =>
   `voice.${type.includes('mp4') ? 'm4a' : type.includes('ogg') ? 'ogg' : 'webm'}`;
+
+const works = new Map<string, UnsavedWork>();
+
+export const waitingSample = (ctx: ScreenContext) => ctx.kept<File>(KEY);
+
+/** Without a file nothing waits any more. */
+export function keepSample(ctx: ScreenContext, file?: File) {
+  const work = works.get(ctx.business) ?? { name: () => W('voiceStudio.newVoice'), waits: true };
+  works.set(ctx.business, work);
+  ctx.keep(KEY, file);
+  if (file) holdWork(work);
+  else releaseWork(work);
+}

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { focusControl } from '../../controls/dialogs.ts';
+import { mayDropTyped } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
@@ -19,6 +20,8 @@ interface DialogProps {
   title: ReactNode;
   /** Escape, the cross and a click beside it ask for it. Whoever draws the dialog then no longer does. */
   onClose(): void;
+  /** `onClose` asks by itself about what was typed. Else the owner is asked here. */
+  asksItself?: boolean;
   /** Nothing closes it meanwhile. */
   busy?: boolean;
   /** A sheet at the end of the window, as high as that. */
@@ -46,6 +49,7 @@ const FIELD = ':is(input:not([type=file]), select, textarea):enabled';
 export function Dialog({
   title,
   onClose,
+  asksItself = false,
   busy = false,
   side,
   className = '',
@@ -60,7 +64,10 @@ export function Dialog({
   const [node, setNode] = useState<HTMLDialogElement | null>(null);
   const [isHalfTyped, setHalfTyped] = useState(false);
   const titleId = useId();
-  const ask = useEffectEvent(() => !busy && onClose());
+  async function leave() {
+    if (!busy && (asksItself || !node || (await mayDropTyped(node, { within: portal })))) onClose();
+  }
+  const ask = useEffectEvent(leave);
 
   useLayoutEffect(() => {
     if (!node) return undefined;
@@ -77,7 +84,7 @@ export function Dialog({
     /** The browser insists on a second Escape. */
     const reopen = () => {
       show(node);
-      ask();
+      void ask();
     };
     node.addEventListener('close', reopen);
     return () => {
@@ -100,7 +107,7 @@ export function Dialog({
   function cancel(event: SyntheticEvent) {
     if (event.target !== event.currentTarget) return; // of a field for files
     event.preventDefault();
-    if (!busy) onClose();
+    void leave();
   }
 
   const failure = isHalfTyped ? say('Enter a complete date or time.') : error;
@@ -140,7 +147,7 @@ export function Dialog({
         aria-label={closeLabel ?? say('Close')}
         data-tip={closeLabel ?? say('Close')}
         disabled={busy}
-        onClick={onClose}
+        onClick={leave}
       >
         <Icon name="close" size={14} />
       </button>

@@ -1,13 +1,22 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
+import { keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
+import { $ } from '../../../shared/element.ts';
+import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { forgetRecordings, storedRecordingTitles } from '../../../shared/stored-recordings.ts';
 import {
   askAboutWork,
+  findStoredWork,
   hasUnsavedWork,
   mayDropWork,
   onUnsavedWork,
   unsavedAfter,
 } from '../../../shared/unsaved-work.ts';
+import { forgetChoices, TYPED_PREFIX } from '../../../shared/stored-choices.ts';
+import { businesses } from '../../ground/businesses/index.ts';
+import { onPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { state } from '../../ground/window-state.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -24,6 +33,17 @@ export function startUnsavedWork() {
       danger: true,
     }),
   );
+
+  // a panel for one agent says so under its title
+  onPanel((panel) => {
+    if (!panel) return;
+    const id = [state.user?.id, businesses.selected, panel, $('workspace-sub').textContent].join('|');
+    untilPanelLeaves(keepTyped($('workspace-body'), id, () => t(panel)));
+  });
+  findStoredWork(async () => storedTypedNames());
+  findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
+  onAccountEnd(() => forgetChoices(TYPED_PREFIX));
+  onAccountEnd(forgetRecordings);
 
   let told = false;
   onUnsavedWork(() => {

@@ -1,7 +1,7 @@
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { endAccount } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { mayDropWork } from '../../../shared/unsaved-work.ts';
+import { mayEndAccount } from '../../../shared/unsaved-work.ts';
 import { t } from '../../../words/lookup.ts';
 
 const lastSteps: (() => Promise<void>)[] = [];
@@ -17,7 +17,7 @@ export function startSignOut() {
 
 /** Once signed out, the main process says that the session ended, and the page starts anew. */
 export async function signOut() {
-  if (!(await mayDropWork()) || !(await confirmDisconnect())) return;
+  if (!(await mayEndAccount()) || !(await confirmDisconnect())) return;
   await Promise.allSettled(lastSteps.map((save) => save()));
   await qv2.disconnect();
 }

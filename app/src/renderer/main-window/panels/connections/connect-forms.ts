@@ -10,7 +10,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { entryName } from './plugin-card.ts';
 import { t } from './words.ts';
 
-const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr' };
+const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr', 'data-secret': '' };
 
 const whyNotConnected = (refusal: 'token_refused' | 'mcp_refused') => (failure: unknown) =>
   `${t('connect_failed')}: ${isRefusal(failure) ? t(refusal) : friendlyError(failure)}`;

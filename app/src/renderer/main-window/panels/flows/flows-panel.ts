@@ -1,7 +1,6 @@
 // The panel: the business's flows that are not archived, and the form for a new one.
 import './flows.css';
 import type { Flow } from '../../../../shared/records/panel.ts';
-import type { Begun } from '../../../controls/begun-texts.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { sayWhy } from '../../../controls/one-write.ts';
 import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
@@ -11,14 +10,12 @@ import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { agentName, keptFor, place } from '../../ground/place/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
-
-const begun = keptFor('business', (): Begun => ({}));
 
 export const openFlows = () => openWithTeam('flows_title', showFlows);
 
@@ -73,7 +70,6 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     ],
     submit: () => t('create'),
     opener,
-    begun: begun(),
     check: () => !title.value.trim() && [title, () => t('flow_needs_title')],
     async send() {
       await qv2.createFlow(place.agentId, {

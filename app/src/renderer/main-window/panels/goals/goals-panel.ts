@@ -1,7 +1,6 @@
 // The panel: the goals that every agent sees, then those of the open agent.
 import './goals.css';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
-import type { Begun } from '../../../controls/begun-texts.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
@@ -11,15 +10,12 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { agentName, keptFor, place } from '../../ground/place/index.ts';
+import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
-
-const begunForCompany = keptFor('business', (): Begun => ({}));
-const begunForAgent = keptFor('agent', (): Begun => ({}));
 
 export const openGoals = () => openWithTeam('goals_title', showGoals);
 
@@ -32,14 +28,12 @@ function showGoals() {
     () => t('company_goals'),
     () => t('no_company_goals'),
     companyLayer,
-    begunForCompany(),
     readAgain,
   );
   const own = goalSection(
     () => joined(t('agent_goals'), name && isolated(name)),
     () => t('no_agent_goals'),
     agentLayer(agentId),
-    begunForAgent(),
     readAgain,
   );
   const reading = panelRead({
@@ -68,23 +62,17 @@ const agentLayer = (agentId: string): GoalLayer => ({
   remove: (id) => qv2.deleteAgentGoal(agentId, id),
 });
 
-function goalSection(
-  heading: Words,
-  empty: Words,
-  layer: GoalLayer,
-  begun: Begun,
-  readAgain: () => Promise<void>,
-) {
+function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
   const section = panelSection(heading);
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
   section.append(
-    goalComposer((goal) => layer.create(goal).then(readAgain), begun),
+    goalComposer((goal) => layer.create(goal).then(readAgain)),
     list.node,
   );
   return { section, show: list.show };
 }
 
-function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>, begun: Begun) {
+function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
   const named = (key: 'goal_title' | 'goal_objective') => ({
     dir: 'auto',
     placeholder: () => t(key),
@@ -96,7 +84,6 @@ function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>, begun: 
     className: 'goal-composer',
     fields: [title, objective],
     submit: () => t('create'),
-    begun,
     check: () => !title.value.trim() && [title, () => t('goal_needs_title')],
     send: () =>
       sendAndClear([title, objective], () =>

@@ -1,18 +1,15 @@
 // Writing a skill, and running one.
 import type { Skill } from '../../../../shared/records/panel.ts';
-import type { Begun } from '../../../controls/begun-texts.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { keptFor, place } from '../../ground/place/index.ts';
+import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { inputsOf } from './skill-rules.ts';
 import { t } from './words.ts';
-
-const begun = keptFor('business', (): Begun => ({}));
 
 /** Without `edited` it creates one. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
@@ -33,7 +30,6 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
     ],
     submit: () => t('save'),
     opener,
-    begun: edited ? undefined : begun(),
     check: () => !title.value.trim() && [title, () => t('skill_needs_title')],
     async send() {
       const skill = edited?.();

@@ -148,6 +148,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
   }
 
   function drawTab() {
+    node.dataset.record = open().avatar.id;
     const { tab } = open();
     const isOther = body.dataset.tab !== tab;
     const folds = new Map(

@@ -73,10 +73,7 @@ export function addSources(brain: Brain, book: Book) {
       title: t('paste_text'),
       class: 'wide',
       body: [h('.field', text), h('label.field', h('span', t('source_name')), name)],
-      actions: [
-        button('', t('cancel'), close),
-        h('button.primary', { type: 'submit' }, t('save')),
-      ],
+      actions: [button('', t('cancel'), close), h('button.primary', { type: 'submit' }, t('save'))],
       async onSubmit() {
         if (!text.value.trim()) return text.focus();
         close();

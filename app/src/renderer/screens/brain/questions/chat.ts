@@ -1,5 +1,4 @@
 // Where the owner asks the notebook.
-import { beginWith, type Begun } from '../../../controls/begun-texts.ts';
 import { button } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { h } from '../../host/index.ts';
@@ -35,8 +34,6 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     placeholder: t('ask_placeholder'),
     ariaLabel: t('ask_placeholder'),
   });
-  /** A question that wasn't asked yet waits while the owner looks elsewhere. */
-  const noteText = beginWith(brain.ctx.begun<Begun>(`question:${book.id}`, {}), [box]);
   box.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
@@ -47,7 +44,6 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
     const question = box.value.trim();
     if (!question) return;
     box.value = '';
-    noteText();
     void talk.ask(question);
   }
 

@@ -1,5 +1,4 @@
 // Short notes of the owner's own, and answers that were worth keeping.
-import { beginWith, type Begun } from '../../../controls/begun-texts.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { md } from '../../../shared/md/md.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
@@ -16,7 +15,6 @@ export function notesPanel({ brain, book }: TabParts): TabView {
     placeholder: t('note_placeholder'),
     ariaLabel: t('note_placeholder'),
   });
-  const noteText = beginWith(ctx.begun<Begun>(`note:${book.id}`, {}), [text]);
   const list = h('.ns-stack');
   const empty = h('p.empty', t('no_notes'));
 
@@ -26,7 +24,6 @@ export function notesPanel({ brain, book }: TabParts): TabView {
       if (!content) return text.focus();
       await routes.addNote(book.id, content, book.data.notes);
       if (text.value.trim() === content) text.value = '';
-      noteText();
       await book.reload();
     });
 

@@ -8,6 +8,7 @@ import { progressRow } from '../intake/batch.ts';
 import { t } from '../words.ts';
 import {
   clockText,
+  keepPiece,
   keepRecording,
   recordedFile,
   saveRecording,
@@ -24,7 +25,11 @@ const defaultTitle = () => t('meeting_default_title', { when: fmtDate(new Date()
 /** With `into` it records for that notebook alone, and `onSaved` hears that it is there. */
 export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () => unknown) {
   const { ctx, routes, library } = brain;
-  const sound = soundRecorder({ onState: showState, onEnd: () => void finish() });
+  const sound = soundRecorder({
+    onState: showState,
+    onPiece: (taken) => recording?.sound === taken && keepPiece(ctx, recording),
+    onEnd: () => void finish(),
+  });
   let recording: Recording | undefined;
   let stopMeter = () => {};
 
@@ -100,7 +105,8 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       if (!taken) return;
       title.placeholder = defaultTitle();
       recording = { sound: taken, ms: 0, title: title.placeholder, notebook: into, isInHand: true };
-      keepRecording(ctx, recording);
+      keepRecording(ctx); // the one before makes room, also on the disk
+      keepRecording(ctx, recording, { isOver: false });
       brain.offerRecording();
       fill(result);
       showState();
@@ -124,6 +130,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     const own = recording;
     if (!own || ctx.signal.aborted) return;
     describe(own);
+    keepRecording(ctx, own);
     if (own.sound.pieces.length) return save(own);
     forget();
     line.textContent = t('rec_empty');
@@ -178,6 +185,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     if (sound.state() !== 'inactive') describe(own);
     sound.discard();
     own.isInHand = false;
+    keepRecording(ctx, own);
     ctx.toast(t('recording_kept'));
   });
 

@@ -1,11 +1,19 @@
-// A recording on its way into a notebook. It waits in memory until it has arrived, also while the screen is closed.
+// A recording on its way into a notebook. It waits until it has arrived: in memory while the screen is closed, on the disk
+// when the window ends. Only a sign-out would lose it, or the end of a meeting that still runs.
+import {
+  forgetRecording,
+  storedRecording,
+  storeRecordingFacts,
+  storeRecordingPiece,
+} from '../../../shared/stored-recordings.ts';
+import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
 import type { ProgressRow } from '../intake/batch.ts';
 import { asFileName } from '../intake/file-rules.ts';
 import { uploadFile } from '../intake/upload.ts';
 import { t } from '../words.ts';
-import type { Sound } from './sound-recorder.ts';
+import { PIECE_MS, type Sound } from './sound-recorder.ts';
 
 const KEY = 'recording';
 const POLL_MS = 4000;
@@ -20,12 +28,67 @@ export interface Recording {
   notebook: NotebookLink | undefined;
   /** An upload was tried, and may have arrived unnoticed. */
   wasTried?: boolean;
+  /** The disk has refused a piece of it. */
+  isOnlyHere?: boolean;
   /** A recorder is at work on it. Without one it is offered to the owner. */
   isInHand: boolean;
 }
 
 export const waitingRecording = (ctx: ScreenContext) => ctx.kept<Recording>(KEY);
-export const keepRecording = (ctx: ScreenContext, recording?: Recording) => ctx.keep(KEY, recording);
+
+const placeOf = ({ owner, business }: ScreenContext) => `${owner}|${business}`;
+const works = new Map<string, UnsavedWork>();
+
+/** Without one nothing waits any more. `isOver`: the meeting has ended, or was left. */
+export function keepRecording(ctx: ScreenContext, recording?: Recording, { isOver = true } = {}) {
+  const place = placeOf(ctx);
+  ctx.keep(KEY, recording);
+  const before = works.get(place);
+  if (before) releaseWork(before);
+  works.delete(place);
+  if (!recording) return void forgetRecording(place).catch(notStored);
+  const work: UnsavedWork = {
+    name: () => recording.title,
+    waits: true,
+    isStored: isOver && !recording.isOnlyHere,
+  };
+  works.set(place, work);
+  holdWork(work);
+  const { title, ms, notebook, sound } = recording;
+  storeRecordingFacts(place, { title, ms, notebook, type: sound.type }).catch(notStored);
+}
+
+/** Called with each piece that is recorded. */
+export function keepPiece(ctx: ScreenContext, recording: Recording) {
+  const { pieces } = recording.sound;
+  storeRecordingPiece(placeOf(ctx), pieces.length - 1, pieces.at(-1)!).catch((failure: unknown) => {
+    recording.isOnlyHere = true;
+    notStored(failure);
+  });
+}
+
+const notStored = (failure: unknown) => console.warn('A recording was not kept on the disk', failure);
+
+/** What an earlier window has left. */
+export async function findRecording(ctx: ScreenContext): Promise<void> {
+  if (waitingRecording(ctx)) return;
+  const found = await storedRecording(placeOf(ctx)).catch(notStored);
+  if (!found || waitingRecording(ctx)) return;
+  const { facts, pieces } = found;
+  if (!pieces.length) return keepRecording(ctx);
+  const { title, type, notebook, ms } = facts;
+  const sound = { type, pieces: pieces.map((bytes) => new Blob([bytes], { type })) };
+  // it may have arrived unnoticed
+  const wasTried = !!notebook;
+  keepRecording(ctx, {
+    sound,
+    title,
+    notebook,
+    ms: ms || pieces.length * PIECE_MS,
+    wasTried,
+    isInHand: false,
+  });
+}
 
 const endings: Record<string, string> = {
   'audio/webm': 'webm',
@@ -50,6 +113,7 @@ export async function saveRecording({ ctx, routes }: Brain, recording: Recording
   row.set(0, t('uploading'));
   recording.notebook ??= { id: await routes.createNotebook(title), title };
   const { notebook } = recording;
+  if (waitingRecording(ctx) === recording) keepRecording(ctx, recording);
   const checkDuplicate = recording.wasTried ?? false;
   recording.wasTried = true;
   const { source } = await uploadFile(ctx, routes, {

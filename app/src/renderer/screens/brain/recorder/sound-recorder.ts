@@ -2,7 +2,7 @@
 import { forSpeech, openMicrophone, type Microphone } from '../../../shared/microphone.ts';
 
 const TYPES = ['audio/webm', 'audio/mp4', 'audio/mpeg', 'audio/ogg;codecs=opus'];
-const PIECE_MS = 1000;
+export const PIECE_MS = 1000;
 
 export interface Sound {
   /** It grows while the recording runs, and for a moment after its stop. */
@@ -12,13 +12,15 @@ export interface Sound {
 
 interface Listeners {
   onState(): void;
+  /** The newest of its pieces has come. */
+  onPiece(sound: Sound): void;
   /** However it came to its end: by `stop`, or because the microphone is gone. Not after `discard`. */
   onEnd(): void;
 }
 
 export const canRecord = () => typeof MediaRecorder === 'function' && !!navigator.mediaDevices?.getUserMedia;
 
-export function soundRecorder({ onState, onEnd }: Listeners) {
+export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
   let recorder: MediaRecorder | undefined;
   let microphone: Microphone | undefined;
   let awake: Promise<WakeLockSentinel | undefined> | undefined;
@@ -46,7 +48,11 @@ export function soundRecorder({ onState, onEnd }: Listeners) {
       const mimeType = TYPES.find((type) => MediaRecorder.isTypeSupported(type));
       const own = (recorder = new MediaRecorder(opened.stream, { mimeType, audioBitsPerSecond: 64_000 }));
       const sound: Sound = { pieces: [], type: mimeType ?? 'audio/webm' };
-      own.ondataavailable = ({ data }) => void (data.size && sound.pieces.push(data));
+      own.ondataavailable = ({ data }) => {
+        if (!data.size) return;
+        sound.pieces.push(data);
+        onPiece(sound);
+      };
       own.onstop = () => {
         pausedAt ||= Date.now(); // the clock stands
         release();

@@ -69,6 +69,7 @@ export function detailView(shell: Shell): View {
   return {
     node: h(
       '.ct-detail.ns-stack',
+      { dataset: { record: shown().id } },
       button(C('Back to list'), shell.leaveDetail, { small: true }),
       heading.node,
       status.node,

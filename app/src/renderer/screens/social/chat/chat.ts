@@ -1,5 +1,4 @@
 // The conversation with the content agent, of one business or about one item.
-import { beginWith, type Begun } from '../../../controls/begun-texts.ts';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
@@ -65,8 +64,6 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       if (!send.disabled) send.click();
     },
   });
-  /** What was being written about the item, or to the agent, waits while the owner looks elsewhere. */
-  const noteText = beginWith(ctx.begun<Begun>(`message:${item}`, {}), [box]);
   const send = h(
     'button.primary',
     { type: 'button', ariaLabel: t('chat.send'), onclick: () => void whileBusy(send, submit) },
@@ -75,7 +72,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const attach = iconButton('clip', () => t('attach.add'), choose, 16);
   const node = h(
     '.hub-chat',
-    { class: item && 'compact' },
+    { class: item && 'compact', dataset: { record: item } },
     scroller,
     files.node,
     h('.hub-composer', attach, box, send),
@@ -159,7 +156,6 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const news = () => hub.calls.messages(sent.business, item, since);
       const message = await hub.calls.say(sent, messages, news);
       if (box.value === body) box.value = '';
-      noteText();
       if (ctx.signal.aborted) return;
       files.clear();
       if (isWanted()) show(mergeMessages(messages, [message]));

@@ -114,7 +114,8 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   function paintThread() {
     panes.classList.toggle('open', !!open);
     if (!open) return void fill(thread, h('p.empty', t('inbox.pick')));
-    const { name, platform } = open;
+    const { id, name, platform } = open;
+    composer.dataset.record = id;
     fill(
       thread,
       h(

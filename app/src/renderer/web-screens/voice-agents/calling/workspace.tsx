@@ -73,7 +73,7 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
 
   const failed = [list, options, ...(shown ? [] : [campaign])].filter(({ error }) => error !== undefined);
   return (
-    <Dialog title={say('Voice campaigns')} className="vc-dialog" onClose={close}>
+    <Dialog title={say('Voice campaigns')} className="vc-dialog" onClose={close} asksItself>
       <div className="vc-side">
         <button type="button" disabled={!options.data} onClick={openNew}>
           <Icon name="plus" size={14} />

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { isStoring, isTakenBy, looksSecret } from './typed-rules.ts';
+
+test.each([
+  ['sk_live_51Hx8bQeZvKYlo2C', true],
+  ['eyJhbGciOiJIUzI1NiJ9.eyJzdWIi', true],
+  ['EAAGm0PX4ZCpsBAKZCZBxYz12', true],
+  ['Rye bread on Friday, 12 loaves', false],
+  ['https://olive.example/menu/2026/spring', false],
+  ['+972 52-123-45678901234', false],
+  ['invoice-2026-december-final.pdf', false],
+  ['dana.levi.bakery2026@practice.example', false],
+])('%s is taken for a secret: %s', (text, isSecret) => expect(looksSecret(text)).toBe(isSecret));
+
+test('a text has left once a call that stores something took it, however it was written there', () => {
+  const isTaken = isTakenBy(['POST', '/api/notes', { body: JSON.stringify({ text: 'Two "rye"\nloaves' }) }]);
+  expect([isTaken(' Two "rye"\nloaves\n'), isTaken('Three loaves')]).toEqual([true, false]);
+  expect(
+    [
+      { name: 'api', values: ['POST', '/api/notes', {}] },
+      { name: 'api', values: ['GET', '/api/notes?q=rye'] },
+      { name: 'webScreenFetch', values: [{ method: 'POST', path: '/api/audience/preview' }] },
+      { name: 'webScreenFetch', values: [{ method: 'PUT', path: '/api/audience/1' }] },
+      { name: 'composerSuggest', values: ['agent', 'Two'] },
+    ].map(isStoring),
+  ).toEqual([true, false, false, true, false]);
+});

@@ -1,0 +1,307 @@
+// What the owner has typed and nobody has taken yet. It waits, also on the disk, under the place and the field where it
+// was typed, and is given back once that field is drawn again as it was. Every screen and panel has this by itself: only
+// what may be forgotten says so, with `data-passing`, and a plain field that holds a key with `data-secret`.
+import { onCarriedOut } from '../shared/qv2.ts';
+import {
+  choicesWith,
+  storeChoice,
+  storedChoice,
+  storeWithRoomMade,
+  TYPED_PREFIX,
+} from '../shared/stored-choices.ts';
+import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
+import { t } from '../words/lookup.ts';
+import { isStoring, isTakenBy, looksSecret } from './typed-rules.ts';
+
+type Field = HTMLInputElement | HTMLTextAreaElement;
+
+interface Typed {
+  /** What stood there before. */
+  from: string;
+  text: string;
+}
+
+interface Place {
+  id: string;
+  /** By the names of their fields. */
+  texts: Map<string, Typed>;
+  /** Of those, the fields that are drawn. */
+  fields: Map<string, Field>;
+  work: UnsavedWork;
+}
+
+const WRITTEN =
+  'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel], [type=number], [type=date], [type=time], [type=datetime-local])';
+const PASSING =
+  '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly])';
+const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
+const HEADINGS = ':scope > :is(h1, h2, h3, h4, legend, summary), :scope > header :is(h1, h2)';
+const STORE_AFTER_MS = 300;
+
+const places = new Map<string, Place>();
+/** By the box that each has in the page, the latest last. */
+const open = new Map<HTMLElement, Place>();
+/** How a field stood when the owner came to it, and its name then: a heading may follow what is typed. */
+const before = new WeakMap<Field, { value: string; name: string }>();
+const touched = new Set<Field>();
+const due = new Set<Place>();
+/** Texts whose field went in the present turn. */
+const gone = new Set<Typed>();
+/** What the owner has pressed last: a form that goes after its own button was sent, or given up. */
+let pressed: { box?: Element | null; givesUp?: boolean } = {};
+/** Since the owner last typed they have pressed something that doesn't lead elsewhere, or Enter. */
+let hasActed = false;
+let isFollowing = false;
+
+/** From now on the place keeps what is typed in `root`, and in the dialogs over it. The answer is called at its leave. */
+export function keepTyped(root: HTMLElement, id: string, name: () => string): () => void {
+  follow();
+  const place = places.get(id) ?? storedPlace(id, name);
+  places.set(id, place);
+  open.set(root, place);
+  requestAnimationFrame(giveBack);
+  return () => {
+    review();
+    // drawn with something else by now, it was taken in another form: as a number, or by somebody else
+    for (const [field, name] of namesIn(root))
+      if (field.value.trim() && !place.fields.has(name)) forget(place, name);
+    place.fields.clear();
+    open.delete(root);
+  };
+}
+
+/** True while something stands in the box that the owner has typed there and nobody has taken. */
+export const holdsTyped = (box: Element) =>
+  [...touched].some((field) => box.contains(field) && !isPassing(field) && isChanged(field));
+
+const isChanged = (field: Field) => field.value.trim() !== before.get(field)?.value.trim();
+const isPassing = (field: Field) => field.matches(PASSING) || field.type === 'search';
+const isKept = (field: Field) => field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET);
+
+function storedPlace(id: string, name: () => string): Place {
+  const texts = new Map(storedTexts(TYPED_PREFIX + id)?.texts);
+  const place = { id, texts, fields: new Map(), work: { name, waits: true, isStored: true } };
+  if (texts.size) holdWork(place.work);
+  return place;
+}
+
+interface Stored {
+  name: string;
+  texts: [string, Typed][];
+}
+
+function storedTexts(key: string): Stored | undefined {
+  try {
+    return JSON.parse(storedChoice(key) ?? 'null') ?? undefined;
+  } catch {
+    return undefined; // of another version
+  }
+}
+
+/** The names of the places whose texts wait on this computer. */
+export const storedTypedNames = () =>
+  choicesWith(TYPED_PREFIX).flatMap((key) => storedTexts(key)?.name ?? []);
+
+/** Also without a place that keeps texts, dialogs know what was typed in them. */
+export function follow() {
+  if (isFollowing) return;
+  isFollowing = true;
+  const hear = (type: string, run: (event: Event) => void) =>
+    document.addEventListener(type, run, { capture: true, passive: true });
+  const ofField = (run: (field: Field) => void) => (event: Event) => {
+    const field = event.target as Field;
+    if (field.matches('textarea, input')) run(field);
+  };
+  hear('focusin', ofField(noteBefore));
+  hear('input', ofField(noteTyped));
+  hear('click', ({ target }) => notePress(target as Element));
+  hear('keydown', (event) => void (hasActed ||= (event as KeyboardEvent).key === 'Enter'));
+  hear(
+    'close',
+    ({ target }) => (target as Element).matches('dialog:not(.web-dialog)') && forgetIn(target as Element),
+  );
+  window.addEventListener('pagehide', storeDue);
+  onCarriedOut((call) => held() && isStoring(call) && settle(call.values));
+  new MutationObserver(() => {
+    if (!touched.size && ![...open.values()].some(({ texts }) => texts.size)) return;
+    review();
+    giveBack();
+    gone.clear();
+  }).observe(document.body, { childList: true, subtree: true });
+}
+
+const held = () => touched.size || [...places.values()].some(({ texts }) => texts.size);
+
+function noteBefore(field: Field) {
+  if (touched.has(field) && isChanged(field)) return;
+  before.set(field, { value: field.value, name: namesIn(boxOf(field)).get(field) ?? '' });
+}
+
+function noteTyped(field: Field) {
+  if (!before.has(field)) before.set(field, { value: '', name: namesIn(boxOf(field)).get(field) ?? '' });
+  touched.add(field);
+  hasActed = false;
+  const place = placeOf(field);
+  const { name, value } = before.get(field)!;
+  if (!place || !name || !isKept(field)) return;
+  if (!isChanged(field) || looksSecret(field.value)) forget(place, name);
+  else {
+    place.fields.set(name, field);
+    change(place, name, { from: value, text: field.value });
+  }
+}
+
+function notePress(target: Element) {
+  const control = target.closest('button, a, summary, [role=tab]');
+  if (!control) return;
+  const leadsOn = control.matches('a, summary, [role=tab]') || control.closest('nav, [role=tablist]');
+  const word = control.textContent.trim();
+  hasActed ||= !leadsOn;
+  pressed = leadsOn
+    ? {}
+    : {
+        box: control.closest('form, dialog'),
+        givesUp: word === t('cancel') || control.matches('dialog.confirm-dialog :is(.danger, .primary)'),
+      };
+}
+
+/** What was typed there went with the owner's own word: sent, or given up. */
+function forgetIn(box: Element) {
+  for (const field of touched) {
+    const place = box.contains(field) && placeOf(field);
+    if (place) forget(place, before.get(field)!.name);
+    if (box.contains(field)) touched.delete(field);
+  }
+}
+
+/** A call that the platform, or this computer, has carried out took these texts with it. */
+function settle(values: unknown[]) {
+  const isTaken = isTakenBy(values);
+  for (const field of touched)
+    if (isChanged(field) && isTaken(field.value))
+      before.set(field, { ...before.get(field)!, value: field.value });
+  for (const place of places.values())
+    for (const [name, { text }] of place.texts) if (isTaken(text)) forget(place, name);
+}
+
+/** The fields may have been emptied, filled anew or taken away by their own view. */
+function review() {
+  for (const place of open.values())
+    for (const [name, field] of place.fields) {
+      const own = before.get(field)!;
+      if (!field.isConnected) {
+        place.fields.delete(name);
+        touched.delete(field);
+        if (pressed.givesUp || (pressed.box && !pressed.box.isConnected)) forget(place, name);
+        else if (place.texts.has(name)) gone.add(place.texts.get(name)!);
+      } else if (!isChanged(field)) {
+        // the same field may by now belong to another record
+        if (pressed.givesUp || namesIn(boxOf(field)).get(field) === own.name) forget(place, name);
+        place.fields.delete(name);
+      }
+    }
+  for (const field of touched) if (!field.isConnected) touched.delete(field);
+}
+
+function giveBack() {
+  for (const [root, place] of open) {
+    if (place.texts.size <= place.fields.size) continue;
+    for (const box of [root, ...dialogsOf(place)])
+      for (const [field, name] of namesIn(box)) {
+        const typed = place.texts.get(name);
+        if (!typed || place.fields.has(name) || !isKept(field)) continue;
+        const isThere = field.value === typed.text;
+        if (!isThere && field.value.trim() !== typed.from.trim()) continue;
+        if (!isThere && hasActed && gone.has(typed)) {
+          forget(place, name); // drawn anew at once, it was emptied by what the owner did
+          continue;
+        }
+        before.set(field, { value: typed.from, name });
+        place.fields.set(name, field);
+        touched.add(field);
+        if (!isThere) type(field, typed.text);
+      }
+  }
+}
+
+/** As the owner would, also for React, which has put a setter of its own over the browser's. */
+function type(field: Field, text: string) {
+  Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+}
+
+// places and names
+
+/** A dialog belongs to the place that was opened last. */
+const dialogsOf = (place: Place) =>
+  [...open.values()].at(-1) === place ? document.querySelectorAll<HTMLElement>('dialog[open]') : [];
+
+const boxOf = (field: Field) =>
+  [...open.keys()].find((root) => root.contains(field)) ?? field.closest('dialog');
+
+function placeOf(field: Field): Place | undefined {
+  const root = [...open.keys()].find((one) => one.contains(field));
+  return root ? open.get(root) : field.closest('dialog') ? [...open.values()].at(-1) : undefined;
+}
+
+/** Each field by the records and headings that it stands under, and its own label. */
+function namesIn(box: Element | null): Map<Field, string> {
+  const under = new Map<Element, string>();
+  function nameOf(part: Element): string {
+    const known = under.get(part);
+    if (known !== undefined) return known;
+    const { id = '', record = '' } = (part as HTMLElement).dataset;
+    const own = id || record || part.querySelector(HEADINGS)?.textContent || '';
+    const name = [part === box ? '' : nameOf(part.parentElement!), own].filter(Boolean).join(' > ');
+    under.set(part, name);
+    return name;
+  }
+  const counts = new Map<string, number>();
+  const names = new Map<Field, string>();
+  for (const field of box?.querySelectorAll<Field>(WRITTEN) ?? []) {
+    const name = `${nameOf(field.parentElement!)} > ${labelOf(field)}`.replace(/\(\d+\)/g, '');
+    const count = counts.get(name) ?? 0;
+    counts.set(name, count + 1);
+    names.set(field, count ? `${name} ${count}` : name);
+  }
+  return names;
+}
+
+function labelOf({ ariaLabel, labels, placeholder, name }: Field) {
+  const label = labels?.[0];
+  return ariaLabel || (label?.firstElementChild ?? label)?.textContent || placeholder || name;
+}
+
+// keeping
+
+function forget(place: Place, name: string) {
+  place.fields.delete(name);
+  if (place.texts.has(name)) change(place, name);
+}
+
+function change(place: Place, name: string, typed?: Typed) {
+  if (typed) place.texts.set(name, typed);
+  else place.texts.delete(name);
+  if (place.texts.size) holdWork(place.work);
+  else releaseWork(place.work);
+  if (!due.size) setTimeout(storeDue, STORE_AFTER_MS);
+  due.add(place);
+}
+
+function storeDue() {
+  for (const { id, texts, work } of due) {
+    if (!texts.size) storeChoice(TYPED_PREFIX + id, null);
+    else
+      try {
+        storeWithRoomMade(
+          TYPED_PREFIX + id,
+          JSON.stringify({ name: work.name(), texts: [...texts] } satisfies Stored),
+        );
+      } catch {
+        releaseWork(work); // the storage is full: the end of the window would lose it
+        work.isStored = false;
+        holdWork(work);
+      }
+  }
+  due.clear();
+}

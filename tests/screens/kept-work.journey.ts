@@ -1,0 +1,48 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { withMicrophone } from '../support/composer.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+
+test('a killed app leaves the recording of a meeting and what was typed; only a sign-out asks', async () => {
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(() => platform.stop().then(computer.remove));
+  const first = await openApp({ platform, computer, env: withMicrophone(computer) });
+  await first.mainView();
+  await (
+    await openScreen(first, 'feature_request')
+  )
+    .getByRole('textbox')
+    .first()
+    .fill('Ring when it is done');
+  await openScreen(first, 'brain');
+  await openTab(first, 'record');
+  await first.page.getByLabel('Title').fill('Team: Monday');
+  await press(first, 'Start recording');
+  await first.text('.brain-clock').toMatch(/00:0[6-9]/); // the browser writes small things late
+  await first.kill();
+
+  const app = await openApp({ platform, computer });
+  await app.mainView();
+  const request = await openScreen(app, 'feature_request');
+  await expect.poll(() => request.getByRole('textbox').first().inputValue()).toBe('Ring when it is done');
+  await openScreen(app, 'brain');
+  await app.text('.brain-offer').toMatch(/unsaved recording \(00:0[5-9]\)/);
+  await leaveScreen(app);
+
+  await app.page.locator('#btn-settings').click();
+  await app.page.locator('#btn-disconnect').click();
+  await app.text('dialog.confirm-dialog').toMatch(/aren’t saved: .*Suggest an improvement.*Meeting/s);
+  await press(app, 'Keep editing', 'dialog[open]');
+}, 120_000);
+
+test('an owner who typed nothing, or removed it again, is never asked', async () => {
+  const app = await sharedApp();
+  const box = (await openScreen(app, 'feature_request')).getByRole('textbox').first();
+  await box.fill('Ring');
+  await box.fill('');
+  await leaveScreen(app);
+  const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
+  await expect.poll(() => app.page.evaluate(kept)).toEqual([]);
+});
