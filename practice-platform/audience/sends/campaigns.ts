@@ -14,7 +14,7 @@ const RUN_TAKES = 5 * SECOND;
 export function passTime(audience: Audience, now = Date.now()) {
   if (!audience.settings.is_enabled) return;
   for (const campaign of audience.sends.campaigns) {
-    const { status, starts, waiting } = campaign;
+    const { status, starts } = campaign;
     if (status === 'queued' && starts && starts <= now) {
       // whoever has joined since then is among them
       if (campaign.fields) campaign.waiting = matching(audience, campaign.filters).map(({ id }) => id);
@@ -22,6 +22,7 @@ export function passTime(audience: Audience, now = Date.now()) {
     }
     if (campaign.status !== 'sending' || !campaign.started || campaign.experiment?.state === 'running')
       continue;
+    const { waiting } = campaign;
     const isOver = now - campaign.started >= RUN_TAKES;
     const due = isOver ? waiting.length : Math.floor(waiting.length * ((now - campaign.started) / RUN_TAKES));
     for (const contact of waiting.splice(0, due)) sendTo(audience, campaign, contact, now);
@@ -130,7 +131,14 @@ export function composed(audience: Audience) {
     .filter(({ fields }) => fields)
     .map((one) => {
       const { name, status, total_count, delivered_count } = row(one, messages.get(one.id) ?? []);
-      return { name, status, recipients: total_count, delivered: delivered_count, starts: one.starts };
+      return {
+        name,
+        status,
+        recipients: total_count,
+        delivered: delivered_count,
+        starts: one.started || one.starts,
+        ends: one.ends,
+      };
     });
 }
 

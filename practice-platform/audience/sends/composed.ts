@@ -98,7 +98,10 @@ export function publish(audience: Audience, { body }: Call, channel: Channel, ac
     fields.send_strategy === 'sequence'
       ? seriesOf(audience, channel, fields)
       : [campaignOf(audience, channel, fields)];
-  for (const one of made) if (['immediate', 'spread'].includes(one.send_strategy)) start(one);
+  for (const one of made) {
+    if (one.send_strategy === 'spread') one.ends = Date.now() + Number(fields.spread_hours) * 3600 * SECOND;
+    if (['immediate', 'spread'].includes(one.send_strategy)) start(one);
+  }
   sends.published.add(id);
   sends.drafts = sends.drafts.filter((one) => one.id !== id);
   sends.campaigns.unshift(...made);

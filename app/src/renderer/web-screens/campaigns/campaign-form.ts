@@ -1,4 +1,5 @@
 // A campaign as the composer edits it, under the platform's names, and what of it is sent.
+import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { sequencePayload, type ScheduleForm, type SequenceStep } from '../messages/send-schedule.ts';
@@ -122,12 +123,30 @@ const SENT = [
   ...(['name', 'app_id', 'email_options', 'sms_options', 'subject', 'body_html', 'body_text'] as const),
   ...(['template_name', 'template_language', 'template_params', 'header_media_url'] as const),
   ...(['sender_phone_number_ids', 'reply_mode', 'reply_agent_id', 'reply_workflow_id'] as const),
-  ...(['transport_mode', 'batch_size', 'send_strategy', 'send_window_start_at'] as const),
-  ...(['send_window_end_at', 'send_window_timezone', 'spread_hours'] as const),
+  ...(['transport_mode', 'batch_size'] as const),
 ] as const;
+
+/**
+ * The times that its strategy has, and no others. The platform begins a "spread" as soon as it's confirmed, so one that
+ * is to begin later is a window of as many hours.
+ */
+function scheduleSent(form: CampaignForm) {
+  const { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours } =
+    form;
+  const own = { send_strategy, send_window_start_at, send_window_end_at, send_window_timezone, spread_hours };
+  if (send_strategy === 'scheduled') return { ...own, send_window_end_at: '' };
+  if (!['spread', 'window'].includes(send_strategy))
+    return { ...own, send_window_start_at: '', send_window_end_at: '' };
+  const zone = zoneOrUtc(send_window_timezone);
+  const from = fromLocalInput(send_window_start_at, zone);
+  if (send_strategy === 'window' || send_window_end_at || !from || !spread_hours) return own;
+  const end = toLocalInput(from.getTime() + Number(spread_hours) * 3_600_000, zone);
+  return { ...own, send_strategy: 'window', send_window_end_at: end };
+}
 
 export const campaignSavePayload = (form: CampaignForm) => ({
   ...Object.fromEntries(SENT.map((key) => [key, form[key]])),
+  ...scheduleSent(form),
   list_id: '',
   filters: campaignAudienceFilters(form),
   sender_phone_number_id: selectedSenderIds(form)[0] ?? '',

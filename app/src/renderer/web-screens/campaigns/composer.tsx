@@ -9,7 +9,8 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react';
-import { Dialog, Icon, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
+import { Dialog, Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
+import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import type { Request } from '../messages/requests.ts';
@@ -19,6 +20,7 @@ import { useI18n } from '../runtime/index.ts';
 import {
   campaignAudienceFilters,
   campaignFormDefaults,
+  campaignSavePayload,
   draftForm,
   isWhatsApp,
   type CampaignForm,
@@ -76,6 +78,7 @@ export default function CampaignComposer(props: Props) {
   const { hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
   const speech = useI18n();
   const { say } = speech;
+  const ask = useConfirmDialog();
   const api = useMemo(() => campaignApi(request), [request]);
 
   const [opened] = useState(() => {
@@ -179,11 +182,16 @@ export default function CampaignComposer(props: Props) {
     }
     if (audience.isLoading || audience.error) return fail(say('Wait for the audience check before saving.'));
     isRunning.current = true;
+    if (leavingOf(campaignSavePayload(form))?.missed.length && !(await mayLeaveNow())) {
+      isRunning.current = false;
+      return goTo('timing');
+    }
     setConfirming(true);
     setError('');
     try {
-      if (isEditing) await api.reschedule(form, String(initial.id), String(initial.updated_at));
-      else await publish();
+      const sent = leavingNow(form);
+      if (isEditing) await api.reschedule(sent, String(initial.id), String(initial.updated_at));
+      else await publish(sent);
       keeper.abandon(); // all of it has left
       onSaved(form);
     } catch (failure) {
@@ -193,11 +201,19 @@ export default function CampaignComposer(props: Props) {
     setConfirming(false);
   }
 
+  const mayLeaveNow = () =>
+    ask({
+      title: say('This time has passed'),
+      message: say('What was planned for it would reach people right away.'),
+      confirmLabel: say('Send now'),
+      cancelLabel: say('Choose another time'),
+    });
+
   /** A try whose answer was lost may have done it: the platform then says that the draft is published. */
-  async function publish() {
+  async function publish(sent: CampaignForm) {
     const text = JSON.stringify(form);
     try {
-      await api.confirm(form, await keeper.save());
+      await api.confirm(sent, await keeper.save());
     } catch (failure) {
       if (isUnanswered(failure)) unsure.current = text;
       else if (unsure.current && isPublished(failure)) {

@@ -12,7 +12,7 @@ import { templateToDraft } from '../messages/whatsapp-draft.ts';
 import { useI18n } from '../runtime/index.ts';
 import { isWhatsApp, type CampaignForm, type CampaignStep } from './campaign-form.ts';
 import { CampaignMessagePreview } from './message-preview.tsx';
-import { startSummary, zoneName } from './summaries.ts';
+import { leavingSummary, zoneName } from './summaries.ts';
 import type { AudienceCount } from './use-audience-count.ts';
 
 interface Props {
@@ -191,7 +191,7 @@ interface ScheduleProps {
 function Schedule({ api, form, templates, senderName }: ScheduleProps) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const { send_strategy, reference_at, sequence_steps: steps = [], send_window_end_at, spread_hours } = form;
+  const { send_strategy, reference_at, sequence_steps: steps = [], spread_hours } = form;
   if (!send_strategy || send_strategy === 'immediate')
     return <p>{say('Immediately after final confirmation')}</p>;
   const zone = <p className="ns-faint">{zoneName(form.send_window_timezone)}</p>;
@@ -199,12 +199,10 @@ function Schedule({ api, form, templates, senderName }: ScheduleProps) {
   if (send_strategy !== 'sequence')
     return (
       <>
-        <p>{startSummary(form, speech)}</p>
-        {send_window_end_at && <p>{say('Until {0}', [dateOf(send_window_end_at)])}</p>}
+        <p className="cmp-lines">{leavingSummary(form, speech)}</p>
         {send_strategy === 'spread' && (
           <p>{say('Gradual delivery · {0} hours', [String(spread_hours ?? '')])}</p>
         )}
-        {zone}
       </>
     );
   return (

@@ -8,7 +8,7 @@ import { useI18n, type Speech } from '../runtime/index.ts';
 import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
 import type { CampaignApi } from './requests.ts';
 import type { StepId } from './steps.ts';
-import { startSummary, zoneName } from './summaries.ts';
+import { leavingSummary } from './summaries.ts';
 import { CampaignTestSend } from './test-send.tsx';
 
 interface Props {
@@ -33,8 +33,10 @@ function messageSummary(form: CampaignForm, templates: MessageTemplate[], speech
 function timingSummary(form: CampaignForm, speech: Speech): string {
   const { say } = speech;
   if (form.send_strategy === 'immediate') return say('Send immediately after confirmation');
-  if (form.send_strategy === 'sequence') return say('{0} sends', [form.sequence_steps?.length ?? 0]);
-  return joined(startSummary(form, speech), zoneName(form.send_window_timezone));
+  const leaving = leavingSummary(form, speech);
+  return form.send_strategy === 'sequence'
+    ? `${say('{0} sends', [form.sequence_steps?.length ?? 0])}\n${leaving}`
+    : leaving;
 }
 
 /** The last look before the campaign leaves. */

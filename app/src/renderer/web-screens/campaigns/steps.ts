@@ -1,8 +1,9 @@
 // The parts of the composer, in their order, and what each of them needs before the campaign can be confirmed.
 import { selectedSenderIds } from '../messages/message-form.ts';
+import { leavingOf } from '../messages/leaving.ts';
 import { validateSendSchedule } from '../messages/send-schedule.ts';
 import type { Speech } from '../runtime/index.ts';
-import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
+import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-form.ts';
 
 export type StepId = 'delivery' | 'message' | 'audience' | 'reply' | 'timing' | 'review';
 
@@ -60,8 +61,21 @@ export function checkComposerStep(
     case 'timing':
       if (isEditing && ['immediate', 'sequence'].includes(form.send_strategy))
         return say('Choose a date for this existing send. Create a new campaign for a sequence.');
-      return validateSendSchedule(form, { say }, channel);
+      return validateSendSchedule(form, { say }, channel) ?? pacingProblem(form, { say });
     case 'review':
       return undefined;
   }
+}
+
+/** Of what is sent little by little: when it begins and ends is known, and the end isn't over. */
+function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string | undefined {
+  const { send_strategy, spread_hours, send_window_start_at, send_window_end_at } = form;
+  if (!['spread', 'window'].includes(send_strategy)) return undefined;
+  if (send_strategy === 'spread' && !send_window_end_at)
+    return Number(spread_hours) > 0 ? undefined : say('Enter how many hours sending may take.');
+  if (!send_window_start_at) return say('Choose a send date and time.');
+  const leaving = leavingOf(campaignSavePayload(form));
+  return leaving && leaving.last > leaving.first
+    ? undefined
+    : say('Choose an end that’s after the start and hasn’t passed.');
 }

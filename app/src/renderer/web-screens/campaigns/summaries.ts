@@ -1,9 +1,10 @@
 // A campaign in a few words, for the preview beside its fields and for the last look.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
-import { formatUtcStamp } from '../messages/send-times.ts';
+import { leavingOf } from '../messages/leaving.ts';
+import { formatInZone } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
-import type { CampaignForm } from './campaign-form.ts';
+import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
 
 type Says = Pick<Speech, 'say'>;
 
@@ -35,11 +36,20 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
 
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
-/** When a campaign begins that has one time. */
-export function startSummary(
-  { send_strategy, send_window_start_at }: CampaignForm,
-  { say, lang }: Pick<Speech, 'say' | 'lang'>,
-): string {
-  if (send_window_start_at) return formatUtcStamp(send_window_start_at, lang);
-  return send_strategy === 'spread' ? say('Starts after final confirmation') : say('Date not set');
+/** When the first and the last message leave, a line for each, read off the record that is sent. */
+export function leavingSummary(form: CampaignForm, { say, lang }: Pick<Speech, 'say' | 'lang'>): string {
+  const record = campaignSavePayload(form);
+  const now = Date.now();
+  const leaving = leavingOf(record, now);
+  if (!leaving) return say('Date not set');
+  const { first, last, missed } = leaving;
+  const zone = record.send_window_timezone;
+  const time = (at: number) => joined(formatInZone(new Date(at).toISOString(), zone, lang), zoneName(zone));
+  return [
+    first > now ? say('First message: {0}', [time(first)]) : say('First message: right after you confirm'),
+    last > first && say('Last message: {0}', [time(last)]),
+    missed.length > 0 && say('A time that you chose has passed. What was planned for it leaves at once.'),
+  ]
+    .filter(Boolean)
+    .join('\n');
 }

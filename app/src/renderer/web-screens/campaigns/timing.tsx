@@ -44,13 +44,16 @@ export function CampaignTimingFields({
     window: say('Within a time window'),
   };
   const isOffered = (one: string) => !['spread', 'window'].includes(one) || allowPacing || one === strategy;
-  const hasStart = ['scheduled', 'window'].includes(strategy) || (strategy === 'spread' && isEditing);
+  const hasStart = ['scheduled', 'window', 'spread'].includes(strategy);
+  const beginsAtOnce = strategy === 'spread' && !isEditing && !value.send_window_start_at;
   const hasEnd = strategy === 'window' || (strategy === 'spread' && isEditing);
   const zones = useMemo(() => zoneOptions(zone, lang), [zone, lang]);
 
   function choose(next: string) {
     const steps = value.sequence_steps?.length ? value.sequence_steps : [newStep()];
-    set({ send_strategy: next, sequence_steps: steps });
+    // over so many hours: an end that was typed for a window would say otherwise
+    const end = next === 'spread' ? '' : value.send_window_end_at;
+    set({ send_strategy: next, sequence_steps: steps, send_window_end_at: end });
     setOpen(false);
     toggle.current?.focus(); // what was pressed is about to go
   }
@@ -58,7 +61,7 @@ export function CampaignTimingFields({
     <Field label={label}>
       <TextInput
         type="datetime-local"
-        required
+        required={strategy !== 'spread' || isEditing}
         value={value[key]}
         onChange={(text) => set({ [key]: text })}
       />
@@ -121,6 +124,9 @@ export function CampaignTimingFields({
             onChange={(hours) => set({ spread_hours: hours })}
           />
         </Field>
+      )}
+      {beginsAtOnce && (
+        <p className="ns-faint">{say('Without a date, sending starts right after you confirm.')}</p>
       )}
       {strategy === 'sequence' && <SequenceStepsEditor {...{ value, onChange, templates, authoring }} />}
       {['scheduled', 'sequence'].includes(strategy) && (

@@ -16,11 +16,13 @@ import {
   statusTone,
   Table,
   ToneBadge,
+  useConfirmDialog,
   useFocusBack,
   useStoredView,
   ViewToggle,
   type Column,
 } from '../../kit/index.ts';
+import { leavingOf } from '../../messages/leaving.ts';
 import { describeReminderOffset, describeStepOffset, formatInZone } from '../../messages/send-times.ts';
 import { templateDisplayName } from '../../messages/templates.ts';
 import { dateFormatter } from '../../runtime/formatters.ts';
@@ -40,6 +42,7 @@ export default function ScheduledSendsAgenda() {
   const speech = useI18n();
   const { say, lang, localizeError } = speech;
   const { api, lists, compose } = useAudience();
+  const confirm = useConfirmDialog();
   const [view, setView] = useStoredView('scheduled');
   const [ask, setAsk] = useState<ScheduledQuery>({
     ...{ withPast: false, search: '', channel: '' },
@@ -91,11 +94,28 @@ export default function ScheduledSendsAgenda() {
     setChanging('');
   }
 
+  /** Paused over its time, it would leave at once. */
+  async function resume(send: Campaign) {
+    const planned = { ...send, send_window_timezone: 'UTC' }; // the platform's own instants
+    if (leavingOf(planned)?.missed.length) {
+      const isNow = await confirm({
+        title: say('This time has passed'),
+        message: say('It would go out right away. Contacts at last check: {0}', [
+          formatCount(send.total, lang),
+        ]),
+        confirmLabel: say('Send now'),
+        cancelLabel: say('Choose another time'),
+      });
+      if (!isNow) return open(send, true);
+    }
+    await change(send, 'queued');
+  }
+
   const audienceOf = ({ list_name, listIds }: Campaign) => {
     const names = lists.filter(({ id }) => listIds.includes(id)).map(({ name }) => name);
     return list_name || names.join(' · ') || say('Filtered audience');
   };
-  const shared = { change, open, changing, cancelling, setCancelling };
+  const shared = { change, resume, open, changing, cancelling, setCancelling };
   const actions = (send: Campaign) => <Actions send={send} {...shared} />;
   const name = (send: Campaign) =>
     isEditable(send) ? (
@@ -310,6 +330,7 @@ function Status({ send: { status, channel, dispatch_completed_at } }: { send: Ca
 interface ActionsProps {
   send: Campaign;
   change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
+  resume(send: Campaign): Promise<void>;
   /** In the composer: to change it, or as the beginning of another one. */
   open(send: Campaign, isEditing: boolean): Promise<void>;
   /** The id of the send that is being changed. */
@@ -319,7 +340,7 @@ interface ActionsProps {
   setCancelling(id: string): void;
 }
 
-function Actions({ send, change, open, changing, cancelling, setCancelling }: ActionsProps) {
+function Actions({ send, change, resume, open, changing, cancelling, setCancelling }: ActionsProps) {
   const { say } = useI18n();
   const isOpen = isEditable(send);
   const isBusy = !!changing;
@@ -372,7 +393,7 @@ function Actions({ send, change, open, changing, cancelling, setCancelling }: Ac
             {isOpen &&
               (send.status === 'queued'
                 ? item(say('Pause'), () => change(send, 'paused'))
-                : item(say('Resume'), () => change(send, 'queued')))}
+                : item(say('Resume'), () => resume(send)))}
             {item(say('Duplicate send'), () => open(send, false))}
             {isOpen && item(say('Cancel send'), () => setCancelling(send.id))}
           </div>

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  practiceAccounts,
+  startPracticePlatform,
+  type PracticePlatform,
+} from '../../../../../practice-platform/index.ts';
+import { toLocalInput } from '../../../shared/zoned-time.ts';
+import { leavingNow, leavingOf } from '../messages/leaving.ts';
+import type { Request } from '../messages/request.ts';
+import { speechOf } from '../runtime/speech.ts';
+import { campaignFormDefaults, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
+import { campaignApi } from './requests.ts';
+import { checkComposerStep } from './steps.ts';
+import { leavingSummary } from './summaries.ts';
+
+const speech = speechOf('en');
+const zone = 'Asia/Tokyo';
+const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000];
+const inDays = (days: number, hours = 0) =>
+  toLocalInput(Math.floor(Date.now() / HOUR) * HOUR + days * DAY + hours * HOUR, zone);
+
+let platform: PracticePlatform;
+let request: Request;
+beforeAll(async () => {
+  platform = await startPracticePlatform();
+  const cookie = `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}`;
+  request = async (path, { method = 'GET', body } = {}) => {
+    const headers = { cookie, 'content-type': 'application/json' };
+    const answer = await fetch(platform.address + path, {
+      method,
+      headers,
+      body: body && JSON.stringify(body),
+    });
+    if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`);
+    return answer.json();
+  };
+});
+afterAll(() => platform.stop());
+
+const begin = (timing: Partial<CampaignForm>): CampaignForm => ({
+  ...campaignFormDefaults('sms', {}, { speech }),
+  ...{ audience_scope: 'all', send_window_timezone: zone, body_text: 'Fresh bread' },
+  ...{ sms_options: { connection_id: 'sms-bakery', from_number: '+15554010000' } },
+  ...timing,
+});
+const step = (given: object) => ({
+  timing: 'absolute' as const,
+  send_at: '',
+  offset_minutes: 60,
+  content: {},
+  ...given,
+});
+
+// the hours until the first message leaves, and those until the last, as the review says them
+test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: number]>([
+  ['now, after a date was typed', { send_strategy: 'immediate', send_window_start_at: inDays(8) }, 0, 0],
+  ['at its time', { send_strategy: 'scheduled', send_window_start_at: inDays(8) }, 192, 192],
+  ['at a time that has passed', { send_strategy: 'scheduled', send_window_start_at: inDays(-1) }, 0, 0, 1],
+  ['over hours', { send_strategy: 'spread', spread_hours: '5' }, 0, 5],
+  [
+    'over hours from a date on',
+    { send_strategy: 'spread', spread_hours: '5', send_window_start_at: inDays(8) },
+    ...([192, 197] as const),
+  ],
+  [
+    'within a window',
+    { send_strategy: 'window', send_window_start_at: inDays(1), send_window_end_at: inDays(2) },
+    ...([24, 48] as const),
+  ],
+  [
+    'three days before an event tomorrow, and an hour after it',
+    {
+      ...{ send_strategy: 'sequence', reference_at: inDays(1) },
+      sequence_steps: [
+        step({ timing: 'relative', offset_minutes: -3 * 1440 }),
+        step({ timing: 'relative', offset_minutes: 60 }),
+      ],
+    },
+    ...([0, 25, 1] as const),
+  ],
+])(
+  'what leaves %s reaches as many as the review says, when it says',
+  async (name, timing, first, last, missed = 0) => {
+    const api = campaignApi(request);
+    const form = { ...begin(timing), name };
+    expect(checkComposerStep('timing', form, speech)).toBeUndefined();
+    const said = leavingOf(campaignSavePayload(form))!;
+    const told = leavingSummary(form, speech).split('\n');
+    expect([told[0]!.includes('right after you confirm'), said.missed.length]).toEqual([!first, missed]);
+    const people = await api.countAudience(form);
+
+    const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
+    await api.confirm(leavingNow(form), await api.drafts.put({ id, revision: 0, form }));
+    const made = (await platform.area('audience'))
+      .composedCampaigns()
+      .filter((one) => one.name.startsWith(name));
+    const times = made.flatMap(({ starts, ends }) => [starts, ends || starts]);
+    for (const [at, received, hours] of [
+      [said.first, Math.min(...times), first],
+      [said.last, Math.max(...times), last],
+    ] as const) {
+      expect(Math.abs(received - at)).toBeLessThan(2 * MINUTE);
+      expect(Math.abs(at - Date.now() - hours * HOUR)).toBeLessThanOrEqual(HOUR);
+    }
+    expect(made.map(({ recipients }) => recipients)).toEqual(made.map(() => people));
+  },
+);

@@ -1,0 +1,83 @@
+// When a campaign's messages leave, reckoned from the very record that the platform is sent.
+import { fromLocalInput, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
+import type { SequenceStep } from './send-schedule.ts';
+
+/** All times as typed, in the campaign's time zone. */
+export interface SentSchedule {
+  send_strategy?: string;
+  send_window_timezone?: string;
+  send_window_start_at?: string;
+  send_window_end_at?: string;
+  spread_hours?: string | number;
+  reference_at?: string;
+  sequence_steps?: SequenceStep[];
+}
+
+export interface Leaving {
+  /** Instants, of which none lies in the past. */
+  first: number;
+  last: number;
+  /** Planned times that have passed: the platform sends those at once. */
+  missed: number[];
+}
+
+const MINUTE = 60_000;
+
+const readerOf = ({ send_window_timezone = '' }: SentSchedule) => {
+  const zone = zoneOrUtc(send_window_timezone);
+  return (typed = '') => fromLocalInput(typed, zone)?.getTime();
+};
+
+const stepTime = (record: SentSchedule, { timing, send_at, offset_minutes = 0 }: SequenceStep) => {
+  const read = readerOf(record);
+  if (timing !== 'relative') return read(send_at);
+  const reference = read(record.reference_at);
+  return reference === undefined ? undefined : reference + offset_minutes * MINUTE;
+};
+
+/** A time field holds whole minutes: the present one hasn't passed. */
+const isMissed = (time: number | undefined, now: number) => time !== undefined && time + MINUTE <= now;
+
+/** Nothing while a time is missing. */
+export function leavingOf(record: SentSchedule, now = Date.now()): Leaving | undefined {
+  const { send_strategy = 'immediate', sequence_steps = [] } = record;
+  const read = readerOf(record);
+  const start = read(record.send_window_start_at);
+  const end = read(record.send_window_end_at);
+  const planned =
+    send_strategy === 'immediate'
+      ? [now]
+      : send_strategy === 'sequence'
+        ? sequence_steps.map((step) => stepTime(record, step))
+        : send_strategy === 'spread' && start === undefined
+          ? [now]
+          : [start];
+  const times = planned.filter((time) => time !== undefined);
+  if (!times.length || times.length < planned.length) return undefined;
+  const ends =
+    send_strategy === 'window' || (send_strategy === 'spread' && end !== undefined)
+      ? end
+      : send_strategy === 'spread'
+        ? times[0]! + Number(record.spread_hours) * 60 * MINUTE
+        : Math.max(...times);
+  if (!ends || ends < Math.min(...times)) return undefined;
+  return {
+    first: Math.max(now, Math.min(...times)),
+    last: Math.max(now, ends),
+    missed: times.filter((time) => isMissed(time, now)),
+  };
+}
+
+/** The same with the present minute in place of each time that has passed: what the owner means by "now". */
+export function leavingNow<Form extends SentSchedule>(form: Form, now = Date.now()): Form {
+  const present = toLocalInput(now, zoneOrUtc(form.send_window_timezone ?? ''));
+  if (form.send_strategy === 'sequence')
+    return {
+      ...form,
+      sequence_steps: form.sequence_steps?.map((step) =>
+        isMissed(stepTime(form, step), now) ? { ...step, timing: 'absolute', send_at: present } : step,
+      ),
+    };
+  const start = readerOf(form)(form.send_window_start_at);
+  return isMissed(start, now) ? { ...form, send_window_start_at: present } : form;
+}
