@@ -85,6 +85,7 @@ const words = (say: Speech['say']) => ({
   'workflow.validation.edgeBroken': say('Broken connection {id}: missing source or target.'),
   'workflow.validation.orphanNode': say('{label}: nothing leads to this step'),
   'workflow.validation.deadEnd': say('{label}: nothing follows this step'),
+  'workflow.validation.neverTaken': say('{label}: the branch to “{next}” is never taken'),
   'workflow.validation.emptyMessage': say('{label}: the message is empty'),
   'workflow.validation.noDefaultBranch': say('{label}: add an “Otherwise” branch'),
 

@@ -6,6 +6,7 @@ import {
   hasSocialNodes,
   nodeDisplayLabel,
   normalizeNodeType,
+  type JourneyEdge,
   type JourneyGraph,
   type JourneyNode,
 } from './graph.ts';
@@ -66,8 +67,22 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
       !branches.some(({ condition }) => condition?.type === 'default')
     )
       warn('noDefaultBranch');
+    for (const { id, target } of neverTaken(type, branches)) {
+      const next = nodes.find((one) => one.id === target);
+      if (!next) continue; // told above
+      const facts = { label: label(node), next: label(next) };
+      add('warning', tx('workflow.validation.neverTaken', facts), id ? { edgeId: id } : here);
+    }
   }
   return issues;
+}
+
+/** Without a condition only the first way is taken; a split goes by its shares, and nothing follows an end. */
+function neverTaken(type: string, ways: JourneyEdge[]): JourneyEdge[] {
+  if (type === 'end') return ways;
+  const hasShare = ({ condition }: JourneyEdge) => Number(condition?.weight) > 0;
+  if (ways.some(hasShare)) return ways.filter((way) => !hasShare(way));
+  return ways.filter(({ condition }) => !condition?.type || condition.type === 'default').slice(1);
 }
 
 /** The platform writes some of its findings in two languages, with " / " between them. */

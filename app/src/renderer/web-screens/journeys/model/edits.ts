@@ -123,7 +123,34 @@ export function changeType(node: JourneyNode, type: string, tx: Copy): Partial<J
 
 export type QuickEdit = 'reply_branch' | 'reminder';
 
-/** Adds a few steps at once, behind the selected step or the last one. */
+/** The way that is taken when no condition holds. A second one would never be. */
+const openWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
+  edges.find(
+    ({ source, condition: { type, weight } = {} }) =>
+      source === id && !weight && (!type || type === 'default'),
+  );
+
+/** Steps that everybody gets to who leaves the anchor without a condition; what followed it follows the last of them. */
+function spliced(graph: JourneyGraph, anchor: JourneyNode, [first, last]: [string, string], label = '') {
+  const isEnd = normalizeNodeType(anchor.type) === 'end';
+  const way = isEnd ? graph.edges.find(({ target }) => target === anchor.id) : openWay(graph, anchor);
+  if (!way)
+    return isEnd ? graph.edges : [...graph.edges, newEdge(anchor.id, first, label, firstCondition(anchor))];
+  return graph.edges.flatMap((own) =>
+    own === way ? [{ ...own, target: first }, newEdge(last, own.target)] : [own],
+  );
+}
+
+/** The wait for an answer that a message already has, or that is chosen itself. */
+function waitBehind(graph: JourneyGraph, anchor: JourneyNode): JourneyNode | undefined {
+  const next = openWay(graph, anchor)?.target;
+  const isWait = ({ type }: JourneyNode) => normalizeNodeType(type) === 'wait_reply';
+  return isWait(anchor) ? anchor : graph.nodes.find((node) => node.id === next && isWait(node));
+}
+
+const HOURS_TO_ANSWER = 2;
+
+/** Adds a few steps at once, where they are reached: behind the selected step or the last one. */
 export function quickEdit(
   graph: JourneyGraph,
   kind: QuickEdit,
@@ -134,8 +161,8 @@ export function quickEdit(
   if (!anchor) return undefined;
   const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
   const from = anchor.position;
+  const known = waitBehind(graph, anchor);
   if (kind === 'reminder') {
-    const wait = newNode('delay', at(from, 360, 150), tx, { amount: 2, unit: 'hours' });
     const reminder = {
       ...newNode(message, at(from, 720, 150), tx, {
         body: tx('workflow.assistant.reminderBody'),
@@ -143,25 +170,43 @@ export function quickEdit(
       }),
       label: tx('workflow.assistant.reminderNode'),
     };
-    return grown(graph, [wait, reminder], [newEdge(anchor.id, wait.id), newEdge(wait.id, reminder.id)]);
+    if (known) return remindedAfter(graph, known, reminder);
+    const wait = newNode('delay', at(from, 360, 150), tx, { amount: HOURS_TO_ANSWER, unit: 'hours' });
+    const edges = [...spliced(graph, anchor, [wait.id, reminder.id]), newEdge(wait.id, reminder.id)];
+    return grown(graph, [wait, reminder], edges);
   }
-  const wait = newNode('wait_reply', at(from, 360), tx, {});
+  const wait = known ?? newNode('wait_reply', at(from, 360), tx, {});
   const condition = newNode('condition', at(from, 720, -90), tx, {});
   const body = tx('workflow.assistant.messageBody');
   const reply = newNode(message, at(from, 1080, -90), tx, { body, buttons: [] });
   return grown(
     graph,
-    [wait, condition, reply],
+    [...(known ? [] : [wait]), condition, reply],
     [
-      newEdge(anchor.id, wait.id, tx('workflow.edge.sent')),
+      ...(known ? graph.edges : spliced(graph, anchor, [wait.id, wait.id], tx('workflow.edge.sent'))),
       newEdge(wait.id, condition.id, '', { type: 'contains_any', values: ['yes', 'כן'] }),
       newEdge(condition.id, reply.id, '', { type: 'default' }),
     ],
   );
 }
 
+/** Only who hasn't answered in time is reminded. What came after such a wait comes after the reminder. */
+function remindedAfter(graph: JourneyGraph, wait: JourneyNode, reminder: JourneyNode): Edit {
+  const minutes = Number(wait.data.timeout_minutes) || HOURS_TO_ANSWER * 60;
+  const isTimeout = ({ source, condition }: JourneyEdge) =>
+    source === wait.id && condition?.type === 'event' && condition.value === 'timeout';
+  const later = graph.edges.find(isTimeout);
+  const edges = [
+    ...graph.edges.filter((edge) => edge !== later),
+    newEdge(wait.id, reminder.id, '', { type: 'event', value: 'timeout' }),
+    ...(later ? [newEdge(reminder.id, later.target)] : []),
+  ];
+  const timed = patchNode(graph, wait.id, { data: { ...wait.data, timeout_minutes: minutes } });
+  return grown(timed, [reminder], edges);
+}
+
 const grown = (graph: JourneyGraph, nodes: JourneyNode[], edges: JourneyEdge[]): Edit => ({
-  graph: { ...graph, nodes: [...graph.nodes, ...nodes], edges: [...graph.edges, ...edges] },
+  graph: { ...graph, nodes: [...graph.nodes, ...nodes], edges },
   node: nodes.at(-1)!.id,
 });
 

@@ -214,6 +214,27 @@ describe('editing', () => {
     expect(quickEdit(graphOf([]), 'reminder', '', tx)).toBeUndefined();
   });
 
+  test.each([
+    ['a message that waits for an answer', 't', [step('t', 'whatsapp_template'), step('w', 'wait_reply')]],
+    ['its wait', 'w', [step('t', 'whatsapp_template'), step('w', 'wait_reply')]],
+    ['a message with something behind it', 't', [step('t', 'whatsapp_template'), step('w', 'tag')]],
+    ['the end', 'w', [step('t', 'whatsapp_template'), step('w', 'end')]],
+  ])('a reminder and a reply branch added on %s are reached', (_, selected, nodes) => {
+    const before = graphOf(nodes, chain('t', 'w'));
+    for (const kind of ['reminder', 'reply_branch'] as const) {
+      const { graph: after, node } = quickEdit(before, kind, selected, tx)!;
+      const unreached = /never taken|nothing leads/;
+      expect(validateJourney(after, tx, say).filter(({ message }) => unreached.test(message))).toEqual([]);
+      expect(after.edges.some(({ target }) => target === node)).toBe(true);
+    }
+    const second = graphOf(
+      [...nodes, step('late', 'whatsapp_message')],
+      [...chain('t', 'w'), edge('t', 'late')],
+    );
+    const told = validateJourney(second, tx, say).map(({ message }) => message);
+    expect(told).toContain('t: the branch to “late” is never taken');
+  });
+
   test('another kind keeps what it can use', () => {
     const tag = { ...graph.nodes[0]!, type: 'whatsapp_message', data: { body: 'Hi', footer: 'x' } };
     expect(changeType(tag, 'delay', tx).data).toEqual({
