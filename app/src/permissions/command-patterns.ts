@@ -1,6 +1,14 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
 import { fitsWildcards } from '../foundation/wildcards.ts';
-import { MULTIPLEXERS, programName, RUN_ON_REQUEST, RUNNING_WORDS, SHELLS, WRAPPERS } from './programs.ts';
+import {
+  MULTIPLEXERS,
+  programName,
+  RUN_ON_REQUEST,
+  RUNNING_OPTIONS,
+  RUNNING_WORDS,
+  SHELLS,
+  WRAPPERS,
+} from './programs.ts';
 
 /**
  * Anything by which a shell runs a second command or touches a file beside the first one. Where "sh" is bash, "$[…]" and
@@ -16,12 +24,16 @@ export const QUOTING = /\\\r?\n|\$?['"]|[\\^]/g;
 /** A word with one of these is not what it seems: an empty "$X" makes the next word the program. */
 const REWRITTEN = process.platform === 'win32' ? /["%!^()]/ : /["'\\$(){}[\]]/;
 
-/** "ls*" allows "ls" and "ls -a", but not "lsof". Chains and variables only as the pattern has them itself. */
+/**
+ * "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and options that run a command only as the pattern has
+ * them itself.
+ */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
   if (chainOf(command) !== chainOf(pattern)) return false;
   // "CI=1*" names no program, so it would allow them all
   if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && fromProgram(pattern).length)) return false;
+  if (runningOptions(command).some((option) => !wordsOf(pattern).includes(option))) return false;
   const stem = pattern.replace(/(?<!\*)\*+$/, '');
   const forms = stem !== pattern && WORD_END.test(stem) ? [stem, `${stem} *`, `${stem}\t*`] : [pattern];
   return forms.some((form) => fitsWildcards(form, command, { caseCounts: process.platform !== 'win32' }));
@@ -82,6 +94,14 @@ function prefixOf(line: string, count: (words: string[]) => number): string {
 
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
+
+/** As the shell hands them over: it drops the quotes around them. */
+function runningOptions(command: string): string[] {
+  const [program = '', ...words] = fromProgram(command.replace(QUOTING, ''));
+  const line = [programName(program), ...words, ''].join(' ');
+  const options = RUNNING_OPTIONS.filter(([beginning]) => beginning.test(line)).map(([, option]) => option);
+  return words.filter((word) => options.some((option) => option.test(word)));
+}
 
 function fromProgram(command: string): string[] {
   const words = wordsOf(command);

@@ -13,17 +13,30 @@ export const SHELLS = names('sh bash dash zsh ksh ash csh tcsh fish source . pow
 /** The rest of their line is a command. */
 export const WRAPPERS =
   names(`env xargs exec eval command builtin time timeout nice ionice nohup setsid stdbuf watch
-  flock chroot unshare taskset strace script busybox parallel sudo doas su pkexec ssh caffeinate cmd start call wsl
+  flock chroot unshare taskset strace script busybox parallel sudo doas su runuser pkexec ssh caffeinate cmd start call wsl
+  setpriv setarch linux nsenter prlimit chrt choom start-stop-daemon systemd-run dbus-run-session xvfb-run fakeroot valgrind
+  tmux ssh-agent gpg-agent
   ! { if then elif else while until do trap`);
 
 /** One of their options or arguments runs any command. */
 export const RUN_ON_REQUEST =
-  names(`find fd awk gawk mawk sed tar zip rsync sqlite vi vim ex ed man gdb forfiles
+  names(`find fd awk gawk mawk sed tar zip rsync sqlite vi vim vimdiff view editor ex ed man gdb forfiles
   printf test read let declare typeset`);
 
 /** A multiplexer's second words after which any command may follow. */
 export const RUNNING_WORDS =
   /^((npm|pnpm|yarn|bun) (exec|x|dlx)|(docker|podman|kubectl|uv|pipx|poetry) (run|exec)|deno eval|git (config|bisect|submodule))$/;
+
+/** Options that run any command, by the program's line before them. Long ones may be shortened, short ones written together. */
+export const RUNNING_OPTIONS: readonly [line: RegExp, option: RegExp][] = [
+  [/^git /, /^--(upl|rece|exe|extc|open-)/],
+  [/^git (rebase|difftool) /, /^-[a-z]*x/i],
+  [/^git clone /, /^(--conf|-[a-z]*[cu])/],
+  [/^git grep /, /^-[a-z]*O/],
+  [/^wget /, /^--use-a/],
+  [/^sort /, /^--co/],
+  [/^split /, /^--f/],
+];
 
 /** "/usr/bin/python3.12" and "Python.exe" are "python". */
 export function programName(word: string): string {

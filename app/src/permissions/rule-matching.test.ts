@@ -70,6 +70,9 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['git push*', "sh -c 'git push'", false, true],
   ['git push*', 'find . -exec git push {} +', false, true],
   ['git push*', 'git commit -m push', false, false],
+  ['git push*', 'git push -u origin main', true, true],
+  ['git push*', `git push '--rece=cp a b' .`, false, true],
+  ['git rebase*', 'git rebase -ix "cp a b" main', false, true],
 ])('%s and %j: allowed %s, denied %s', (pattern, command, ...expected) => {
   const effects = ['allow', 'deny'] as const;
   expect(effects.map((effect) => covers('run_command', pattern, { command }, effect))).toEqual(expected);
