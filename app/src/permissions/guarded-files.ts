@@ -34,6 +34,7 @@ const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
+  /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
 ];
 
 const PROGRAM_ENDINGS = /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|wsf|hta|jar)$/;
@@ -64,7 +65,10 @@ export function fileGuard(named: readonly string[], use: FileUse): (path: string
     if (use === 'read') return (holdsLogins || isSetting) && !isPicked ? 'logins' : undefined;
     if (holdsLogins) return 'logins';
     const isRun =
-      isSetting || names.some(isHidden) || COMMAND_NAMES.some((name) => name.test(last)) || isBelow(programs);
+      isSetting ||
+      names.some(holdsCommands) ||
+      COMMAND_NAMES.some((name) => name.test(last)) ||
+      isBelow(programs);
     return isRun ? 'commands' : undefined;
   }
 
@@ -79,6 +83,9 @@ export function fileGuard(named: readonly string[], use: FileUse): (path: string
 const formsOf = (place: string) => [...new Set([writtenForm(place), comparedForm(place)])];
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
+
+/** "shop.git" is a repository without a working tree, with hooks and settings like any ".git". */
+const holdsCommands = (name: string) => isHidden(name) || name.endsWith('.git');
 
 /** Where programs keep their settings, beside the hidden files of the home folder. */
 function settingsAreas(): string[] {
