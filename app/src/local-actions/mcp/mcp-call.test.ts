@@ -14,7 +14,8 @@ test(
   { timeout: 60_000 },
   async () => {
     const { ask, answer, home } = await openLocalAi();
-    saveConfig({ local_mcp_custom: practiceServers(home) });
+    const servers = practiceServers(home);
+    saveConfig({ local_mcp_custom: [...servers, { ...servers[0]!, name: 'everything:else' }] });
     writeFileSync(join(home, 'prices.txt'), 'לחם 3.20');
     const call = async (server: string, tool = '', given = {}) =>
       (await ask('mcp_call', { server, tool, arguments: given })).result;
@@ -34,6 +35,9 @@ test(
     });
     expect(await echoed).toEqual({ server: 'everything', tool: 'echo', is_error: false, text: 'Echo: rye' });
     expect(await call('everything', 'get-tiny-image')).toMatchObject({ not_text: ['image'] });
+    const other = call('everything:else', 'echo');
+    await answer({ choice: 'deny' });
+    expect(await other).toBeNull();
 
     setMode('bypass');
     const read = (path: string) => call('filesystem', 'read_text_file', { path });
@@ -43,7 +47,7 @@ test(
       text: expect.stringContaining('denied'),
     });
     expect((await ask('mcp_call', { server: 'mill' })).error).toBe(
-      'no MCP server named "mill" on this computer. There are: everything, filesystem',
+      'no MCP server named "mill" on this computer. There are: everything, filesystem, everything:else',
     );
   },
 );

@@ -18,7 +18,9 @@ export const mcpCallRow: KindRow = {
     localAgentsGate();
     const server = (await mcpServers()).get(asText(payload.server));
     const new_start = server && newStartOf(server);
-    return { target: `${asText(payload.server)}:${asText(payload.tool)}`, ...(new_start && { new_start }) };
+    // "plugin:books" and "plugin:bank" are two servers, and a rule reads the server's name up to the first colon
+    const name = asText(payload.server).replace(/[%:]/g, encodeURIComponent);
+    return { target: `${name}:${asText(payload.tool)}`, ...(new_start && { new_start }) };
   },
 
   subject: ({ action: { payload } }) =>
