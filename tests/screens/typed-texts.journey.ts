@@ -16,7 +16,7 @@ const forms = new Set<string>();
 const walked = builtScreens().filter((name) =>
   ['app_hub', 'feature_request', 'workspace', 'webhooks'].includes(name),
 );
-const long = 240_000;
+const long = { timeout: 240_000 };
 
 test.each(walked)('what was typed in %s is there after a look elsewhere', long, async (name) => {
   const app = await sharedApp();
