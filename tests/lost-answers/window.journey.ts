@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openPanel, press } from '../panels/work-panels.ts';
+import { openPanel, press } from '../support/work-panels.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
@@ -48,7 +48,9 @@ test('the Core and the live team follow a command whose answer was lost', async 
   const box = app.page.locator('.core-form textarea');
   await box.fill('How was yesterday?');
   await box.press('Enter');
-  await expect.poll(() => app.page.locator('#embed-host').innerText(), { timeout: 15_000 }).toContain('31 orders');
+  await expect
+    .poll(() => app.page.locator('#embed-host').innerText(), { timeout: 15_000 })
+    .toContain('31 orders');
 
   await openSchool(app);
   const canvas = await openLiveTeam(app);

@@ -4,7 +4,7 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { agentRow, reloadPage, switchTo } from '../support/sidebar.ts';
 import { quickBeats } from '../support/waiting.ts';
 import { beatsElsewhere, businessLine, openAllBusinesses, withOtherBusinesses } from './overviews.ts';
-import { press } from './work-panels.ts';
+import { press } from '../support/work-panels.ts';
 
 const badge = '#btn-all-businesses .waiting-count';
 const openBusiness = '#business-switcher > button .name';

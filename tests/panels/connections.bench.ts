@@ -3,7 +3,7 @@ import { median, type Figure } from '../support/figure.ts';
 import { framesAfterKey } from '../support/frames.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openSixtyApps } from './connections.ts';
-import { openPanel } from './work-panels.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { openService } from './connections.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 const names = '.plugin-card:not([aria-hidden]) h3';
 const GRANTS = 'PUT /api/connections/instances/{id}/grants';

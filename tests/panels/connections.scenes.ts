@@ -1,6 +1,6 @@
 import type { Scene } from '../support/scene.ts';
 import { openService, openSixtyApps } from './connections.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 export const scenes: Scene[] = [
   { name: 'connections-catalogue', prepare: (app) => openPanel(app, 'btn-connections') },

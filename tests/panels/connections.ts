@@ -1,7 +1,7 @@
 // What an owner does in the panels of connections, site logins and apps, for journeys, pictures and figures.
 import type { PracticeApp } from '../support/practice-app.ts';
 import { switchTo } from '../support/sidebar.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
 

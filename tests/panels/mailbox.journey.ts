@@ -4,7 +4,7 @@ import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { mailRow } from './team-panels.ts';
-import { openPanel, press } from './work-panels.ts';
+import { openPanel, press } from '../support/work-panels.ts';
 
 const badge = '#btn-mail-entry .waiting-count';
 const sends = 'POST /api/agents/{agent}/mailbox/send';

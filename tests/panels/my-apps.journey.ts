@@ -3,7 +3,7 @@ import { speak } from '../support/frame.ts';
 import { sharedApp } from '../support/journey.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openSixtyApps } from './connections.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 const names = '.app-card h3';
 

@@ -4,7 +4,7 @@ import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { agentRow } from '../support/sidebar.ts';
 import { deepenTeam, nodeOf } from './team-panels.ts';
-import { openPanel, press } from './work-panels.ts';
+import { openPanel, press } from '../support/work-panels.ts';
 
 const move = 'PUT /api/agents/{agent}/manager';
 

@@ -3,7 +3,7 @@ import { speak } from '../support/frame.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openLargeBusiness, takeClock } from '../support/sidebar.ts';
 import { benDelegates, mapCard, openOverview, startChat } from './overviews.ts';
-import { press } from './work-panels.ts';
+import { press } from '../support/work-panels.ts';
 
 const movingLines = ({ page }: Journey) =>
   page.locator('.map-drawing .moving').evaluate((lines) => lines.getAnimations({ subtree: true }).length);

@@ -5,7 +5,7 @@ import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { openLargeBusiness } from '../support/sidebar.ts';
 import { quickBeats } from '../support/waiting.ts';
 import { beatsElsewhere, businessLine, openAllBusinesses, openOverview, watchChanges } from './overviews.ts';
-import { press } from './work-panels.ts';
+import { press } from '../support/work-panels.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp({ env: quickBeats });

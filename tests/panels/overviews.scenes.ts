@@ -8,7 +8,7 @@ import {
   openOverview,
   withOtherBusinesses,
 } from './overviews.ts';
-import { press } from './work-panels.ts';
+import { press } from '../support/work-panels.ts';
 
 export const scenes: Scene[] = [
   {

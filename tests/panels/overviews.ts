@@ -3,7 +3,7 @@ import type { Locator } from 'playwright-core';
 import type { PracticeApp } from '../support/practice-app.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { until } from '../support/until.ts';
-import { openPanel } from './work-panels.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 export const businessLine = ({ page }: PracticeApp, name: string) =>
   page.locator('.biz-line', { has: page.locator('.biz-head', { hasText: name }) });

@@ -3,7 +3,7 @@ import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { openService } from './connections.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 const SECRETS = '/api/connections/secrets';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { cardOf, openBlockedRun, openPanel, press } from './work-panels.ts';
+import { cardOf, openBlockedRun, openPanel, press } from '../support/work-panels.ts';
 
 test('the log of runs shows each tool with its outcome, and why a run was blocked', async () => {
   const app = await sharedApp();

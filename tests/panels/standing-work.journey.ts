@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { gate, holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
-import { cardOf, openPanel, press } from './work-panels.ts';
+import { cardOf, openPanel, press } from '../support/work-panels.ts';
 
 const bodiesOf = (app: Journey, route: string) => app.platform.requests(route).map(({ body }) => body);
 const titles = (app: Journey) => app.texts('#workspace-body .panel-row-title');

@@ -3,7 +3,7 @@ import { openAgent, write } from '../support/chat.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openLargeBusiness, takeClock } from '../support/sidebar.ts';
 import { chooseTab, rowOf } from './team-panels.ts';
-import { openPanel, press } from './work-panels.ts';
+import { openPanel, press } from '../support/work-panels.ts';
 
 const runs = 'GET /api/agents/{agent}/runs';
 const cancel = 'POST /api/agents/{agent}/runs/{run}/cancel';

@@ -4,7 +4,7 @@ import { sharedApp, type Journey } from '../support/journey.ts';
 import { becomeSecondOwner } from '../support/screens.ts';
 import { switchTo } from '../support/sidebar.ts';
 import { chooseTab } from './team-panels.ts';
-import { openPanel } from './work-panels.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 const panels = [
   ['btn-tasks', 'GET /api/agents/tasks/upcoming', '.panel-row'],

@@ -5,7 +5,7 @@ import { holdNext } from '../support/gate.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { until } from '../support/until.ts';
 import { mailRow } from './team-panels.ts';
-import { openPanel } from './work-panels.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 export async function measure(): Promise<Figure[]> {
   const app = await startPracticeApp();

@@ -1,7 +1,7 @@
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
 import { chooseTab, deepenTeam, mailRow, nodeOf } from './team-panels.ts';
-import { openPanel, press } from './work-panels.ts';
+import { openPanel, press } from '../support/work-panels.ts';
 
 async function openTab(app: PracticeApp, tab: string) {
   await openPanel(app, 'btn-tasks');

@@ -1,6 +1,6 @@
 import type { Scene } from '../support/scene.ts';
 import { switchTo } from '../support/sidebar.ts';
-import { cardOf, openBlockedRun, openPanel, press } from './work-panels.ts';
+import { cardOf, openBlockedRun, openPanel, press } from '../support/work-panels.ts';
 
 const plain = (['credits', 'budgets', 'goals', 'flows', 'triggers'] as const).map((name): Scene => ({
   name: `work-panel-${name}`,

@@ -2,7 +2,7 @@
 import type { Locator } from 'playwright-core';
 import type { DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
-import type { PracticeApp } from '../support/practice-app.ts';
+import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
 
