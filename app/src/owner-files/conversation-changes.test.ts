@@ -5,6 +5,8 @@ import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
+import { closeCopy, openCopy } from './private-copy.ts';
+import { list, restore } from './restore-points.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -167,6 +169,24 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(await undo(talk, at('page'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('page'), { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
+});
+
+test('a restore takes changes off the list until it is undone, and a closed copy takes all of its own', async () => {
+  const { folder, at } = await makePlace({ edited: 'old', written: 'old' });
+  await agentWrites(at('written'), 'by Maya');
+  await agentRuns(folder, () => fillFolder(folder, { edited: 'by Maya', made: 'by Maya' }));
+  const changed = ['changed edited', 'added made'];
+  expect(await listed()).toEqual([...changed, 'changed written']);
+  await restore((await list())[0]?.id ?? '');
+  expect(await listed()).toEqual(['changed written']);
+  await restore((await list())[0]?.id ?? '');
+  expect(await listed()).toEqual([...changed, 'changed written']);
+
+  const { path } = await openCopy(talk);
+  await agentRuns(path, () => fillFolder(path, { copied: 'by Maya' }));
+  expect(await listed()).toContain('added copied');
+  await closeCopy(talk, { discard: true });
+  expect(await listed()).toEqual([...changed, 'changed written']);
 });
 
 test('undo writes nothing through a link that a command left', async () => {

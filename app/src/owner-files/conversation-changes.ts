@@ -19,6 +19,7 @@ import * as log from './activity-log.ts';
 import { discard } from './discard.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
+import { isInClosedCopy } from './private-copy.ts';
 import { compareBytes } from './restore-plan.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
@@ -109,6 +110,7 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
   if (created) discarded = await discard(place);
+  else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
   else await writeAsOwner({ source: before, target: place, row: { owner_id: owner, answer: 'undo' } });
   const now = await stateNow(place);
@@ -133,13 +135,19 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
   await catchUp(whose.conversation);
   const all = [...(await writes(whose)), ...(await looks(whose))].sort((a, b) => a.at - b.at);
   const filed = new Map<string, ChangedFile>();
+  /** A restore that is undone brings the agents' changes with it. */
+  const takenBack = new Map<string, ChangedFile>();
   for (const { at: _, by, ...change } of all) {
     const { place, left, doubtful } = change;
     const known = filed.get(place);
     if (by === 'owner') {
-      if (known && typeof left !== 'string' && (change.undone || (await isBack(known, left))))
+      if (typeof left === 'string') continue;
+      const earlier = takenBack.get(place);
+      if (known && (change.undone || (await isBack(known, left)))) {
         filed.delete(place);
-      else if (known) known.left = left;
+        takenBack.set(place, known);
+      } else if (known) known.left = left;
+      else if (earlier && (await wasLeftSo(earlier, left))) filed.set(place, earlier);
       continue;
     }
     const file = known ?? { ...change, rowIds: [], byProgram: false };
@@ -147,7 +155,7 @@ async function changedFiles(whose: Whose): Promise<ChangedFile[]> {
     else file.rowIds.push(by.row);
     filed.set(place, Object.assign(file, { left, doubtful: file.doubtful || doubtful }));
   }
-  return [...filed.values()];
+  return [...filed.values()].filter(({ place }) => !isInClosedCopy(place));
 }
 
 async function writes({ owner, conversation }: Whose): Promise<Change[]> {
@@ -198,6 +206,10 @@ async function looks({ owner, conversation }: Whose): Promise<Change[]> {
 /** Where it began. What the owner makes of it from then on is theirs alone. */
 async function isBack({ created, before }: ChangedFile, now: FileState): Promise<boolean> {
   return created ? !now : Boolean(before) && isSameState(await stateNow(before), now);
+}
+
+async function wasLeftSo(file: ChangedFile, now: FileState): Promise<boolean> {
+  return typeof file.left === 'string' ? isAsLeft(file) : isSameState(file.left, now);
 }
 
 async function compare({ place, created, before }: ChangedFile): Promise<Omit<WorkDifference, 'cut'>> {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { setPrivateCopies } from '../permissions/private-copies.ts';
+import type { Uncovered } from '../shared/records/restore.ts';
 import type { WorkRefusal } from '../shared/records/work.ts';
 
 const MOST_PLACES = 400;
@@ -31,6 +32,8 @@ export interface WorkCopy {
   branch: string;
   /** What copy and folder last had in common: the version of each file, by its relative path with "/". */
   start: Record<string, string>;
+  /** What there was no room for. */
+  left_out?: Uncovered;
   at: number;
 }
 

@@ -187,6 +187,23 @@ test('a film comes back too; a link and a repository are named at closing, and d
   expect([existsSync(path), placeOf(talk)?.copy]).toEqual([false, undefined]);
 });
 
+test('what there is no room for stays in the folder alone, and is named', async () => {
+  const { folder, at } = await makePlace({ a: 'a', film: '' });
+  truncateSync(at('film'), LARGE);
+  vi.mocked(statfs).mockResolvedValueOnce({ bavail: LARGE, bsize: 1 } as StatsFs);
+  const { path } = await openCopy(talk);
+  expect(readFolder(path)).toEqual({ a: 'a' });
+  expect(await copyState(talk)).toEqual({
+    ...nothing,
+    path,
+    folder,
+    left_out: { names: ['film'], count: 1 },
+  });
+  expect(await bringBack(talk)).toMatchObject({ done: [] });
+  expect(await closeCopy(talk)).toMatchObject({ ok: true });
+  expect(statSync(at('film')).size).toBe(LARGE);
+});
+
 test('a copy that is gone deletes nothing, and the copy of a folder that is gone is all unbrought', async () => {
   const { folder } = await makePlace({ a: 'a' });
   rmSync((await openCopy(talk)).path, { recursive: true });

@@ -1,5 +1,6 @@
 /** A conversation works in a copy of its folder, so that several can work side by side and the owner decides what comes back. */
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { lstat, mkdir, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
@@ -10,7 +11,7 @@ import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
-import { coverage, type UncoveredFile } from './coverage.ts';
+import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
 import { repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
@@ -35,7 +36,7 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
     if (!place?.folder) refuse('no_folder');
     if (place.copy) return place.copy;
     const folder = (await realFolder(place.folder)) || refuse('missing');
-    const root = realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
+    const root = copiesFolder();
     await mkdir(root, { recursive: true });
     const found = await survey(folder);
     const { files, uncovered } = await coverage({ ...found, history: [] }, { from: folder, into: root });
@@ -48,7 +49,9 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       if (branch) await makeWayFor(files, uncovered, path);
       await copyFiles(files, folder, path);
       await copyLinksAndEmptyFolders(found, folder, path);
-      const copy = { path, branch, start: (await fingerprint(path)).versions, at: Date.now() };
+      const start = (await fingerprint(path)).versions;
+      const left_out = await leftOut(uncovered, path);
+      const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now() };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
         delete unfinished?.[path];
@@ -72,7 +75,8 @@ export function copyState(whose: Whose): Promise<CopyState | null> {
     const place = placeOf(whose);
     if (!place?.copy) return null;
     const { folder, copy } = place;
-    return { path: copy.path, folder, ...asLists(await compareCopy(copy, folder)) };
+    const { path, left_out } = copy;
+    return { path, folder, ...asLists(await compareCopy(copy, folder)), ...(left_out && { left_out }) };
   });
 }
 
@@ -93,6 +97,16 @@ export function closeCopy(whose: Whose, { discard: givesUp = false } = {}): Prom
     return { ok: true, ...(discarded && { discarded }) };
   });
 }
+
+/** What happened in a closed copy is over: whatever was worth keeping is in the folder. */
+export function isInClosedCopy(path: string): boolean {
+  const root = copiesFolder();
+  const [copy] = pathBelow(root, path).split(sep);
+  return Boolean(copy) && !existsSync(join(root, copy ?? ''));
+}
+
+const copiesFolder = () =>
+  realPath(process.env['QV_DESKTOP_COPIES'] || join(homedir(), 'Zevovozo', 'copies'));
 
 /** Always a new folder, which no other user can read: nothing that is cleared in it can be somebody's work. */
 async function makeCopyFolder(root: string, folder: string): Promise<string> {
@@ -147,6 +161,13 @@ async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], pat
     if ((await unlessMissing(lstat(join(path, rel))))?.isSymbolicLink()) await rm(join(path, rel));
   }
   for (const { rel } of files) await rm(join(path, rel), { recursive: true, force: true });
+}
+
+/** Git may have written a large file all the same. */
+async function leftOut(uncovered: UncoveredFile[], path: string) {
+  const missing: string[] = [];
+  for (const { rel } of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
+  return uncoveredPart(missing);
 }
 
 /** Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. */

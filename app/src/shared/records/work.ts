@@ -1,6 +1,7 @@
 // Where a conversation works, what it changed there, and its private copy.
 import type { DiffHunk } from '../line-diff.ts';
 import type { UndoAnswer } from './activity.ts';
+import type { Uncovered } from './restore.ts';
 
 export type WorkRefusal =
   | 'missing'
@@ -93,6 +94,8 @@ export interface CopyComparison {
 export interface CopyState extends CopyComparison {
   path: string;
   folder: string;
+  /** Only in the folder: there was no room for it. */
+  left_out?: Uncovered;
 }
 
 export interface BroughtBack {

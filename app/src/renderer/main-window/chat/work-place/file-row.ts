@@ -93,6 +93,7 @@ async function undoFile(path: string, force: boolean): Promise<boolean> {
   if (answer.ok || answer.reason === 'not_found' || answer.reason === 'already_undone') await refresh();
   else if (asks) sayAside(() => t(asks));
   else if (answer.reason === 'backup_gone') sayAside(() => t('work_no_before'));
+  else if (answer.reason === 'nothing_to_undo') sayAside(() => t('undo_refused_nothing_to_undo'));
   else if (answer.reason === 'changed_since') sayAside(() => t('undo_refused_changed_since'));
   else sayAside(() => friendlyError(answer.detail || answer.reason));
   return Boolean(asks);

@@ -1,9 +1,10 @@
 // The conversation's private copy: what is only there, bringing it to the folder, and closing the copy.
-import type { CopyComparison } from '../../../../shared/records/work.ts';
+import type { CopyComparison, CopyState } from '../../../../shared/records/work.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
+import { fileNames } from '../../../words/file-names.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { place } from '../../ground/place/index.ts';
@@ -58,12 +59,12 @@ export function copyBox(folder: string) {
 
 const hasWork = ({ bring, remove, both }: CopyComparison) => bring.length + remove.length + both.length > 0;
 
-function factsOf(state: CopyComparison, ticked: Set<string>): HTMLElement[] {
-  const { bring, remove, both, other } = state;
+function factsOf(state: CopyState, ticked: Set<string>): HTMLElement[] {
+  const { bring, remove, both, other, left_out } = state;
   const n = bring.length + remove.length;
   const facts: HTMLElement[] = [];
   if (n) facts.push(el('p', '', () => (n === 1 ? t('work_copy_ready_one') : tf('work_copy_ready', { n }))));
-  else if (!both.length && !other.length) facts.push(el('p', '', () => t('work_copy_nothing')));
+  else if (!both.length && !other.length && !left_out) facts.push(el('p', '', () => t('work_copy_nothing')));
   if (both.length) {
     facts.push(
       el('p', 'wd-warning', () => t('work_copy_both')),
@@ -73,6 +74,7 @@ function factsOf(state: CopyComparison, ticked: Set<string>): HTMLElement[] {
   if (other.length) {
     facts.push(el('p', 'wd-warning', () => tf('work_copy_other', { files: other.map(isolated).join(', ') })));
   }
+  if (left_out) facts.push(el('p', '', () => tf('work_copy_left_out', { files: fileNames(left_out) })));
   return facts;
 }
 

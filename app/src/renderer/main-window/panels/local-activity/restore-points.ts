@@ -45,7 +45,8 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     if (!preview.files.length) return say(() => t('restore_point_nothing'));
     // the panel may have been left meanwhile
     const files = control.isConnected ? await askBeforeRestore(preview) : undefined;
-    if (!files || files.every(({ keep }) => keep)) return;
+    if (!files) return;
+    if (files.every(({ keep }) => keep)) return say(() => t('restore_point_none_selected'));
     const result = await qv2.checkpointRestore(point.id, files).finally(onChanged);
     if ('reason' in result) return refuse(result);
     say(() => resultText(result), result.ok ? 'warn' : 'bad');
@@ -56,7 +57,9 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
 }
 
 function whose({ reason, agent_name }: CheckpointSummary) {
-  return reason.startsWith('undo restore') ? t('restore_point_own') : agent_name || t('perm_an_agent');
+  if (reason.startsWith('undo restore')) return t('restore_point_own');
+  if (reason === 'bring back a copy') return t('restore_point_copy');
+  return agent_name || t('perm_an_agent');
 }
 
 function whatItHolds(point: CheckpointSummary) {
