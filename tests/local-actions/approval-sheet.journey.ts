@@ -76,6 +76,25 @@ test('a long text is there whole, and keeps its place through a second card and 
   expect(await content.textContent()).toMatch(isWhole);
 });
 
+test('of what doesn’t fit, the end is in sight without scrolling too', async () => {
+  const app = await sharedApp();
+  const added = [...Array(20).fill(longLetter.slice(0, 300)), ...Array(30).fill(''), 'The last line'];
+  const lines = added.map((text, at) => ({ t: '+' as const, text, n: at + 1 }));
+  const change = { added: lines.length, removed: 0, hunks: [{ old_start: 1, new_start: 1, lines }] };
+  for (const [card, end] of [
+    [{ ...sampleCards['other-program'], detail: longLetter }, longLetter.slice(-20)],
+    [{ ...sampleCards.command, kind: 'clipboard_write', subject: longLetter }, longLetter.slice(-20)],
+    [{ ...sampleCards.edit, change }, '30 blank lines The last line'],
+  ] as const) {
+    app.showCard({ ...card, ...maya });
+    const sheet = await app.pageOf('approval-sheet');
+    const block = sheet.locator('.ask-scroll', { has: sheet.locator('.ask-rest') }).first();
+    await expect.poll(async () => (await block.innerText()).replace(/\s+/g, ' ')).toContain(end);
+    expect(await block.evaluate((shown) => shown.scrollHeight - shown.clientHeight)).toBe(0);
+    await sheet.locator('.ask-deny').click();
+  }
+});
+
 test.skipIf(!hasPracticeDesktop)(
   'a card comes up on top in the corner and leaves the keyboard alone',
   async () => {

@@ -1,7 +1,6 @@
 /** The one decision for a whole session: the owner's standing permissions, else a card. */
 import { asText } from '../../foundation/outside-values.ts';
 import { decide } from '../../permissions/decision.ts';
-import { cut } from '../../shared/cut.ts';
 import type { ControlSession } from '../../shared/records/action.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
 import type { RememberOption } from '../../shared/records/permission.ts';
@@ -42,7 +41,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
     agent_name,
     kind: 'control_session',
     conversation_id: action.conversation_id || asText(action.payload.conversation_id),
-    subject: cut(goal, 600),
+    subject: goal,
     session_mode: mode,
     minutes,
     remember: mode === 'browser' ? [browserSessions] : [],

@@ -2,7 +2,7 @@
 import type { DiffLine, LineDiff } from '../../shared/line-diff.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
-import { fittingText, restButton } from './shown-text.ts';
+import { charactersInARow, fittingText, restButton } from './shown-text.ts';
 import { scrollingBlock } from './text-blocks.ts';
 
 type Row = DiffLine | { t: 'gap'; text: string; o?: never; n?: never };
@@ -33,14 +33,26 @@ export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
 
 /** As a text in `fittingText`. */
 function fittingRows(rows: Row[]): HTMLElement[] {
-  if (rows.length <= rowsThatFit) return groupsOf(rows);
+  if (countOfFitting(rows, rowsThatFit) === rows.length) return groupsOf(rows);
   const half = rowsThatFit / 2 - 1;
+  const from = countOfFitting(rows, half);
+  const to = Math.max(from, rows.length - countOfFitting(rows.toReversed(), half));
   const more = (left: Row[]): HTMLElement =>
     restButton(left.length, 'perm_show_rest_lines', () => [
       ...groupsOf(left.slice(0, rowsAtOnce)),
       ...(left.length > rowsAtOnce ? [more(left.slice(rowsAtOnce))] : []),
     ]);
-  return [...groupsOf(rows.slice(0, half)), more(rows.slice(half, -half)), ...groupsOf(rows.slice(-half))];
+  return [...groupsOf(rows.slice(0, from)), more(rows.slice(from, to)), ...groupsOf(rows.slice(to))];
+}
+
+/** Of the first lines, where a long one takes several rows. */
+function countOfFitting(rows: Row[], most: number): number {
+  let taken = 0;
+  const tooMany = rows.findIndex(({ text }) => {
+    taken += Math.min(rowsOfALine, Math.ceil(text.length / charactersInARow) || 1);
+    return taken > most;
+  });
+  return tooMany < 0 ? rows.length : Math.max(1, tooMany);
 }
 
 /** Blank lines of one kind that follow each other become one row, whose text folds them to their number. */
@@ -48,10 +60,13 @@ function withBlankLinesFolded(rows: Row[]): Row[] {
   const folded: Row[] = [];
   let before: Row | undefined;
   for (const row of rows) {
+    const isBlank = !row.text.trim();
     const last = folded.at(-1);
-    const goesOn = last && before?.t === row.t && !before.text.trim() && !row.text.trim();
-    if (goesOn) folded[folded.length - 1] = { ...last, text: `${last.text}\n${row.text}` };
-    else folded.push(row);
+    // each with its line end, by which they are counted
+    const text = isBlank ? `${row.text}\n` : row.text;
+    const goesOn = last && isBlank && before?.t === row.t && !before.text.trim();
+    if (goesOn) folded[folded.length - 1] = { ...last, text: last.text + text };
+    else folded.push({ ...row, text });
     before = row;
   }
   return folded;

@@ -6,7 +6,7 @@ import { formatNumber } from '../words/figures.ts';
 import { tf, type WordKey } from '../words/lookup.ts';
 
 /** About what fits beside each other in the narrowest card. */
-const charactersInARow = 46;
+export const charactersInARow = 46;
 /** Beyond this a page takes too long to draw. */
 const mostAtOnce = 200_000;
 
