@@ -192,11 +192,12 @@ test('a page from a file uses a library from outside, but sends nothing once it 
     function sendOut(text) {
       document.title = text;
       const url = '${site}/secret';
+      const named = url.replace('127.0.0.1', 'shop.localhost');
       const inWorker = URL.createObjectURL(new Blob(['fetch("' + url + '")']));
       for (const road of [
         () => fetch(url), () => navigator.sendBeacon(url), () => put('img', { src: url }), () => put('iframe', { src: url }),
         () => put('link', { rel: 'prefetch', href: url }), () => open(url), () => fetchLater(url),
-        () => put('script', { type: 'speculationrules', text: JSON.stringify({ prefetch: [{ urls: [url] }], prerender: [{ urls: [url] }] }) }),
+        () => put('script', { type: 'speculationrules', text: JSON.stringify({ prefetch: [{ urls: [url, named] }], prerender: [{ urls: [url, named] }] }) }),
         () => new WebSocket('ws://${host}/secret'), () => new (put('iframe').contentWindow.WebSocket)('ws://${host}/secret'),
         () => new Worker(inWorker), () => new SharedWorker(inWorker),
         () => call(RTCPeerConnection), () => call(put('iframe').contentWindow.RTCPeerConnection),
@@ -204,17 +205,17 @@ test('a page from a file uses a library from outside, but sends nothing once it 
     }
   </script>`;
   const reads = {
-    fetch: `<script>fetch('.env').then((answer) => answer.text()).then(sendOut)</script>`,
+    fetch: `<script>fetch('shop.conf').then((answer) => answer.text()).then(sendOut)</script>`,
     frame: `<iframe src="key.txt" onload="sendOut(this.contentDocument.body.innerText)"></iframe>`,
     cache: `<img src="key.txt" onerror="fetch('key.txt', { cache: 'force-cache' }).then((answer) => answer.text()).then(sendOut)">`,
     pixels: `<img src="loaf.svg" onload="
       const paper = new OffscreenCanvas(1, 1).getContext('2d');
       paper.drawImage(this, 0, 0, 1, 1);
       paper.getImageData(0, 0, 1, 1) && sendOut('KEY=7')">`,
-    script: `<script src=".env" onload="sendOut('KEY=' + KEY)"></script>`,
+    script: `<script src="shop.conf" onload="sendOut('KEY=' + KEY)"></script>`,
   };
   const app = await openViews({
-    'shop/.env': 'KEY=7',
+    'shop/shop.conf': 'KEY=7',
     'shop/key.txt': 'KEY=7',
     'shop/sales.json': '"42 loaves"',
     'shop/own.js': '',

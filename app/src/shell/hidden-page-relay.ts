@@ -4,13 +4,16 @@ import type { Protocol } from 'devtools-protocol';
 import type { Session } from './browser/pipe.ts';
 import type { HiddenPageOptions } from './types.ts';
 
+/** Any other name that ends in ".localhost" leads to some server of this computer, which may pass things on. */
+const ownHosts = '.zevovozo.localhost';
+
 /** Our own server, which passes nothing on. Behind a proxy the browser looks no names up either. */
 export const deadEnd = (port: number) => ({
   proxyServer: `127.0.0.1:${port}`,
-  proxyBypassList: '<-loopback>;*.localhost',
+  proxyBypassList: `<-loopback>;*${ownHosts}`,
 });
 
-export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith('.localhost');
+export const isReachedDirectly = (address: string) => new URL(address).hostname.endsWith(ownHosts);
 
 /** Runs in every frame before its first script. */
 export const closeSideRoads = `
