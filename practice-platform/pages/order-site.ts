@@ -59,6 +59,9 @@ const troubles = () =>
         Hang for 25 seconds
       </button>
       <button onclick="alert('Really?'); this.textContent = 'Answered'">Ask</button>
+      <button onclick="document.body.requestFullscreen()">Fill the screen</button>
+      <button onclick="print()">Print</button>
+      <input type="file" aria-label="Attach" />
       <a href="data:text/html,elsewhere">Another kind of address</a>
       <a href="${path}/terms" download>Save the terms</a>`,
   );

@@ -232,6 +232,10 @@ test.skipIf(!hasPracticeDesktop)(
     await step('type', { text: 'Dana, דנה' });
     await use(await see(), 'Place order');
     await expect.poll(async () => (await see()).text).toContain('rye for Dana, דנה');
+    await open('troubles');
+    const before = await desktop.windows();
+    for (const dialog of ['Fill the screen', 'Print', 'Attach']) await use(await see(), dialog);
+    expect(await desktop.windows()).toEqual(before);
     expect((await windowOf())?.focused).toBe(false);
     await open('new');
 

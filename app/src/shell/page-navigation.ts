@@ -1,4 +1,5 @@
 // Where a page is, where it may go, and what comes of its loads.
+import type { Protocol } from 'devtools-protocol';
 import { setTimeout as pause } from 'node:timers/promises';
 import { unheard, type Session } from './browser/pipe.ts';
 import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
@@ -69,12 +70,13 @@ export function makeNavigation(emit: Emit) {
     emit('failed', { address, reason });
   }
 
-  function judgeRequests(view: Session, mainFrame: string) {
+  function judgeRequests(view: Session, mainFrame: string, besideOwner: boolean) {
     view.on('Fetch.requestPaused', (paused) => {
       const { requestId, frameId, request, responseStatusCode, responseErrorReason, redirectedRequestId } =
         paused;
       if (frameId === mainFrame && (responseStatusCode || responseErrorReason)) {
         status = responseStatusCode ?? 0;
+        if (besideOwner && status) return unheard(view.send('Fetch.continueResponse', keptSmall(paused)));
       } else if (frameId === mainFrame) {
         const address = request.url + (request.urlFragment ?? '');
         const isRedirect = redirectedRequestId !== undefined;
@@ -143,8 +145,12 @@ export function makeNavigation(emit: Emit) {
     setGuard: (next: PageGuard) => void (guard = next),
     wantsWindow: (address: string) => guard?.wantsWindow(address),
     /** The status and the history of the app's own pages interest nobody, and asking for them would slow their start. */
-    connect(view: Session, mainFrame: string, { isOwn }: { isOwn: boolean }) {
-      judgeRequests(view, mainFrame);
+    connect(
+      view: Session,
+      mainFrame: string,
+      { isOwn, besideOwner = false }: { isOwn: boolean; besideOwner?: boolean },
+    ) {
+      judgeRequests(view, mainFrame, besideOwner);
       followMoves(view, mainFrame, () => isOwn || unheard(tellHistory(view)));
       const stages = isOwn ? (['Request'] as const) : (['Request', 'Response'] as const);
       return view.send('Fetch.enable', {
@@ -152,4 +158,15 @@ export function makeNavigation(emit: Emit) {
       });
     },
   };
+}
+
+/** A document that may not fill the screen, nor any of its frames: a window that does so gets the keyboard. */
+function keptSmall({
+  requestId,
+  responseStatusCode: responseCode,
+  responseHeaders = [],
+}: Protocol.Fetch.RequestPausedEvent): Protocol.Fetch.ContinueResponseRequest {
+  const policy = 'Permissions-Policy'; // the site's own goes: all that it could name is refused anyway
+  const others = responseHeaders.filter(({ name }) => name.toLowerCase() !== policy.toLowerCase());
+  return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: 'fullscreen=()' }] };
 }

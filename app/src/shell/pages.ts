@@ -116,6 +116,7 @@ export function openPage(
   /** Each with the worlds of the documents in it. */
   const frameSessions = new Map<Session, Set<number>>();
   const firstScripts = [options.bridge?.script ?? 'host-app/print-guard.js'];
+  if (options.besideOwner) firstScripts.push('host-app/beside-owner-guard.js');
   if (options.barrier) firstScripts.push('host-app/barrier-start.js');
   if (options.ownClipboard) firstScripts.push('host-app/own-clipboard-guard.js');
   let copied: Record<string, string> = {}; // by their types
@@ -163,7 +164,7 @@ export function openPage(
       prepareFrames(view, frames),
       bridge?.connect(page, view, targetId),
       bridge && ground.fileDialogs && answerFileInputs(view, ground.fileDialogs),
-      navigation.connect(view, targetId, { isOwn }),
+      navigation.connect(view, targetId, { isOwn, besideOwner: options.besideOwner }),
       ...served.map((origin) => setCookie(view, origin, launchCookie)),
       !isOwn && tellDownloads(view, frames),
       !isOwn && options.mediaFor && grant(connection, hostOrigin, ['camera']),
@@ -209,6 +210,8 @@ export function openPage(
       frame.send('Page.enable'),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
       options.ownClipboard && addScript(ground.readScript('host-app/own-clipboard.js'), shellWorld),
+      options.besideOwner &&
+        frame.send('Page.setInterceptFileChooserDialog', { enabled: true, cancel: true }),
       options.style && addScript(styleScript(options.style), shellWorld),
       ...firstScripts.map((file) => addScript(ground.readScript(file))),
       // no filter by type: workers left out of it would be paused all the same, for ever

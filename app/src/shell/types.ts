@@ -142,6 +142,8 @@ export interface ViewOptions {
   muted?: boolean;
   /** What is copied there can be pasted there alone, and the owner's clipboard is neither read nor written. */
   ownClipboard?: boolean;
+  /** An agent drives it while the owner works elsewhere: no full screen, no chooser and no other dialog takes the keyboard. */
+  besideOwner?: boolean;
   /** The one origin that gets camera and microphone when it asks. */
   mediaFor?: string;
   /**
