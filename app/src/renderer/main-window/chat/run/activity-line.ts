@@ -2,6 +2,7 @@
 import { $, textOf, type Words } from '../../../shared/element.ts';
 import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { localize } from '../../../words/bound-texts.ts';
+import { isChatShown, showPassingNotice } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { everySecond } from './clock.ts';
@@ -33,6 +34,12 @@ export function sayProgress(words: Words) {
 
 /** For what the owner did or must know meanwhile: after a moment the line goes back to what it said before. */
 export function sayAside(words: Words) {
+  putAside(words);
+  // a panel covers the line, and the side bar and the side pane stay in use beside it
+  if (!isChatShown()) showPassingNotice('aside', { title: words, everywhere: true });
+}
+
+function putAside(words: Words) {
   clearTimeout(aside?.timer);
   aside = { words, timer: setTimeout(nextAside, asideLasts), next: aside?.next };
   paint();
@@ -41,13 +48,13 @@ export function sayAside(words: Words) {
 /** For what comes unasked: it lets the answer to something the owner just did be read first. */
 export function sayAsideInTurn(words: Words) {
   if (aside) aside.next = words;
-  else sayAside(words);
+  else putAside(words);
 }
 
 function nextAside() {
   const next = aside?.next;
   endAside();
-  if (next) sayAside(next);
+  if (next) putAside(next);
 }
 
 /** The words that stand, whatever is said aside just now. */
