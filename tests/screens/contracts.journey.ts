@@ -215,7 +215,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   const create = 'POST /api/contracts/workspaces/{wid}/envelopes';
   platform.answer(create, { lost: true, times: 1 });
   await press(app, 'Save draft');
-  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('could not be completed'));
+  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('No answer came'));
   await press(app, 'Save draft');
   await app.text('.ct-notice').toContain('Draft saved.');
   expect([contracts.contracts().length - before, platform.requests(create).length]).toEqual([1, 2]);
