@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openAgent } from '../support/chat.ts';
 import { holdNext } from '../support/gate.ts';
 import { sharedApp } from '../support/journey.ts';
-import { switchTo } from '../support/sidebar.ts';
+import { reloadPage, switchTo } from '../support/sidebar.ts';
 import { mailRow } from './team-panels.ts';
 import { openPanel, press } from '../support/work-panels.ts';
 
@@ -136,6 +136,26 @@ test('a reply, a forward and a new mail leave once each, and what is typed outli
     ...Array(3).fill('agent-ben'),
     'agent-iris',
   ]);
+});
+
+test('a begun email outlives the window, goes into no other, and is gone once it was discarded', async () => {
+  const { app, page, body, toolbar, field } = await openMailbox();
+  await press(body, 'New message');
+  await field('body').fill('Two sacks.');
+  await expect.poll(() => page.evaluate('JSON.stringify({ ...localStorage })')).toContain('Two sacks.');
+  await reloadPage(app);
+  await openPanel(app, 'btn-mailbox');
+  await mailRow(app, 'mail-invoice').click();
+  await press(toolbar, 'Reply');
+  expect(await field('body').inputValue()).not.toContain('Two sacks.');
+  await press(body, 'Discard draft');
+
+  await press(body, 'New message');
+  await expect.poll(() => field('body').inputValue()).toBe('Two sacks.');
+  await press(body, 'Discard draft');
+  await press(body, 'New message');
+  await page.waitForTimeout(300);
+  expect(await field('body').inputValue()).toBe('');
 });
 
 test('a mail is handed to its agent below the draft that is there, also to one the roster doesn’t list', async () => {

@@ -160,7 +160,7 @@ function notePress(target: Element) {
   pressed = leadsOn
     ? {}
     : {
-        box: control.closest('form, dialog'),
+        box: control.closest('form, [role=form], dialog'),
         givesUp: word === t('cancel') || control.matches('dialog.confirm-dialog :is(.danger, .primary)'),
       };
 }

@@ -56,7 +56,11 @@ export function mailComposer(compose: Compose): Reading {
 
   const node = h(
     '.mail-composer',
-    { role: 'form', ariaLabel: () => t(TITLES[kind]) },
+    {
+      role: 'form',
+      ariaLabel: () => t(TITLES[kind]),
+      dataset: { record: `${kind} ${message?.id ?? ''}` },
+    },
     h(
       '.mail-toolbar',
       mailButton(
