@@ -3,6 +3,7 @@ import { openPanel, press } from '../support/work-panels.ts';
 import { answered, openAgent, write } from '../support/chat.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { dispatch, openLiveTeam, openPalette, openSchool, toastsOf } from '../support/live-team.ts';
+import { openLauncher } from '../support/notices.ts';
 import { openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { openList } from '../support/waiting.ts';
@@ -59,6 +60,27 @@ test('the Core and the live team follow a command whose answer was lost', async 
   await dispatch(canvas, 'follow', 'Call everybody back');
   await expect.poll(toastsOf(canvas), { timeout: 15_000 }).toContain('is ready');
   expect(sent(app, START)).toBe(2);
+});
+
+test('launcher: what arrived counts as sent, and what nobody can tell stays in the bar and is asked about', async () => {
+  const app = await sharedApp();
+  const launcher = await openLauncher(app);
+  const field = launcher.locator('#launcher-text');
+  const status = (words: string) => launcher.locator('#launcher-status', { hasText: words }).waitFor();
+  lose(app, START);
+  await field.fill('Order flour');
+  await field.press('Enter');
+  await status('Sent.');
+
+  app.platform.answer('GET /api/agents/{agent}/conversations', { status: 503 });
+  lose(app, START);
+  await field.fill('Order rye');
+  await field.press('Enter');
+  await status('No answer came.');
+  await field.press('Enter');
+  await question(app).getByRole('button', { name: 'Check first' }).click();
+  await status('Not done again.');
+  expect([sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
 });
 
 test('an approval whose answer was lost is shown as decided', async () => {

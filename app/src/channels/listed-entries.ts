@@ -24,8 +24,10 @@ export function finderOf(path: string, sent: unknown) {
   const titleOf = (entry: unknown) => asText(asFields(entry).title ?? asFields(entry).name).trim();
   return async (): Promise<object | undefined> => {
     if (!known) throw new Error('the list was never read');
-    return entriesIn(await api('GET', path)).find(
-      (one) => !known.has(one.id) && titleOf(one) === titleOf(sent),
-    );
+    const alike = entriesIn(await api('GET', path)).filter((one) => titleOf(one) === titleOf(sent));
+    const made = alike.find(({ id }) => !known.has(id));
+    // a secret's value is replaced under its name
+    if (!made && alike.length) throw new Error('it may have changed an earlier one');
+    return made;
   };
 }

@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { DECIDED_BEFORE, NOT_ARRIVED } from '../shared/no-answer.ts';
+import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import { api } from './client.ts';
 import { startPlatform } from './test-platform.ts';
+import { isSame } from './traceable-writes.ts';
 import { askAboutRepetition, forgetUnanswered } from './unanswered-writes.ts';
 
 afterEach(forgetUnanswered);
@@ -47,14 +48,41 @@ test('a message that arrived is answered as if its answer had come, and an older
   expect(question).not.toHaveBeenCalled();
 }, 20_000);
 
+test('the same words in another conversation are another message', () => {
+  const say = (message: string, conversation_id?: string) => ({
+    path: '',
+    fields: { message, conversation_id },
+  });
+  expect(isSame(say('Yes', 'c'), say('Yes ', 'c'))).toBe(true);
+  expect(isSame(say('Yes', 'c'), say('Yes', 'd'))).toBe(false);
+  expect(isSame(say('Yes', 'c'), say('Yes'))).toBe(false);
+});
+
+test('where it may be any of several runs, the owner is asked', async () => {
+  const runs = ['r', 's'].map((id) => ({ id, created_at: now(900) }));
+  const { sent, question } = await losing({ '/api/agents/a/runs': () => ({ runs }) });
+  const run = () => api('POST', '/api/agents/a/goals/g/run-now', {});
+  await expect(run()).rejects.toMatchObject({ code: NO_ANSWER });
+  await expect(run()).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect([sent.length, question.mock.calls.length]).toEqual([1, 1]);
+}, 20_000);
+
 test('a decision that arrived counts, and the other one isn’t sent after it', async () => {
   let approvals = [{ id: 'p' }];
-  const { sent, question } = await losing({ '/api/agents/approvals': () => ({ approvals }) });
+  const { sent, question } = await losing({
+    '/api/agents/approvals': () => ({ approvals }),
+    '/api/agents/businesses/overview': () => ({ waiting: [{ id: 'q' }] }),
+  });
   const decide = (word: string) => api('POST', `/api/agents/approvals/p/${word}`, {});
   await expect(decide('approve')).rejects.toMatchObject({ code: NOT_ARRIVED });
   approvals = [];
   await expect(decide('reject')).rejects.toMatchObject({ code: DECIDED_BEFORE });
   expect(await decide('approve')).toMatchObject({ status: 'approved' });
-  expect(sent).toHaveLength(1);
+
+  const elsewhere = { headers: { 'X-Business-Id': '' } };
+  await expect(api('POST', '/api/agents/approvals/q/approve', {}, elsewhere)).rejects.toMatchObject({
+    code: NOT_ARRIVED,
+  });
+  expect(sent).toHaveLength(2);
   expect(question).not.toHaveBeenCalled();
 }, 20_000);

@@ -9,6 +9,8 @@ import { isRoute, route, type Route } from '../shared/platform-path.ts';
 export interface Sent {
   path: string;
   fields: Fields;
+  /** What it is about may lie in any of the owner's businesses. */
+  anyBusiness?: boolean;
 }
 
 /** What the platform shows now. */
@@ -19,7 +21,7 @@ export interface Seen {
 }
 
 export type Look = (path: Route) => Promise<Seen>;
-/** What the lost answer would have said of it. Nothing while there is no trace. */
+/** What the lost answer would have said of it. Nothing while there is no trace. Fails where nobody could tell. */
 export type Trace = (sent: Sent, look: Look) => Promise<Fields | undefined>;
 
 const TRACES: Record<string, Trace> = {
@@ -46,9 +48,10 @@ export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 
-/** Of a message only the words count: what goes along with them may change from one try to the next. */
+/** Of a message only its words and its conversation count: what goes along may change from one try to the next. */
 export const isSame = ({ fields: one }: Sent, { fields: other }: Sent) =>
-  plain(one.message ?? one) === plain(other.message ?? other);
+  plain(one.message ?? one) === plain(other.message ?? other) &&
+  asText(one.conversation_id) === asText(other.conversation_id);
 
 const part = ({ path }: Sent, at: number) => decodeURIComponent(path.split('/')[at] ?? '');
 const agentOf = (sent: Sent) => asText(sent.fields.agent_id) || part(sent, 3);
@@ -107,17 +110,19 @@ async function mailSent(sent: Sent, look: Look): Promise<Fields | undefined> {
   );
 }
 
-/** With several new ones, nobody knows which it was. */
+function onlyOne([one, ...others]: Fields[]): Fields | undefined {
+  if (others.length) throw new Error('it may be any of several');
+  return one;
+}
+
 async function conversationBegun(sent: Sent, look: Look): Promise<Fields | undefined> {
-  const [begun, ...others] = await newConversations(agentOf(sent), look);
-  return begun && !others.length ? { conversation: begun, conversation_id: begun.id } : undefined;
+  const begun = onlyOne(await newConversations(agentOf(sent), look));
+  return begun && { conversation: begun, conversation_id: begun.id };
 }
 
 async function runBegun(sent: Sent, look: Look): Promise<Fields | undefined> {
-  const [run, ...others] = await newRuns(agentOf(sent), look);
-  return run && !others.length
-    ? { ok: true, run_id: run.id, conversation_id: run.conversation_id }
-    : undefined;
+  const run = onlyOne(await newRuns(agentOf(sent), look));
+  return run && { ok: true, run_id: run.id, conversation_id: run.conversation_id };
 }
 
 async function agentMade({ fields }: Sent, look: Look): Promise<Fields | undefined> {
@@ -128,12 +133,24 @@ async function agentMade({ fields }: Sent, look: Look): Promise<Fields | undefin
 }
 
 async function approvalDecided(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const id = part(sent, 4);
+  const { waiting, isWhole } = await (sent.anyBusiness ? waitingAnywhere : approvalsHere)(look);
+  if (waiting.some((one) => (one.id || one.approval_id) === id)) return undefined;
+  if (!isWhole) throw new Error('it may wait all the same');
+  return { id, status: part(sent, 5) === 'approve' ? 'approved' : 'rejected' };
+}
+
+async function approvalsHere(look: Look) {
   const most = 100;
   const { answer } = await look(route`/api/agents/approvals?status=pending&limit=${most}`);
   const waiting = asRecords(answer.approvals);
-  const id = part(sent, 4);
-  const mayWait = waiting.length >= most || waiting.some((one) => (one.id || one.approval_id) === id);
-  return mayWait ? undefined : { id, status: part(sent, 5) === 'approve' ? 'approved' : 'rejected' };
+  return { waiting, isWhole: waiting.length < most };
+}
+
+async function waitingAnywhere(look: Look) {
+  const { answer } = await look(route`/api/agents/businesses/overview`);
+  const isWhole = asRecords(answer.businesses).every(({ unread }) => !unread);
+  return { waiting: asRecords(answer.waiting), isWhole };
 }
 
 async function requestDecided(sent: Sent, look: Look): Promise<Fields | undefined> {

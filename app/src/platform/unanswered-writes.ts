@@ -72,6 +72,7 @@ export function writeOf(
   const place = `${business === 'default' ? '' : business} ${question}` as Place;
   const sent = {
     path,
+    anyBusiness: headers.get('x-business-id') === '',
     get fields() {
       return fieldsIn(text); // seldom asked for, and long with a picture inside
     },

@@ -4,6 +4,7 @@ import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
 import { el, type Words } from '../shared/element.ts';
 import { nameControl } from '../shared/localized-nodes.ts';
+import { isUnsure } from '../shared/unanswered.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { whileBusy } from './busy-button.ts';
@@ -28,16 +29,18 @@ export async function oneWrite(
   { refusal, fallback, explain, marks = true }: WriteOptions = {},
 ): Promise<boolean> {
   let done = false;
+  let unsure = false;
   await whileBusy(control, async () => {
     try {
       await work();
       done = true;
       sayWhy(control, null);
     } catch (failure) {
+      unsure = isUnsure(failure); // a mark would say that it wasn't saved
       const usual = () => (refusal && isRefusal(failure) ? t(refusal) : friendlyError(failure, fallback));
       sayWhy(control, explain ? () => explain(failure) : usual);
     }
-    if (marks) flash(control, done);
+    if (marks && !unsure) flash(control, done);
   });
   return done;
 }

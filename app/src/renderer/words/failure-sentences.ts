@@ -1,5 +1,5 @@
 import { MARK } from '../../shared/error-mark.ts';
-import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../../shared/no-answer.ts';
+import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, noAnswerIn, NOT_ARRIVED } from '../../shared/no-answer.ts';
 import { POLICY_BROKEN } from '../../shared/records/permission.ts';
 import { lookupLanguage, t, type WordKey } from './lookup.ts';
 
@@ -86,10 +86,19 @@ export function friendlyError(err: unknown, fallbackKey: WordKey = 'err_generic'
   return sentence || t(fallbackKey);
 }
 
-/** The same for screens with sentences of their own: one of these two must not be put otherwise. Else nothing. */
+/** What has failed, and why. Of a change without an answer nobody knows whether it has, so that only the reason is told. */
+export function failedBecause(claim: string, failure: unknown): string {
+  return unansweredText(failure)?.text ?? `${claim} ${friendlyError(failure)}`;
+}
+
+/** The same claim as a title over the reason. */
+export const failureTitle = (claim: string, failure: unknown) =>
+  [NO_ANSWER, CHECK_FIRST].includes(readFailure(failure).code) ? t('repeat_title') : claim;
+
+/** For whoever has a sentence of their own: what became of a change without an answer must not be put otherwise. Else nothing. */
 export function unansweredText(failure: unknown): { code: string; text: string } | undefined {
-  const { code } = readFailure(failure);
-  return [NO_ANSWER, CHECK_FIRST].includes(code) ? { code, text: friendlyError(failure) } : undefined;
+  const code = noAnswerIn(readFailure(failure));
+  return code && { code, text: friendlyError(failure) };
 }
 
 /** `status` is 0 when no answer came. `sentence` is the message if the owner can be shown it, else empty. */

@@ -5,7 +5,7 @@ import { ownDirection } from '../../../controls/row-parts.ts';
 import { $, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failedBecause } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import {
   actionRow,
@@ -69,7 +69,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
     card.classList.toggle('input-collapsed', collapsed);
     if (sending) holdFocus(card);
     form?.paint();
-    const failure = () => `${t('input_retry_hint')} ${friendlyError(error)}`;
+    const failure = () => failedBecause(t('input_retry_hint'), error);
     status.say(error ? { words: failure, tone: 'bad' } : undefined);
     if (error && document.activeElement === card) form?.focus();
   }

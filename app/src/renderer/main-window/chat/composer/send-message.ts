@@ -1,4 +1,5 @@
 // What Enter does with the content of the box: a message, the answer to a question, or a note into the live run.
+import { failureTitle, unansweredText } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
@@ -55,7 +56,11 @@ export async function send() {
   if (result.ok) leaving.delivered();
   else leaving.giveBack();
   if (!result.ok && here()) {
-    showNotice('send-draft', { title: () => t('send_error'), body: () => t('draft_send_failed') });
+    const { error } = result;
+    showNotice('send-draft', {
+      title: () => failureTitle(t('send_error'), error),
+      body: () => unansweredText(error)?.text ?? t('draft_send_failed'),
+    });
   }
   claim?.onResult?.(result);
 }

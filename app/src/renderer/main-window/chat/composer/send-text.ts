@@ -3,7 +3,8 @@ import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { isUnsure } from '../../../shared/unanswered.ts';
+import { failedBecause } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { isOpen, keptFor, nameConversation, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -83,6 +84,7 @@ export async function sendText(
   } catch (failure) {
     if (here() && !intoLiveRun) endUnsent();
     if (here() && bubble) showFailure(bubble, failure);
+    if (here() && sentIn && isUnsure(failure)) void showWhatArrived();
     return { ok: false, error: messageOf(failure) };
   }
 }
@@ -107,8 +109,17 @@ function endUnsent() {
   setActivity('');
 }
 
+/** The conversation itself tells whether the message is there. */
+async function showWhatArrived() {
+  const here = stillHere('conversation');
+  const answer = await qv2.listMessages(place.agentId, place.conversationId).catch(() => undefined);
+  if (!answer || !here() || state.run.busy) return; // it stays as it was
+  transcript().paint(answer.messages ?? []);
+  restoreActiveRun(answer.active_run);
+}
+
 function showFailure(bubble: HTMLElement, failure: unknown) {
   bubble.classList.add('unsent');
-  const reason = appendFailure(() => `${t('send_error')}: ${friendlyError(failure)}`);
+  const reason = appendFailure(() => failedBecause(`${t('send_error')}:`, failure));
   lastFailure().push(bubble, reason);
 }

@@ -6,7 +6,7 @@ import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../..
 import { failedNote } from '../../../controls/load-notes.ts';
 import { el, type Words } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
 import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
@@ -82,7 +82,7 @@ export function visitSideConversation(
       return true;
     } catch (failure) {
       if (ended) return false;
-      const reason = failureLine(() => `${t('send_error')}: ${friendlyError(failure)}`);
+      const reason = failureLine(() => failedBecause(`${t('send_error')}:`, failure));
       bubble.classList.add('unsent');
       transcript.add(reason);
       unsent.push(bubble, reason);

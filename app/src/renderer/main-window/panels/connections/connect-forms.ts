@@ -6,14 +6,16 @@ import { panelForm } from '../../../controls/panel-form.ts';
 import { fill, h } from '../../../shared/h.ts';
 import type { CatalogEntry } from '../../../shared/plugins-catalog.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failedBecause } from '../../../words/failure-sentences.ts';
 import { entryName } from './plugin-card.ts';
 import { t } from './words.ts';
 
 const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr', 'data-secret': '' };
 
 const whyNotConnected = (refusal: 'token_refused' | 'mcp_refused') => (failure: unknown) =>
-  `${t('connect_failed')}: ${isRefusal(failure) ? t(refusal) : friendlyError(failure)}`;
+  isRefusal(failure)
+    ? `${t('connect_failed')}: ${t(refusal)}`
+    : failedBecause(`${t('connect_failed')}:`, failure);
 
 export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: () => Promise<void>) {
   const token = h('input', { type: 'password', ...unremembered });

@@ -2,7 +2,7 @@
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failedBecause } from '../../../words/failure-sentences.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { keptFor } from '../../ground/place/index.ts';
 import { t } from './words.ts';
@@ -44,7 +44,7 @@ export async function startSignInAt(provider: string, service: string, input: st
   try {
     follow(await qv2.connectOauth(provider, input));
   } catch (failure) {
-    set(provider, { words: () => `${t('connect_failed')}: ${friendlyError(failure)}`, isBad: true }, held);
+    set(provider, { words: () => failedBecause(`${t('connect_failed')}:`, failure), isBad: true }, held);
   }
 }
 

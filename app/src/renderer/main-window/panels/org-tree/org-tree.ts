@@ -8,7 +8,7 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
+import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { dropAgent, loadSidebar, readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
@@ -63,7 +63,7 @@ export function openHierarchy() {
       stored = moved(stored, agentId, managerId);
       if (here()) void loadSidebar({ quiet: true });
     } catch (failure) {
-      const title = () => t('move_refused', { name: isolated(nameOf(agent)) });
+      const title = () => failureTitle(t('move_refused', { name: isolated(nameOf(agent)) }), failure);
       if (here()) void alertDialog({ title, body: () => friendlyError(failure) });
     }
     moves.delete(move);

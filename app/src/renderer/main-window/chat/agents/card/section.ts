@@ -1,6 +1,6 @@
 import { alertDialog } from '../../../../controls/dialogs.ts';
 import { el } from '../../../../shared/element.ts';
-import { friendlyError } from '../../../../words/failure-sentences.ts';
+import { failureTitle, friendlyError } from '../../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 
 export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLElement {
@@ -13,5 +13,8 @@ export function section(titleKey: WordKey, ...content: HTMLElement[]): HTMLEleme
 }
 
 export function alertRefusal(failure: unknown) {
-  return alertDialog({ title: () => t('change_not_saved'), body: () => friendlyError(failure) });
+  return alertDialog({
+    title: () => failureTitle(t('change_not_saved'), failure),
+    body: () => friendlyError(failure),
+  });
 }
