@@ -6,6 +6,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -104,6 +105,8 @@ function shownText(element: HTMLElement): string {
 
 function build(): BuiltSection[] {
   const all = sections.map(buildSection);
+  // the rows show what a change without an answer has done
+  qv2.onUnsure(() => isSettingsOpen() && readAll());
   const list = el('nav', 'settings-sections');
   list.setAttribute('aria-labelledby', 'modal-settings-title');
   for (const { item, endsGroup } of all) list.append(item, ...(endsGroup ? [el('hr')] : []));
