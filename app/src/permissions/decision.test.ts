@@ -1,5 +1,5 @@
 import { chmodSync } from 'node:fs';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { MODES, type PolicyRequest } from '../shared/records/permission.ts';
 import { inspectCommand } from './command-guard.ts';
 import { decide, requiresSeparateApproval } from './decision.ts';
@@ -46,13 +46,16 @@ describe('protected places', () => {
     for (const way of ways) expect(way).toMatchObject({ decision: 'deny', protected: 'app_data' });
   });
 
-  test('keys, keyrings and browser profiles ask even in bypass, and nothing can be remembered', () => {
+  test('the app’s own program, keys, keyrings and browser profiles ask even in bypass, and nothing can be remembered', () => {
     allowEverything();
+    onTestFinished(() => void vi.unstubAllGlobals());
+    vi.stubGlobal('__qvLoader', { installation: computer.folder('apps/zevovozo') });
     const paths = [
       ...['.ssh/id_rsa', '.mozilla/firefox/a', '.config/chromium/Default', '.local/share/keyrings/a'].map(at),
       computer.link('work/key', at('.ssh/id_rsa')),
       computer.link('.ssh/config', computer.file('dotfiles/ssh')),
       `${computer.folder('vault')}/credentials`,
+      at('apps/zevovozo/src/main.mjs'),
       '/etc/hosts',
     ];
     computer.link('.aws', at('vault'));

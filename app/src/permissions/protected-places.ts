@@ -1,6 +1,7 @@
 // The places no rule and no mode opens: the app's own data, and where the computer keeps secrets and its system.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { loaderRecord } from '../foundation/loader-record.ts';
 import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import type { Protection } from '../shared/records/permission.ts';
 
@@ -49,7 +50,12 @@ function formsBelow(folder: string): string[] {
 function sensitivePlaces(): string[] {
   const home = homedir();
   const keys = below(home, '.ssh', '.aws', '.gnupg', '.kube', '.config/gcloud', '.docker');
-  return [...keys, ...(process.platform === 'win32' ? microsoftPlaces(home) : unixPlaces(home))];
+  const program = loaderRecord()?.installation; // its next start runs with the owner's sign-in
+  return [
+    ...keys,
+    ...(program ? [program] : []),
+    ...(process.platform === 'win32' ? microsoftPlaces(home) : unixPlaces(home)),
+  ];
 }
 
 function microsoftPlaces(home: string): string[] {
