@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
+
+/** Several screens each, also on a busy machine. */
+vi.setConfig({ testTimeout: 180_000 });
 
 const LONG = { timeout: 30_000 };
 const lose = ({ platform }: Journey, route: string) => platform.answer(route, { lost: true, times: 1 });
@@ -55,4 +58,45 @@ test('what a phone agent may do was saved once, and a secret that never arrived 
   await box.getByText('its new signing secret never arrived').waitFor(LONG);
   await press(app, 'Save connection');
   await box.getByLabel('Signing secret', { exact: true }).waitFor(LONG);
+});
+
+test('a list, a reply rule, an event connection and a paid assessment are there once, and need no question', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await page.setViewportSize({ width: 1900, height: 1000 });
+  const box = await openScreen(app, 'outreach', '/audiences/lists');
+  await press(app, 'New list');
+  await box.getByLabel('New list name').fill('Friday');
+  await press(app, 'Empty list for later');
+  lose(app, 'POST /api/audience/lists');
+  await press(app, 'Create and open list');
+  await box.locator('option:checked', { hasText: 'Friday' }).waitFor({ state: 'attached', ...LONG });
+
+  await openScreen(app, 'outreach', '/audiences/settings');
+  await openTab(app, 'replies');
+  await press(app, 'New rule');
+  const dialog = page.locator('dialog[open]');
+  await dialog.getByLabel('Rule name').fill('Enough');
+  await dialog.getByLabel('Words or phrases').fill('enough');
+  await dialog.getByLabel('Action').selectOption('unsubscribe');
+  lose(app, 'POST /api/audience/reply-rules');
+  await press(app, 'Save rule', 'dialog[open]');
+  await box.getByRole('row', { name: /Enough/ }).waitFor(LONG);
+
+  await openTab(app, 'events');
+  await box.getByLabel('Connection name').fill('Till');
+  await box.getByLabel('Target list').selectOption({ index: 1 });
+  lose(app, 'POST /api/event-connections');
+  await press(app, 'Save connection draft');
+  await box.getByText('its secret didn’t arrive').waitFor(LONG);
+  await press(app, 'Rotate secret (invalidates the previous one)');
+  await box.getByLabel('Connection secret').waitFor(LONG);
+
+  await openScreen(app, 'phone');
+  await openTab(app, 'leads');
+  await page.locator('.voice-leads .web-row').first().click(LONG);
+  lose(app, 'POST /api/voice-flows/leads/{lead}/analyze');
+  await press(app, 'Assess using saved criteria');
+  await press(app, 'Replace next-step draft with recommendation');
+  expect(platform.requests('POST /api/voice-flows/leads/{lead}/analyze')).toHaveLength(1);
 });

@@ -122,11 +122,14 @@ function byTrace(write: Write, address: URL, headers: Headers): Write['lookUp'] 
     if (!answer.ok) throw new Error(`GET ${path} -> ${answer.status}`);
     return {
       answer: asFields(JSON.parse(text)),
-      isNew: (row) => timeOf(row.created_at ?? row.occurred_at) >= write.leftAt,
+      isNew: (row) => timeOf(row.created_at ?? row.occurred_at) >= secondOf(write.leftAt),
     };
   };
   return () => trace(write.sent, look);
 }
+
+/** Some records tell no more than the second. */
+const secondOf = (ms: number) => ms - (ms % 1000);
 
 /** The platform writes times in UTC, and often without a zone. */
 const timeOf = (text: unknown) =>

@@ -11,12 +11,18 @@ const SOON_MS = 5000;
 const presses: Press[] = [];
 
 export function startPresses() {
-  const note = ({ target }: Event) => {
-    const control = (target as Element).closest('button, a, [role=button], [role=menuitem]');
-    if (control) presses.push({ at: Date.now(), name: nameOf(control) });
+  const note = (name: string) => {
+    presses.push({ at: Date.now(), name });
     if (presses.length > MOST) presses.shift();
   };
-  window.addEventListener('click', note, { capture: true, passive: true });
+  const click = ({ target }: Event) => {
+    const control = (target as Element).closest('button, a, [role=button], [role=menuitem]');
+    if (control) note(nameOf(control));
+  };
+  // it may send what was typed, and then no button that was clicked before; one that it presses is clicked after it
+  const key = (event: KeyboardEvent) => event.key === 'Enter' && note('');
+  window.addEventListener('click', click, { capture: true, passive: true });
+  window.addEventListener('keydown', key, { capture: true, passive: true });
 }
 
 const nameOf = (control: Element) => (control.ariaLabel || control.textContent || '').trim();

@@ -45,13 +45,14 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
 
   const change = (part: HTMLElement, make: () => Child) => repaint(part, make, node);
 
-  async function load() {
+  async function load({ onlyNews = false } = {}) {
     hasBegun = true;
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
+      const isNews = !onlyNews || JSON.stringify({ answer, remembered }) !== JSON.stringify(latest);
       latest = { answer, remembered };
-      change(content, () => read.paint(answer, remembered));
+      if (isNews) change(content, () => read.paint(answer, remembered));
       isPainted = true;
       if (!remembered) change(trouble, () => null);
     }
@@ -64,16 +65,17 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
 
   function sayFailed(why: string) {
-    if (isPainted) return change(trouble, () => oldNote(why, load));
-    const retry = busyButton('ghost', t('request_retry'), load);
+    if (isPainted) return change(trouble, () => oldNote(why, () => load()));
+    const retry = busyButton('ghost', t('request_retry'), () => load());
     change(content, () => h('.fail-note', h('p.empty', { role: 'alert' }, why), retry));
   }
 
-  function reload() {
+  function reload(how?: { onlyNews: boolean }) {
     if (read.key) ctx.forget(read.key);
-    return load();
+    return load(how);
   }
-  ctx.whenUnsure(reload);
+  // what the owner has typed or chosen in it stays, unless something was done
+  ctx.whenUnsure(() => reload({ onlyNews: true }));
   // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
   queueMicrotask(() => hasBegun || void load());
   function show(answer: Answer | undefined) {
@@ -83,7 +85,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
   return {
     node,
-    reload,
+    reload: () => reload(),
     async fresh() {
       begin(); // an older answer on its way counts no more
       if (read.key) ctx.forget(read.key);

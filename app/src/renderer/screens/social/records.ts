@@ -103,6 +103,8 @@ function readPost(entry: unknown) {
   return {
     id: asText(post.id),
     platform: asText(post.platform),
+    /** Empty where the platform chooses. */
+    account: asText(post.account_id),
     format: asText(post.format),
     at: asText(post.scheduled_at),
     status: asText(post.status),

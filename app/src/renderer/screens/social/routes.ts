@@ -20,6 +20,7 @@ import {
   type ChatMessage,
   type CopyRow,
   type ItemDetail,
+  type Post,
   type ReviewComment,
   type Settings,
 } from './records.ts';
@@ -53,6 +54,14 @@ export interface Plan {
   account_id?: string;
   format?: string;
 }
+
+export const isPlannedAs =
+  ({ scheduled_at, platform, account_id }: Plan) =>
+  ({ at, account, status, ...post }: Post) =>
+    status === 'planned' &&
+    post.platform === platform &&
+    (!account || !account_id || account === account_id) &&
+    serverMs(at) === serverMs(scheduled_at);
 
 export interface Series {
   item_ids: string[];
@@ -259,12 +268,10 @@ export const hubCalls = (ctx: ScreenContext) => ({
   },
   planPost(item: string, plan: Plan) {
     const path = '/api/content/slots';
-    const isThis = ({ at, platform, status }: ItemDetail['posts'][number]) =>
-      status === 'planned' && platform === plan.platform && serverMs(at) === serverMs(plan.scheduled_at);
     return orFound<unknown>(
       path,
       () => ctx.api('POST', path, { item_id: item, ...plan }),
-      async () => (await detailOf(ctx, item)).posts.find(isThis),
+      async () => (await detailOf(ctx, item)).posts.find(isPlannedAs(plan)),
     );
   },
   changePost: async (post: string, plan: Plan) =>

@@ -1,6 +1,7 @@
 // All that the audience asks of the platform.
-import { route } from '../../../shared/platform-path.ts';
+import { route, type Route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import type { ColumnViews, TableSort } from '../kit/index.ts';
 import { messageApi } from '../messages/requests.ts';
 import { platformFetch } from '../runtime/index.ts';
@@ -53,6 +54,14 @@ export function audienceApi(request: Requester) {
     }
   }
 
+  /** No two have the same name: when no answer came, it tells whether the list was made. */
+  const addList = (path: Route, body: { name: string }) =>
+    orFound(
+      path,
+      async () => readList(asRecord(await post(path, body)).list),
+      async () => (await lists()).find(({ name }) => name === body.name.trim()),
+    );
+
   return {
     request,
     /** Writing messages, and with what they are sent. */
@@ -71,10 +80,9 @@ export function audienceApi(request: Requester) {
       put(route`/api/audience/view-preferences/${table}`, { columns }),
 
     lists,
-    addList: async (body: { name: string; description: string }) =>
-      readList(asRecord(await post(route`/api/audience/lists`, body)).list),
-    addListFromFilters: async (body: { name: string; description: string; filters: AudienceFilters }) =>
-      readList(asRecord(await post(route`/api/audience/lists/from-filters`, body)).list),
+    addList: (body: { name: string; description: string }) => addList(route`/api/audience/lists`, body),
+    addListFromFilters: (body: { name: string; description: string; filters: AudienceFilters }) =>
+      addList(route`/api/audience/lists/from-filters`, body),
     archiveList: (id: string) => remove(route`/api/audience/lists/${id}`),
     async importFile(list: string, file: File) {
       const form = new FormData();
@@ -176,7 +184,14 @@ export function audienceApi(request: Requester) {
       ),
 
     replyRules: async () => readReplyRules(await request(route`/api/audience/reply-rules`)),
-    saveReplyRule: (rule: ReplyRule) => post(route`/api/audience/reply-rules`, rule),
+    saveReplyRule({ id, ...rule }: ReplyRule) {
+      const path = route`/api/audience/reply-rules`;
+      return orFound<unknown>(
+        path,
+        () => post(path, { ...rule, id }),
+        async () => readReplyRules(await request(path)).rules.find((one) => isAsSent(one, rule)),
+      );
+    },
     removeReplyRule: (id: string) => remove(route`/api/audience/reply-rules/${id}`),
 
     activity: async (isForAll: boolean, status: string, source: string, before?: string) =>

@@ -43,7 +43,9 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
 
   useEffect(() => {
     const end = new AbortController();
-    begin.current = lifeOf(end.signal).newest();
+    const { newest, whenUnsure } = lifeOf(end.signal);
+    begin.current = newest();
+    whenUnsure(() => reload({ quiet: true }));
     void reload({ quiet: current.current.hasData });
     return () => {
       begin.current = undefined;

@@ -2,6 +2,7 @@
 import { route, type Route } from '../../../shared/platform-path.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
+import { isUnsure } from '../../shared/unanswered.ts';
 import { platformFetch } from '../runtime/index.ts';
 
 export interface RequestOptions {
@@ -50,8 +51,9 @@ async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promi
 const under = (family: string) => (path: Route | '', options?: RequestOptions) =>
   phoneApiRequest(`${family}${path}` as Route, options);
 
+export const VOICE_FLOWS = '/api/voice-flows';
 /** ``voiceFlowsRequest(route`/profiles/${id}`)`` */
-export const voiceFlowsRequest = under('/api/voice-flows');
+export const voiceFlowsRequest = under(VOICE_FLOWS);
 export const voiceCampaignsRequest = under('/api/voice-campaigns');
 export const voiceCallsRequest = under('/api/voice-calls');
 
@@ -68,8 +70,8 @@ const readBusiness = (value: unknown): BusinessRow => ({
 async function businessesRequest(body?: object) {
   try {
     return await phoneApiRequest(route`/api/agents/businesses`, { method: body ? 'POST' : 'GET', body });
-  } catch {
-    throw new PhoneError('business_unavailable');
+  } catch (failure) {
+    throw isUnsure(failure) ? failure : new PhoneError('business_unavailable');
   }
 }
 

@@ -1,4 +1,5 @@
 // Files of the owner's Google Drive on their way into a notebook.
+import { newIn } from '../../../shared/unanswered.ts';
 import { fill, h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Book } from '../notebook/book.ts';
@@ -41,7 +42,12 @@ export function openDrive(brain: Brain, book: Book) {
 
   const bring = (ids: string[]) =>
     brain.attempt(async () => {
-      const batch = await routes.importFiles(book.id, ids);
+      const arrived = newIn(
+        book.data.sources,
+        () => routes.readSources(book.id),
+        () => true,
+      );
+      const batch = await routes.importFiles(book.id, ids, arrived);
       void book.reload();
       if (!batch) return sheet.close();
       followImport(brain, batch, life, body, book.reload);

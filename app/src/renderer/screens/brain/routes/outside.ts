@@ -1,5 +1,6 @@
 // What comes from elsewhere: files of the owner's Google Drive, and what other systems send to an address.
 import { route } from '../../../../shared/platform-path.ts';
+import { orFound } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, listIn } from '../../host/index.ts';
 import type { BrainCalls } from './calls.ts';
 
@@ -86,10 +87,17 @@ export function outsideRoutes({ api, get }: BrainCalls) {
         }));
       return { files, next: asText(asRecord(answer).nextPageToken) };
     },
-    /** Answers the batch's id; empty when the platform gave none. */
-    async importFiles(notebook_id: string, file_ids: string[]): Promise<string> {
-      const answer = await api('POST', '/api/connections/google-drive/import', { notebook_id, file_ids });
-      return asText(asRecord(asRecord(answer).batch).id);
+    /** Answers the batch's id; empty when the platform gave none, or when only `arrived` tells that it has begun. */
+    importFiles(notebook_id: string, file_ids: string[], arrived: () => Promise<unknown>): Promise<string> {
+      const path = '/api/connections/google-drive/import';
+      return orFound(
+        path,
+        async () => {
+          const answer = await api('POST', path, { notebook_id, file_ids });
+          return asText(asRecord(asRecord(answer).batch).id);
+        },
+        async () => ((await arrived()) ? '' : undefined),
+      );
     },
     async readImport(batch: string): Promise<DriveImport> {
       const answer = asRecord(await get(route`/api/connections/google-drive/imports/${batch}`));

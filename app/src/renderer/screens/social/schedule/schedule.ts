@@ -3,7 +3,6 @@ import './schedule.css';
 import { failureLine, labelled } from '../../../controls/fields.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
-import { serverMs } from '../../../shared/platform-time.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
 import { badge, fill, h, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
@@ -28,6 +27,7 @@ import { isOpen, type PostProblem } from '../post-records.ts';
 import { postTime } from '../post-time.ts';
 import { postPreview, type PreviewOf } from '../preview/post-preview.ts';
 import type { ItemDetail } from '../records.ts';
+import { isPlannedAs, type Plan } from '../routes.ts';
 import { named, t } from '../words.ts';
 import { begunPost, keepPost } from './begun-post.ts';
 import { fixing } from './fixing.ts';
@@ -522,7 +522,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     const plan = { scheduled_at: new Date(at).toISOString(), account_id: account, platform: network, format };
     try {
       if (slot) await calls.changePost(slot.id, plan);
-      else if (!(unsure && (await isPlanned(network, at)))) await calls.planPost(itemId, plan);
+      else if (!(unsure && (await isPlanned(plan)))) await calls.planPost(itemId, plan);
     } catch (failure) {
       const { status } = readFailure(failure);
       unsure ||= !(status >= 400 && status < 500);
@@ -536,12 +536,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   }
 
   /** After a lost answer: the same post must not go out twice. */
-  async function isPlanned(network: string, time: number) {
-    const { posts } = await calls.item(itemId);
-    return posts.some(
-      (post) => post.platform === network && serverMs(post.at) === time && post.status === 'planned',
-    );
-  }
+  const isPlanned = async (plan: Plan) => (await calls.item(itemId)).posts.some(isPlannedAs(plan));
 
   let isDone = false;
   async function mayClose() {

@@ -1,5 +1,5 @@
 // All that the editor's frame asks of the platform. The tabs have routes of their own.
-import { route } from '../../../../shared/platform-path.ts';
+import { route, type Route } from '../../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import { isAsSent, orFound } from '../../../shared/unanswered.ts';
 import {
@@ -9,7 +9,7 @@ import {
   type VoiceAgentProfile,
   type VoiceFlowDocument,
 } from '../records.ts';
-import { voiceFlowsRequest as ask } from '../request.ts';
+import { VOICE_FLOWS, voiceFlowsRequest as ask, type RequestOptions } from '../request.ts';
 import { readSimulation } from '../simulation.ts';
 
 export interface FlowIssue {
@@ -58,12 +58,13 @@ const put = { method: 'PUT' } as const;
 /** Changes an agent. When no answer came, its version tells whether that was done, and `isIt` whether it was this. */
 function changed(
   { id, version, business_id }: Agent,
-  change: () => Promise<unknown>,
+  path: Route,
+  change: RequestOptions,
   isIt: (now: VoiceAgentProfile) => boolean,
 ) {
   return orFound(
-    route`/api/voice-flows/profiles/${id}`,
-    async () => readProfile(await change()),
+    VOICE_FLOWS + path,
+    async () => readProfile(await ask(path, change)),
     async () =>
       readProfiles(await ask(route`/profiles?business_id=${business_id}`)).find(
         (now) => now.id === id && now.version > version && isIt(now),
@@ -89,14 +90,15 @@ export const flows = {
   save: (agent: Agent, document: VoiceFlowDocument, enabled: boolean) =>
     changed(
       agent,
-      () =>
-        ask(route`/profiles/${agent.id}`, { ...put, body: { version: agent.version, document, enabled } }),
+      route`/profiles/${agent.id}`,
+      { ...put, body: { version: agent.version, document, enabled } },
       (now) => now.enabled === enabled && isAsSent(now.draft, document),
     ),
   publish: (agent: Agent & Pick<VoiceAgentProfile, 'published_id'>) =>
     changed(
       agent,
-      () => ask(route`/profiles/${agent.id}/publish`, { ...post, body: { version: agent.version } }),
+      route`/profiles/${agent.id}/publish`,
+      { ...post, body: { version: agent.version } },
       (now) => now.published_id !== agent.published_id,
     ),
 

@@ -1,8 +1,9 @@
 // All that the leads and their insights ask of the platform.
 import { route } from '../../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../../shared/unanswered.ts';
 import { readRun, type Source } from '../activity/records.ts';
 import type { VoiceAgentProfile } from '../records.ts';
-import { voiceFlowsRequest } from '../request.ts';
+import { VOICE_FLOWS, voiceFlowsRequest } from '../request.ts';
 import { readAdvice, readMetrics } from './insight-records.ts';
 import {
   readLead,
@@ -67,8 +68,19 @@ export const leadsApi = {
         body: { status, notes, next_step, due_at, version: work_version },
       }),
     ),
-  assess: ({ id }: VoiceLead, { version }: VoiceAgentProfile) =>
-    voiceFlowsRequest(route`/leads/${id}/analyze`, { method: 'POST', body: { version } }),
+  /** It is paid. When no answer came, the lead tells whether it was assessed. */
+  assess({ id, assessments }: VoiceLead, { version }: VoiceAgentProfile) {
+    const path = route`/leads/${id}/analyze`;
+    return orFound<unknown>(
+      VOICE_FLOWS + path,
+      () => voiceFlowsRequest(path, { method: 'POST', body: { version } }),
+      newIn(
+        assessments,
+        async () => (await leadsApi.lead(id)).assessments,
+        () => true,
+      ),
+    );
+  },
   run: async (id: string) => readRun(await voiceFlowsRequest(route`/runs/${id}`)),
   metrics: async ({ business_id, pid }: Whose, mode: Source, { start, end }: Period) =>
     readMetrics(

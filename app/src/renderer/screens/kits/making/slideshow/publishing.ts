@@ -1,11 +1,12 @@
 // From a saved slideshow to TikTok and Instagram. Sign-ins happen in the browser, and the boxes notice them.
-import { asRecord, asText, fmtDate, h, listIn } from '../../../host/index.ts';
+import { asRecord, asText, errorText, fmtDate, h, listIn } from '../../../host/index.ts';
 import { button, field, input, select, textarea } from '../elements.ts';
+import { detailText } from '../generation.ts';
 import { livePart } from '../live-part.ts';
 import type { Maker } from './maker.ts';
 import type { Slideshow } from './records.ts';
 import { captionOf, picturesOf, scheduleOf } from './rules.ts';
-import { failureWords, T, W } from './words.ts';
+import { T, W } from './words.ts';
 
 const SIGN_IN_MS = 4000;
 const SIGN_IN_READS = 41;
@@ -94,6 +95,8 @@ export function publishing(maker: Maker) {
     maker.paint();
   }
 
+  ctx.whenUnsure(loadPost);
+
   async function working(on: Box, act: () => Promise<string>) {
     if (on.isWorking) return;
     Object.assign(on, { isWorking: true, message: '', isTrouble: false });
@@ -102,7 +105,7 @@ export function publishing(maker: Maker) {
       on.message = await act();
     } catch (failure) {
       Object.assign(on, {
-        message: failure instanceof Refused ? failure.message : failureWords(failure),
+        message: failure instanceof Refused ? failure.message : detailText(failure) || errorText(failure),
         isTrouble: true,
       });
     }

@@ -1,12 +1,14 @@
 import { useRef, useState } from 'react';
-import { route } from '../../../../../shared/platform-path.ts';
+import { route, type Route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
+import { orFound } from '../../../../shared/unanswered.ts';
 import { joined } from '../../../../words/figures.ts';
 import { Field, Loaded, Own } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
 import { isApproved } from '../../records.ts';
+import type { RequestOptions } from '../../requests.ts';
 import { useOneAction } from '../use-one-action.ts';
 import {
   newConnectionForm,
@@ -19,6 +21,7 @@ import {
 } from './connection-plan.ts';
 import { NewConnection } from './new-connection.tsx';
 
+const CONNECTIONS = route`/api/event-connections`;
 const json = (value: unknown) => JSON.stringify(value, null, 2);
 const SAMPLE = json({ event_id: 'test-1', email: 'maya@customers.example', phone: '+15550123' });
 
@@ -28,9 +31,7 @@ export default function EventConnections() {
   const { webBase } = useScreen();
   const { api } = useAudience();
   const { request } = api;
-  const all = useRead('connections', async () =>
-    readConnections(await request(route`/api/event-connections`)),
-  );
+  const all = useRead('connections', async () => readConnections(await request(CONNECTIONS)));
   const workflows = useRead('workflows', async () => (await api.workflows()).filter(isApproved));
   const { busy, message, run } = useOneAction();
 
@@ -88,6 +89,22 @@ export default function EventConnections() {
     setEvents([]);
   }
 
+  const withoutSecret = say(
+    'The connection is saved, but its secret didn’t arrive. Rotate the secret to get one.',
+  );
+  /** When no answer came, the list tells what became of it. The secret comes only with the answer. */
+  const send = (path: Route, how: RequestOptions, isIt: (one: EventConnection) => boolean) =>
+    orFound(
+      path,
+      async () => {
+        const answer = asRecord(await request(path, how));
+        return { connection: readConnection(answer.connection), secret: asText(answer.secret) };
+      },
+      async () => {
+        const connection = readConnections(await request(CONNECTIONS)).find(isIt);
+        return connection && { connection, secret: '' };
+      },
+    );
   const create = () =>
     run(async () => {
       let config;
@@ -97,19 +114,23 @@ export default function EventConnections() {
         throw fault instanceof PlanFault ? new Error(faults[fault.fault]) : fault;
       }
       const body = { name: form.name, config };
-      const answer = asRecord(await request(route`/api/event-connections`, { method: 'POST', body }));
+      const isNew = ({ id, name }: EventConnection) =>
+        name === form.name && all.data?.every((one) => one.id !== id) === true;
+      const { connection, secret } = await send(CONNECTIONS, { method: 'POST', body }, isNew);
       setForm(newConnectionForm());
       void all.reload({ quiet: true });
-      await select(readConnection(answer.connection), asText(answer.secret));
+      await select(connection, secret);
+      return secret ? '' : withoutSecret;
     });
   const change = async ({ id, revision }: EventConnection, body: object) => {
-    const answer = asRecord(
-      await request(route`/api/event-connections/${id}`, { method: 'PATCH', body: { revision, ...body } }),
+    const { connection: changed, secret } = await send(
+      route`/api/event-connections/${id}`,
+      { method: 'PATCH', body: { revision, ...body } },
+      (one) => one.id === id && one.revision !== revision,
     );
-    const changed = readConnection(answer.connection);
     setSelected(changed);
     void all.reload({ quiet: true });
-    return { changed, secret: asText(answer.secret) };
+    return { changed, secret };
   };
 
   return (
@@ -203,7 +224,13 @@ export default function EventConnections() {
             type="button"
             className="aud-start"
             disabled={busy}
-            onClick={() => run(async () => setSecret((await change(selected, { rotate: true })).secret))}
+            onClick={() =>
+              run(async () => {
+                const { secret: made } = await change(selected, { rotate: true });
+                setSecret(made);
+                return made ? '' : withoutSecret;
+              })
+            }
           >
             {say('Rotate secret (invalidates the previous one)')}
           </button>
