@@ -125,8 +125,9 @@ export function openConversation(parts: Parts, events: Events) {
       const { status, code } = readFailure(failure);
       plans.drop();
       const general = status ? `${t('error')} (${status})` : t('error');
-      thread.add('error', noAnswerIn({ code }) ? ctx.errorText(failure) : general);
-      thread.setMode('error');
+      const isLost = noAnswerIn({ code }) !== undefined;
+      thread.add('error', isLost ? ctx.errorText(failure) : general);
+      thread.setMode(isLost ? 'idle' : 'error'); // which would say "Try again"
       bringBack();
       return false;
     }
