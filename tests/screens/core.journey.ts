@@ -142,6 +142,13 @@ test('an approval is decided once, and a refused decision or work mode goes back
   await app.text('.core-modes [aria-pressed=true]').toBe('Ask first');
   takeBack.forEach((end) => end());
 
+  platform.answer(MODE, { lost: true, times: 1 });
+  await press(app, 'Don’t ask');
+  await question.getByRole('button', { name: 'Don’t ask' }).click();
+  await app.text('.core-work-mode .ns-faint').toBe('Your agents act without asking.');
+  await press(app, 'Ask first');
+  await app.text('.core-work-mode .ns-faint').toBe('Your agents ask before they act.');
+
   const before = platform.requests(DECIDE).length;
   await page.locator('.core-pinned [data-act=approve]').dblclick();
   await app.text('.core-note.step').toMatch(/^Approved: Send/);

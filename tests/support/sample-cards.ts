@@ -80,6 +80,21 @@ export const sampleCards = {
     subject: '/home/dana/Downloads/menu.txt',
     real_place: '/home/dana/Bakery/Salaries/2026.csv',
   }),
+  'other-computer': card({
+    kind: 'write_file',
+    subject: '\\\\bakery-server\\Orders\\מחירים\\prices.csv',
+    server: 'bakery-server',
+    note_keys: ['perm_may_replace_note'],
+    detail: 'item,price\nSourdough,26\n',
+    allow_bypass: false,
+  }),
+  'new-server': card({
+    kind: 'mcp_call',
+    subject: 'orders → add_order',
+    note_keys: ['perm_mcp_call_note', 'perm_mcp_start_note'],
+    starts: 'npx -y @bakery/orders --folder /home/dana/Bakery\nORDERS_API_KEY=[hidden]',
+    detail: '{\n "item": "Rye",\n "count": 2\n}',
+  }),
   'other-program': card({
     kind: 'agent_run',
     subject: 'Claude · full\n(/home/dana/Bakery/Reports)',

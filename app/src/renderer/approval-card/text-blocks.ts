@@ -39,9 +39,11 @@ export function startBlock({ starts }: ApprovalView): HTMLElement | undefined {
   return starts ? textBlock(starts, 'code', 'perm_starts') : undefined;
 }
 
-export function detailBlock({ kind, detail, change }: ApprovalView): HTMLElement | undefined {
+export function detailBlock({ kind, detail, change, starts }: ApprovalView): HTMLElement | undefined {
   if (!detail || change) return undefined;
-  const block = textBlock(detail, kind === 'agent_run' ? 'prose' : 'code', detailCaptions[kind], 'detail');
+  const face = kind === 'agent_run' ? 'prose' : 'code';
+  // how a server starts takes some of the room
+  const block = textBlock(detail, face, detailCaptions[kind], starts ? 'subject' : 'detail');
   block.classList.add('ask-detail');
   return block;
 }

@@ -45,7 +45,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
   async function change(next: WorkMode) {
     if (isConfirmed && next === mode) return;
     if (!(await isMeant(next))) return;
-    const [before, wasConfirmed] = [mode, isConfirmed];
+    const before = mode;
     const isWanted = begin();
     paint(next, isConfirmed);
     try {
@@ -53,8 +53,9 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       if (isWanted()) paint(answer, true);
     } catch (failure) {
       if (!isWanted()) return;
-      paint(before, wasConfirmed);
+      paint(before, false); // it may be in force all the same
       ctx.toast(ctx.errorText(failure), 'error');
+      await load();
     }
   }
 
