@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
+import { openPanel } from '../support/work-panels.ts';
 import { walkTyping } from './walk/typing.ts';
 
 /** The fields that may lose their text, by their labels. */
@@ -21,5 +22,17 @@ const long = { timeout: 240_000 };
 test.each(walked)('what was typed in %s is there after a look elsewhere', long, async (name) => {
   const app = await sharedApp();
   const place = { open: () => openScreen(app, name), leave: () => leaveScreen(app), box: '#embed-host' };
+  expect(await walkTyping(app, place, forms, mayForget)).toEqual([]);
+});
+
+const panels = ['btn-mailbox', 'btn-goals'] as const;
+
+test.each(panels)('what was typed behind %s is there after a look elsewhere', long, async (id) => {
+  const app = await sharedApp();
+  const place = {
+    open: () => openPanel(app, id),
+    leave: () => app.page.locator('#btn-workspace-back:visible').click(),
+    box: '#workspace-body',
+  };
   expect(await walkTyping(app, place, forms, mayForget)).toEqual([]);
 });

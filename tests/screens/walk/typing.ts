@@ -58,7 +58,8 @@ export async function walkTyping(
   const type = (text: string) => page.evaluate(fieldsWith, { box, text, isNew: true });
 
   async function comeBack(view: View, text: string, typed: string[]) {
-    await goTo(view);
+    // a begun form may stand there again by itself, and its opener would ask whether it may go
+    if (!(await page.evaluate(fieldsWith, { box, text })).length) await goTo(view);
     let there: string[] = [];
     for (let turn = 0; turn < 20 && there.length < typed.length; turn++) {
       there = await page.evaluate(fieldsWith, { box, text });
@@ -89,7 +90,7 @@ export async function walkTyping(
       .getByRole('button')
       .evaluateAll((all) =>
         all
-          .filter((one) => one.checkVisibility() && !(one as HTMLButtonElement).disabled)
+          .filter((one) => one.checkVisibility() && !one.matches(':disabled, form [type=submit]'))
           .map((one) => one.ariaLabel || one.textContent.trim()),
       );
     views.push({ view, text, typed: await type(text), openers: openers.filter((name) => OPENS.test(name)) });
