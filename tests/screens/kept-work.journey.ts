@@ -4,6 +4,7 @@ import { withMicrophone } from '../support/composer.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
 
 test('a killed app leaves the recording of a meeting and what was typed; only a sign-out asks', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
@@ -45,4 +46,35 @@ test('an owner who typed nothing, or removed it again, is never asked', async ()
   await leaveScreen(app);
   const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
   await expect.poll(() => app.page.evaluate(kept)).toEqual([]);
+});
+
+test('half-written replies stay each with its own person, also in another window', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const box = page.locator('.hub-thread textarea');
+  async function choose(name: string) {
+    const back = page.getByRole('button', { name: 'All conversations' });
+    if (await back.isVisible()) await back.click();
+    await page.locator('.hub-talks button', { hasText: name }).click();
+  }
+  async function openMessages() {
+    await openScreen(app, 'social');
+    await openTab(app, 'inbox');
+    await openTab(app, 'messages');
+  }
+  await openMessages();
+  await choose('Maya Rosen');
+  await box.fill('Yes, Maya');
+  await choose('יעל אברהם');
+  await box.fill('No, Yael');
+  await choose('Maya Rosen');
+  await box.fill('Yes, Maya, on Friday');
+  await expect.poll(() => page.evaluate('JSON.stringify({ ...localStorage })')).toContain('on Friday');
+
+  await reloadPage(app);
+  await openMessages();
+  await choose('יעל אברהם');
+  await expect.poll(() => box.inputValue()).toBe('No, Yael');
+  await choose('Maya Rosen');
+  await expect.poll(() => box.inputValue()).toBe('Yes, Maya, on Friday');
 });

@@ -42,7 +42,7 @@ const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
 const open = new Map<HTMLElement, Place>();
 /** How a field stood when the owner came to it, and its name then: a heading may follow what is typed. */
-const before = new WeakMap<Field, { value: string; name: string }>();
+const before = new WeakMap<Field, { value: string; name: string; record: string }>();
 const touched = new Set<Field>();
 const due = new Set<Place>();
 /** Texts whose field went in the present turn. */
@@ -133,12 +133,15 @@ export function follow() {
 const held = () => touched.size || [...places.values()].some(({ texts }) => texts.size);
 
 function noteBefore(field: Field) {
-  if (touched.has(field) && isChanged(field)) return;
-  before.set(field, { value: field.value, name: namesIn(boxOf(field)).get(field) ?? '' });
+  review();
+  if (!touched.has(field) || !isChanged(field)) noteFrom(field, field.value);
 }
 
+const noteFrom = (field: Field, value: string) =>
+  before.set(field, { value, name: namesIn(boxOf(field)).get(field) ?? '', record: recordOf(field) });
+
 function noteTyped(field: Field) {
-  if (!before.has(field)) before.set(field, { value: '', name: namesIn(boxOf(field)).get(field) ?? '' });
+  if (!before.has(field)) noteFrom(field, '');
   touched.add(field);
   hasActed = false;
   const place = placeOf(field);
@@ -194,6 +197,12 @@ function review() {
         touched.delete(field);
         if (pressed.givesUp || (pressed.box && !pressed.box.isConnected)) forget(place, name);
         else if (place.texts.has(name)) gone.add(place.texts.get(name)!);
+      } else if (recordOf(field) !== own.record) {
+        // one field for all records, such as the reply beside a list of conversations
+        if (pressed.givesUp) forget(place, name);
+        place.fields.delete(name);
+        touched.delete(field);
+        noteFrom(field, field.value);
       } else if (!isChanged(field)) {
         // the same field may by now belong to another record
         if (pressed.givesUp || namesIn(boxOf(field)).get(field) === own.name) forget(place, name);
@@ -216,7 +225,7 @@ function giveBack() {
           forget(place, name); // drawn anew at once, it was emptied by what the owner did
           continue;
         }
-        before.set(field, { value: typed.from, name });
+        before.set(field, { value: typed.from, name, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);
         if (!isThere) type(field, typed.text);
@@ -242,6 +251,11 @@ const boxOf = (field: Field) =>
 function placeOf(field: Field): Place | undefined {
   const root = [...open.keys()].find((one) => one.contains(field));
   return root ? open.get(root) : field.closest('dialog') ? [...open.values()].at(-1) : undefined;
+}
+
+function recordOf(field: Field) {
+  const { id, record } = field.closest<HTMLElement>('[data-id], [data-record]')?.dataset ?? {};
+  return id || record || '';
 }
 
 /** Each field by the records and headings that it stands under, and its own label. */
