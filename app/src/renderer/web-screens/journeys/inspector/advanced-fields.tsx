@@ -350,7 +350,7 @@ function WhatsAppNotice({ api, data, onChange, senders, isBusy, run, fail }: Not
         onChange={(id) => onChange({ sender_phone_number_id: id })}
       />
       <Field label={say('Find existing recipient')}>
-        <TextInput value={search} onChange={setSearch} />
+        <TextInput data-passing="" value={search} onChange={setSearch} />
       </Field>
       <button
         type="button"

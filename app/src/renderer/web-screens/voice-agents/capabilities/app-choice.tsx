@@ -37,6 +37,7 @@ export function AppChoice({ apps, chosen, onChange }: AppChoiceProps) {
     <>
       <Field label={say('Find an app by name')}>
         <TextInput
+          data-passing=""
           value={search}
           placeholder={say('Which app do you want to connect?')}
           onChange={(text) => {

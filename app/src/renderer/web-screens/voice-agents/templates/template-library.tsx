@@ -164,6 +164,7 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
           <div className="web-toolbar">
             <TextInput
               className="web-search"
+              data-passing=""
               aria-label={say('Search templates')}
               placeholder={say('Search by need or name…')}
               value={search}

@@ -252,7 +252,7 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
         }}
       >
         <Field label={say('Find by email')}>
-          <TextInput dir="ltr" value={email} onChange={setEmail} />
+          <TextInput data-passing="" dir="ltr" value={email} onChange={setEmail} />
         </Field>
         <button type="submit" disabled={busy}>
           {say('Find')}
