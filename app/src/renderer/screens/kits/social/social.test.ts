@@ -86,4 +86,7 @@ test('it continues where the platform says, and ends with the platform’s reaso
   await expect(upload()).rejects.toMatchObject({ status: 413, code: 'quota_full', message: 'Full' });
   putChunk.mockResolvedValue({ status: 200, data: {} });
   await expect(upload()).rejects.toMatchObject({ status: 0, code: 'incomplete' });
+  // an answer that got lost is no reason to look first: the file may be sent again
+  putChunk.mockRejectedValue(Object.assign(new Error('No answer came'), { code: 'NO_ANSWER' }));
+  await expect(upload()).rejects.toMatchObject({ code: 'incomplete', message: '' });
 });

@@ -1,6 +1,7 @@
 // A file on its way to the platform in pieces, which an interruption doesn't send back to the start.
 import { route } from '../../../../shared/platform-path.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { isUnanswered } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
 const PIECES = '/api/content/uploads/';
@@ -17,7 +18,7 @@ const failureOf = (status: number, answer: unknown, code = 'error') => {
   const told = asRecord(answer);
   const detail = asRecord(told.detail);
   const message = asText(told.message) || asText(told.detail) || asText(detail.message);
-  return Object.assign(new Error(message || 'Request failed'), {
+  return Object.assign(new Error(message), {
     status,
     code: asText(told.code) || asText(detail.code) || code,
   });
@@ -46,9 +47,12 @@ export async function uploadVersion(
     const end = Math.min(offset + step, file.size);
     const bytes = new Uint8Array(await file.slice(offset, end).arrayBuffer());
     const range = `bytes ${offset}-${end - 1}/${file.size}`;
-    const { status, data } = await ctx.send(`PUT ${path}`, headers, () =>
-      qv2.screen.putChunk(path, bytes, range, headers),
-    );
+    const { status, data } = await ctx
+      .send(`PUT ${path}`, headers, () => qv2.screen.putChunk(path, bytes, range, headers))
+      .catch((failure: unknown) => {
+        // a piece may come twice: the platform says where to go on
+        throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete') : failure;
+      });
     const answer = asRecord(data);
     if (status === 409 && typeof answer.offset === 'number') {
       offset = answer.offset;
