@@ -25,7 +25,7 @@ test.each(walked)('what was typed in %s is there after a look elsewhere', long, 
   expect(await walkTyping(app, place, forms, mayForget)).toEqual([]);
 });
 
-const panels = ['btn-mailbox', 'btn-goals'] as const;
+const panels = ['btn-mailbox', 'btn-goals', 'btn-flows', 'btn-skills'] as const;
 
 test.each(panels)('what was typed behind %s is there after a look elsewhere', long, async (id) => {
   const app = await sharedApp();
