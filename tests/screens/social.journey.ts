@@ -179,6 +179,7 @@ test('a file is held against the networks first; a large one resumes, also into 
   await sheet.getByRole('button', { name: 'Add the version' }).click();
   await expect.poll(() => sheet.innerText()).toContain('This link doesn’t lead to a file.');
   await page.keyboard.press('Escape');
+  await press(app, 'Discard', 'dialog.confirm-dialog');
 
   const large = join(computer.home, 'large.mp4');
   await writeFile(large, 'Not a film, but every byte counts.');
