@@ -46,6 +46,7 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
   return {
     node: h(
       '.ck-talk-column.studio-composer',
+      { dataset: { record: draftKey() } },
       box,
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', W('studio.sendHint')), go),
     ),
