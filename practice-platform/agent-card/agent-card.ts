@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { AgentCapabilities, AgentProposal } from '../../app/src/shared/records/agent.ts';
 import { fewSentences } from '../agents/few-sentences.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
-import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
+import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { mailAddressOf } from '../mailbox/envelopes.ts';
 
 export const capabilities: AgentCapabilities['capabilities'] = [
@@ -54,7 +54,8 @@ export function agentCardRoutes({
         (field) => asText(call.body[field]),
       ) as [string, string, string, string];
       if (!name) throw new Refusal(422, 'An agent needs a name');
-      const agent: Agent = { id: randomUUID(), name, role, persona, description, script: fewSentences };
+      const about = { name, role, persona, description, created_at: timeNow() };
+      const agent: Agent = { id: randomUUID(), ...about, script: fewSentences };
       openBusiness(call).agents.push(agent);
       return { body: agentRecord(agent) };
     },

@@ -15,6 +15,8 @@ export interface Agent {
   name: string;
   role: string;
   script: Script;
+  /** Missing for those that were always there. */
+  created_at?: string;
   isManager?: boolean;
   /** "active" when missing. */
   status?: string;
@@ -293,6 +295,7 @@ const describe = ({
   departments,
   socialAccounts,
   metadata,
+  created_at = '2026-01-05T08:00:00.000',
 }: Agent) => ({
   id,
   name,
@@ -300,7 +303,7 @@ const describe = ({
   status,
   description,
   persona,
-  created_at: '2026-01-05T08:00:00.000',
+  created_at,
   updated_at: '2026-01-05T08:00:00.000',
   metadata: {
     is_agent_manager: isManager,

@@ -83,6 +83,15 @@ test('launcher: what arrived counts as sent, and what nobody can tell stays in t
   expect([sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
 });
 
+test('an agent whose answer was lost is there once, and the owner is with it', async () => {
+  const app = await sharedApp();
+  lose(app, 'POST /api/agents');
+  await app.page.locator('#btn-new-agent').click();
+  await app.page.keyboard.type('Nina\n');
+  await app.text('#chat-title').toBe('Nina');
+  expect(sent(app, 'POST /api/agents')).toBe(1);
+});
+
 test('an approval whose answer was lost is shown as decided', async () => {
   const app = await sharedApp();
   app.platform.addWaiting({ type: 'approval', agentId: 'agent-ben', text: 'Pay the flour bill' });

@@ -15,7 +15,6 @@ import { owedRows } from '../local-actions/owed-rows.ts';
 
 test.each(['here', 'elsewhere'])(
   'Stop pressed %s ends the command in front and the one that waits for it, and leaves a background job',
-  { timeout: 15_000 },
   async (where) => {
     const { ask, heard, platform, shell } = await openActions();
     setMode('bypass');

@@ -122,7 +122,11 @@ function byTrace(write: Write, address: URL, headers: Headers): Write['lookUp'] 
     if (!answer.ok) throw new Error(`GET ${path} -> ${answer.status}`);
     return {
       answer: asFields(JSON.parse(text)),
-      isNew: (row) => timeOf(row.created_at ?? row.occurred_at) >= secondOf(write.leftAt),
+      isNew(row) {
+        const at = timeOf(row.created_at ?? row.occurred_at);
+        if (!at) throw new Error('a record without a time may be the new one');
+        return at >= secondOf(write.leftAt);
+      },
     };
   };
   return () => trace(write.sent, look);

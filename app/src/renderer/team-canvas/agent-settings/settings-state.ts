@@ -1,7 +1,7 @@
 // What the open settings know, and their one way to change an agent.
 import { listeners } from '../../shared/listeners.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
-import { api, failureWords } from '../page/platform-access.ts';
+import { api, failureBehind, failureWords } from '../page/platform-access.ts';
 import { enc } from '../page/text.ts';
 import { t } from '../words/words.ts';
 
@@ -60,8 +60,7 @@ export async function change(send: () => Promise<unknown>): Promise<boolean> {
     await send();
     return true;
   } catch (failure) {
-    const detail = failureWords(failure, t('network'));
-    if (detail) AGS.say(t('ag_fail', { detail }));
+    AGS.say(failureBehind(failure, (detail) => t('ag_fail', { detail })));
     return false;
   } finally {
     AGS.busy = false;

@@ -6,7 +6,7 @@ import { currentView, shownView } from '../chrome/views.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { S } from '../live-model/store.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
-import { api, failureWords } from '../page/platform-access.ts';
+import { api, failureBehind } from '../page/platform-access.ts';
 import { sv } from '../page/svg.ts';
 import { enc } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -222,8 +222,8 @@ export async function lkSave(agentId: string, parentId: string): Promise<boolean
     const body = { manager_agent_id: parentId };
     await api(`/api/agents/${enc(agentId)}/manager`, { method: 'PUT', body, timeout: 30_000 });
   } catch (failure) {
-    const detail = failureWords(failure, t('network'));
-    if (detail) toast(t('lk_fail', { detail }));
+    const words = failureBehind(failure, (detail) => t('lk_fail', { detail }));
+    if (words) toast(words);
     return false;
   }
   const name = sayName(agent);

@@ -1,7 +1,7 @@
 // What the dialog "Add to your team" holds while it is open, and how it calls the platform.
 import { makeSheet } from '../chrome/sheet.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { failureWords, HttpError } from '../page/platform-access.ts';
+import { failureBehind, HttpError } from '../page/platform-access.ts';
 import { t } from '../words/words.ts';
 import type { Answer, Kind, Plan } from './plan.ts';
 
@@ -52,9 +52,8 @@ export async function attempt<Answer>(call: () => Promise<Answer>): Promise<Answ
     return answer;
   } catch (failure) {
     if (!(failure instanceof HttpError)) reportError(failure);
-    const detail = failureWords(failure, '');
     if (failure instanceof HttpError && failure.status === 401) return undefined; // on the way to sign-in
-    Object.assign(NA, { busy: false, problem: detail ? t('na_fail', { detail }) : t('network') });
+    Object.assign(NA, { busy: false, problem: failureBehind(failure, (detail) => t('na_fail', { detail })) });
     paint();
     return undefined;
   }

@@ -232,3 +232,10 @@ export function failureWords(failure: unknown, network: string): string {
   if (!(failure instanceof HttpError)) return network;
   return failure.status === 401 ? '' : failure.detail || network;
 }
+
+/** The same behind words of the place, such as "Couldn't send: …". Where no answer came, those would claim too much. */
+export function failureBehind(failure: unknown, place: (detail: string) => string): string {
+  const words = failureWords(failure, t('network'));
+  const isUnheard = failure instanceof HttpError && !failure.status && failure.detail !== '';
+  return words && !isUnheard ? place(words) : words;
+}

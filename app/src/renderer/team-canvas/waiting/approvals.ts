@@ -2,7 +2,7 @@
 import { listeners } from '../../shared/listeners.ts';
 import { schedOps } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
-import { failureWords } from '../page/platform-access.ts';
+import { failureBehind } from '../page/platform-access.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -62,8 +62,8 @@ export async function decideApproval({ id }: Approval, approve: boolean) {
     decided.add(id);
     schedOps(0);
   } catch (failure) {
-    const detail = failureWords(failure, t('network'));
-    if (detail) toast(t('c_apFail', { detail }));
+    const words = failureBehind(failure, (detail) => t('c_apFail', { detail }));
+    if (words) toast(words);
   }
   deciding.delete(id);
   approvalsChanged.tell(id);

@@ -16,7 +16,7 @@ import { UNR, type Unread } from '../live-model/unread.ts';
 import { waitItems, type WaitItem } from '../live-model/wait-items.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
-import { api, failureWords } from '../page/platform-access.ts';
+import { api, failureBehind } from '../page/platform-access.ts';
 import { Live } from '../page/routes.ts';
 import { clamp, enc } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -273,8 +273,8 @@ async function waitDrop({ key, taskId, agent }: Entry) {
     WAIT.dropped.add(key);
     schedOps(0);
   } catch (failed) {
-    const detail = failureWords(failed, t('network'));
-    if (detail) toast(t('ag_fail', { detail }));
+    const words = failureBehind(failed, (detail) => t('ag_fail', { detail }));
+    if (words) toast(words);
   }
   WAIT.dropping.delete(key);
   waitPaint();

@@ -4,7 +4,7 @@ import { late } from '../../shared/late.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
-import { api, failureWords, HttpError } from '../page/platform-access.ts';
+import { api, failureBehind } from '../page/platform-access.ts';
 import { enc, shortName, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { fieldsOf } from '../live-model/records.ts';
@@ -50,9 +50,8 @@ async function waContinue(agentId: string, say: Say, move = false) {
     answer = readLink(await api(path, { method: 'POST', body, timeout: 45_000 }));
   } catch (failure) {
     say('waBtn');
-    const detail = failureWords(failure, '');
-    const isSignIn = failure instanceof HttpError && failure.status === 401;
-    if (!isSignIn) toast(detail ? t('sendFailed', { detail }) : t('network'));
+    const words = failureBehind(failure, (detail) => t('sendFailed', { detail }));
+    if (words) toast(words);
     return;
   }
   const name = shortName(agent.name);
