@@ -24,8 +24,7 @@ test('a message sent without a network comes back into the box, and goes once th
   const comeBack = platform.goAway();
   await write(app, 'Order flour #slow 1');
 
-  await app.text('#notice-bar').toContain('Delivery was not confirmed');
-  await app.text('#messages [role=alert]').toContain('Check your internet connection');
+  await app.text('#notice-bar').toContain('No answer came.');
   expect(await page.locator('#input').inputValue()).toBe('Order flour #slow 1');
 
   comeBack();

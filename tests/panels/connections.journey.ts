@@ -117,6 +117,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
   await add('https://wrong.example');
   await app.texts('dialog .write-why').toEqual([expect.stringContaining('Check the server URL')]);
   await page.keyboard.press('Escape');
+  await press(page.locator('dialog.confirm-dialog'), 'Discard');
   await expect.poll(() => token?.evaluate((field: HTMLInputElement) => field.value)).toBe('');
 
   await openService(app, 'MCP server');

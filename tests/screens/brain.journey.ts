@@ -110,9 +110,9 @@ test('text and files are pasted in; a file that fails says so in its row, and th
 
   await press(app, 'Paste text');
   await page.locator(`${DIALOG} textarea`).fill('Plan: A/B\nThe terrace gets new chairs.');
-  // a written text stands nowhere else: it waits after Escape, and after a failure
+  // a written text stands nowhere else: Escape asks, and it waits after a failure
   await page.keyboard.press('Escape');
-  await press(app, 'Paste text');
+  await press(app, 'Keep editing', 'dialog.confirm-dialog');
   platform.answer(UPLOAD, { status: 500, times: 1 });
   await press(app, 'Save', DIALOG);
   await rows().toEqual([expect.stringContaining('Couldn’t upload')]);

@@ -35,7 +35,7 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await app.text('.idea-title').toBe('Client portal for dog groomers');
   expect(await direction.inputValue()).toBe('');
   await press(app, 'Food');
-  await cards(app).toBe(60);
+  await cards(app).toBe(70); // what was generated stays
 });
 
 test('a start puts the prompt into the composer, asks before replacing a draft, and sends nothing', async () => {

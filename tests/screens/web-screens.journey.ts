@@ -64,7 +64,8 @@ test('who is away asks for nothing, and comes back to what was typed; a hidden w
   await openScreen(app, 'core');
   expect(await page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('Half a sen');
   await page.keyboard.press('Escape');
-  await page.locator('dialog').waitFor({ state: 'detached' });
+  await press(app, 'Discard', 'dialog.confirm-dialog');
+  await expect.poll(() => page.locator('dialog').count()).toBe(0);
 
   const list = box.getByLabel('List');
   await list.fill('a,, b,');

@@ -18,7 +18,6 @@ test(
     await (await app.card(footage)).press('Allow');
     const videos = join(computer.home, 'Videos', 'Zevovozo');
     const { sheet, press } = await app.card(`Fresh bread → ${videos}`);
-    await sheet.getByText('Details').click();
     expect(await sheet.innerText()).toMatch(/~\d+s · 16:9[^]*slow[^]*transcription[^]*uploaded[^]*clip\.mp4/);
     await press('Allow');
 

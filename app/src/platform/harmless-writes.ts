@@ -57,6 +57,7 @@ const ONLY_BEGIN = [
   '/api/agents/core/live-ticket',
   '/api/agents/whatsapp/verify/start',
   '/api/audience/email/gmail/connect',
+  '/api/auth/billing/cancel-subscription',
   '/api/auth/billing/checkout',
   '/api/auth/billing/credit-checkout',
   '/api/auth/billing/portal',

@@ -7,6 +7,7 @@ import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { loadWhileIdle } from '../shared/late.ts';
 import { startFirstClicks } from '../controls/first-click-only.ts';
+import { follow as followTyping } from '../controls/typed-texts.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';
@@ -63,6 +64,7 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/in
 
 startErrorReports();
 startFirstClicks();
+followTyping();
 startSheets();
 startSettings();
 startIcons();
