@@ -24,7 +24,8 @@ test.each(['here', 'elsewhere'])(
     const printed = () => heard('command:output').find((one) => 'text' in one && one.text && !one.background);
     await expect.poll(printed).toBeDefined();
     const waiting = ask('run_command', { command: 'touch ran', cwd });
-    await expect.poll(() => entries()).toHaveLength(2);
+    const claimed = () => entries().filter(({ state }) => state !== 'claiming');
+    await expect.poll(claimed).toHaveLength(2);
 
     if (where === 'elsewhere') platform.withdrawActions('run');
     else {
