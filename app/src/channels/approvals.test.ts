@@ -128,7 +128,10 @@ test('a card moves into the main window and back to the corner, announced once a
   expect(shell.desktop.notices.shown).toEqual([]); // it would lie on the corner
   const state = await host();
   expect(corner().visible).toBe(false);
-  expect(heardByMain('approval:update')).toEqual([state]);
+  // two clocks tell that time, and each rounds
+  const armed_at = expect.closeTo(state?.item?.armed_at ?? 0, -1);
+  const same = { ...state, item: { ...state?.item, armed_at } };
+  expect(heardByMain('approval:update')).toEqual([same]);
 
   const [notice] = shell.desktop.notices.shown;
   expect(notice).toMatchObject({ title: 'Maya — approval needed', body: 'read a file' });
@@ -140,8 +143,7 @@ test('a card moves into the main window and back to the corner, announced once a
   main().page.reload();
   await drawCorner();
   expect(corner().visible).toBe(true);
-  const armed_at = expect.closeTo(state?.item?.armed_at ?? 0, -1);
-  expect(await shell.ask('approval:state')).toEqual({ ...state, item: { ...state?.item, armed_at } });
+  expect(await shell.ask('approval:state')).toEqual(same);
   expect(shell.desktop.notices.shown).toHaveLength(1);
 });
 

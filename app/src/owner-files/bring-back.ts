@@ -42,7 +42,7 @@ export function bringBack(whose: Whose, { take = [] }: { take?: string[] } = {})
 
 async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack> {
   const { whose, copy, folder } = bringing;
-  const changes = await compareCopy(copy, folder);
+  const changes = (await compareCopy(copy, folder)).sort((a, b) => (a.rel < b.rel ? -1 : 1));
   const listed = (name: CopyChange['list']) => changes.filter(({ list }) => list === name);
   const taken = listed('both').filter(({ rel }) => take.includes(rel));
   const left = listed('both').filter(({ rel }) => !take.includes(rel));
