@@ -141,7 +141,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const chip = row(app, 'TikTok').locator('.gantt-chip[draggable=true]').first();
   await chip.waitFor(SLOW);
   // a page that scrolls during a drag would take the post from under the pointer
-  await row(app, 'YouTube').scrollIntoViewIfNeeded();
+  await row(app, 'YouTube').evaluate((node) => node.scrollIntoView({ block: 'center' }));
   const id = (await chip.getAttribute('data-slot'))!;
   const own = page.locator(`[data-slot=${id}]`);
   const time = await own.locator('time').textContent(); // also while its row is out of sight
@@ -231,6 +231,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
 test('posts go out by themselves once that is turned on; a failed one is approved and sent again', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
+  await press(app, '2 weeks'); // an hour from now may be next week
   const social = await platform.area('social');
   const soon = new Date(Date.now() + 3600_000).toISOString();
   const plan = (item_id: string, network: string, format: string) =>

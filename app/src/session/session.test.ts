@@ -141,7 +141,7 @@ test.each([
   { code: { interval: 600, expires_in: 7200 }, waits: [600_000, 600_000, 600_000, 600_000] },
   { code: { interval: 200 }, waits: [200_000, 200_000, 200_000, 200_000] },
 ])('polls a code of $code until its time is up', async ({ code, waits }) => {
-  const start = performance.now();
+  const start = Math.ceil(performance.now()); // whole, so that sums of waits hit the deadline exactly
   const clock = vi
     .spyOn(performance, 'now')
     .mockImplementation(() => polls.waits.reduce((a, b) => a + b, start));

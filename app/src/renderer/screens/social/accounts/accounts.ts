@@ -124,9 +124,10 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       const back = `${ctx.webBase}/content?view=accounts`;
       const address = await calls.accountSlotCheckout(`${back}&slots=success`, back);
       if (ctx.signal.aborted) return;
+      checkoutAt = Date.now(); // first, since the owner may be back before the answer is
       if (!(await openOutside(address))) throw new Error('The checkout did not open');
-      checkoutAt = Date.now();
     } catch (failure) {
+      checkoutAt = 0;
       busyWith = '';
       trouble = failureText(failure, t('genericError'));
     }
