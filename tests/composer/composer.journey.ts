@@ -62,6 +62,12 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   await boxOf(app).toBe('Tree');
   await queue(app, 'Three');
   await page.locator('#btn-send.stop').click();
+  // who stops the agent doesn't start the next instruction
+  await app.text('#activity').toContain('topped');
+  await page.waitForTimeout(400); // it would have left by now
+  await sentWords(app).toEqual(['One #slow']);
+  const resume = page.locator('#composer-queue').getByRole('button', { name: 'Resume' });
+  await resume.click();
   await sentWords(app).toEqual(['One #slow', 'Two #slow']);
   await app.texts(waiting).toEqual(['Three']);
 
@@ -73,6 +79,7 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   await write(app, 'For Omar');
   await answered(app);
   await openAgent(app, 'agent-ben');
+  await resume.click();
   await sentWords(app).toEqual(['One #slow', 'Two #slow', 'For Omar', 'Three']);
   expect(sent(app)[3]?.conversation_id).toBe(sent(app)[1]?.conversation_id);
 });
@@ -208,8 +215,9 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   await write(app, '#slow');
   await app.text('.msg.pending').toContain('Piece 1.');
   await paste(app, [], 'x'.repeat(2000));
-  await press(app, 'Enter');
+  await write(app, 'Shorter');
   await expect.poll(() => platform.requests(steer)).toHaveLength(1);
+  expect(JSON.stringify(platform.requests(steer)[0]?.body)).toMatch(/Shorter.*x{2000}/);
   await app.texts(chips).toEqual([]);
 });
 

@@ -151,10 +151,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
       const { text, attachments } = draftAt(place);
       keep(place, {
         text: text.startsWith(lent.text) ? text.slice(lent.text.length).trimStart() : text,
-        // they were part of the text only when nothing was typed
-        attachments: lent.text.trim()
-          ? attachments
-          : attachments.filter((one) => !lent.attachments.includes(one)),
+        attachments: attachments.filter((one) => !lent.attachments.includes(one)),
       });
     };
   }

@@ -47,7 +47,11 @@ export async function send() {
 
   const claim = checks.reduce<ReturnType<SendCheck>>((found, check) => found ?? check(), undefined);
   if (claim === 'hold') return;
-  if (state.run.busy && !claim?.answering) return steerFromBox(words);
+  if (state.run.busy && !claim?.answering) {
+    // a note is text alone: the content of a file goes with it, and an image would stay behind
+    if (outgoingImageRefs(draft).length) return sayAside(() => t('steer_image_waits'));
+    return steerFromBox(message);
+  }
 
   const here = stillHere('conversation');
   const leaving = drafts.take();

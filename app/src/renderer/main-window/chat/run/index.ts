@@ -18,7 +18,7 @@ export { eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.t
 export { readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
 export { outcomeOf } from './run-settled.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
-export { steerRun, stopRun } from './steer-and-stop.ts';
+export { onStopAsked, steerRun, stopRun } from './steer-and-stop.ts';
 export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';
 export { answersOfRuns } from './step-places.ts';
 export { quietStepLabel } from './step-labels.ts';

@@ -1,4 +1,5 @@
 // Staying in control of a run: a note that corrects it while it works, and the request to stop it.
+import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -7,6 +8,9 @@ import { keptFor, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, setActivity } from './activity-line.ts';
 import { changeRun } from './run-state.ts';
+
+const stopAsked = listeners();
+export const onStopAsked = stopAsked.add;
 
 const stop = keptFor('conversation', () => ({ underWay: false }));
 
@@ -38,6 +42,7 @@ export async function stopRun() {
   if (!runId || asking.underWay) return;
   const here = stillHere('conversation');
   asking.underWay = true;
+  stopAsked.tell();
   try {
     await qv2.cancelRun(place.agentId, runId);
     // the run may have settled before this answer came

@@ -8,7 +8,7 @@ import { qv2 } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { isOpen, onPlace, place, stillHere, whenOpened } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
-import { sayAside } from '../../run/index.ts';
+import { onStopAsked, sayAside } from '../../run/index.ts';
 import { box, boxDraft, editBox } from '../box.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
 import { keepInBox } from '../drafts.ts';
@@ -17,10 +17,12 @@ import { onConversationBegun } from '../send-text.ts';
 import {
   enqueue,
   forgetQueues,
+  isStopped,
   mostWaiting,
   moveQueue,
   queueKey,
   readQueue,
+  setStopped,
   takeOut,
 } from './waiting-messages.ts';
 
@@ -49,7 +51,11 @@ export function startMessageQueue() {
     paintQueue();
   });
 
-  qv2.onRunSettled(({ agentId, conversationId }) => isOpen(agentId, conversationId) && releaseSoon());
+  onStopAsked(() => stopQueue(place));
+  qv2.onRunSettled((settled) => {
+    if (settled.terminal_type === 'run_cancelled') stopQueue(settled);
+    if (isOpen(settled.agentId, settled.conversationId)) releaseSoon();
+  });
   whenOpened.fill('waitingMessages', (answer) => {
     if (answer && awaitingEnd.has(queueKey(place))) releaseSoon();
   });
@@ -69,11 +75,23 @@ function queueNote(writtenIn: DraftPlace, note: string): boolean {
   awaitingEnd.add(queueKey(writtenIn));
   if (here) {
     paintQueue();
-    sayAside(() => t('composer_queued'));
+    sayAside(() => t(isStopped(writtenIn) ? 'composer_queued_on_hold' : 'composer_queued'));
     // the run may have ended while it was offered the note
     if (state.run.runPhase && !state.run.busy) releaseSoon();
   }
   return true;
+}
+
+function stopQueue(where: DraftPlace) {
+  setStopped(where, true);
+  if (isOpen(where.agentId, where.conversationId)) paintQueue();
+}
+
+function resumeQueue() {
+  setStopped(place, false);
+  paintQueue();
+  box().focus();
+  releaseSoon();
 }
 
 function releaseSoon() {
@@ -87,6 +105,7 @@ function releaseSoon() {
 /** The message goes through the box, exactly as if the owner had sent it, and comes back there when that fails. */
 function release() {
   awaitingEnd.delete(queueKey(place));
+  if (isStopped(place)) return paintQueue(); // it can go on now
   if (boxDraft().text.trim() || holds.some((waits) => waits())) return;
   const text = takeOut(place, 0);
   if (text === undefined) return;
@@ -115,10 +134,20 @@ function paintQueue() {
   if (!queue.length) return bar.replaceChildren();
   const list = el('ol');
   list.append(...queue.map(drawMessage));
-  bar.replaceChildren(
-    el('p', 'composer-queue-title', () => tf('composer_queue_title', { count: queue.length })),
-    list,
+  const isHeld = isStopped(place);
+  const title = el('p', 'composer-queue-title');
+  title.append(
+    el('span', '', () =>
+      tf(isHeld ? 'composer_queue_stopped' : 'composer_queue_title', { count: queue.length }),
+    ),
   );
+  // while the run is still stopping, its end would put the queue on hold again
+  if (isHeld && !state.run.busy)
+    title.append(
+      ' ',
+      button('ghost tiny-btn', () => t('composer_queue_resume'), resumeQueue),
+    );
+  bar.replaceChildren(title, list);
 }
 
 function drawMessage(text: string, index: number) {

@@ -31,11 +31,20 @@ export function takeOut(place: DraftPlace, index: number): string | undefined {
   return write(place, queue) ? taken : undefined;
 }
 
+const stoppedKey = (place: DraftPlace) => `${queueKey(place)}.stopped`;
+
+/** The owner has stopped the agent: what waits then leaves only when they say so, also after a restart. */
+export const isStopped = (place: DraftPlace) => storedChoice(stoppedKey(place)) !== null;
+export const setStopped = (place: DraftPlace, is: boolean) =>
+  storeChoice(stoppedKey(place), is && readQueue(place).length ? 'true' : null);
+
 /** A new conversation has received its id. */
 export function moveQueue(agentId: string, conversationId: string) {
   const unnamed = { agentId, conversationId: '' };
   const named = { agentId, conversationId };
+  const wasStopped = isStopped(unnamed);
   if (write(named, [...readQueue(named), ...readQueue(unnamed)])) write(unnamed, []);
+  if (wasStopped) setStopped(named, true);
 }
 
 export const forgetQueues = () => forgetChoices(prefix);
@@ -44,5 +53,6 @@ export const forgetQueues = () => forgetChoices(prefix);
 function write(place: DraftPlace, queue: string[]) {
   const value = queue.length ? JSON.stringify(queue) : null;
   storeChoice(queueKey(place), value);
+  if (!value) storeChoice(stoppedKey(place), null);
   return storedChoice(queueKey(place)) === value;
 }
