@@ -63,7 +63,10 @@ test('another business’s approval is decided once on its line; its question is
   // a beat that set out before the decision doesn't bring it back
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
-  expect(await order.count()).toBe(0);
+  // it only keeps its place, so that nothing else comes under the pointer
+  expect(await order.getAttribute('inert')).not.toBeNull();
+  await app.page.mouse.move(1, 1);
+  await expect.poll(() => order.count()).toBe(0);
   expect(platform.requests(decision).map(({ path, businessId }) => [path, businessId])).toEqual(
     Array(2).fill([`/api/agents/approvals/${ready.order}/approve`, '']),
   );

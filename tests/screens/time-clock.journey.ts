@@ -217,6 +217,8 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await app.text('nav .ns-badge').toBe('3');
   await rowOf(app, 'A week with my parents').getByRole('button', { name: 'Approve' }).click();
   await app.text('nav .ns-badge').toBe('2');
+  // it keeps its place, and nobody else's request moves under the pointer
+  await app.page.locator('tr[inert]', { hasText: 'A week with my parents' }).waitFor();
   // the second half of a double click meets the next request
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Approve' }).hover();
   await app.page.mouse.down({ clickCount: 2 });
@@ -224,6 +226,7 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await rowOf(app, 'Time fix').getByRole('button', { name: 'Reject' }).click();
   await app.text('nav .ns-badge').toBe('1');
   await press(app, 'Add leave');
+  await app.page.locator('tr[inert]').first().waitFor({ state: 'detached' });
   await dialog(app).getByLabel('Employee').selectOption({ label: 'Lena Fischer' });
   await dialog(app).getByLabel('Length').selectOption('half');
   await dialog(app).locator('[type=submit]').click();

@@ -23,7 +23,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await dispatch(canvas, 'email', 'How is the newsletter?');
   await canvas.keyboard.press('Escape');
   const button = canvas.locator('.wait-btn');
-  const rows = canvas.locator('.wait-row');
+  const rows = canvas.locator('.wait-row:not([inert])');
   await expect.poll(() => button.getAttribute('aria-label'), { timeout: 30_000 }).toMatch(/\(\d\)/);
   await button.click();
   const unread = rows.filter({ hasText: 'How is the newsletter?' });
@@ -42,7 +42,8 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect
     .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
     .toBe(approvals - 1);
-  // a double click's second half falls on the next approval, which has moved up
+  // it keeps its place: a second press meets no other approval
+  expect(await canvas.locator('.wait-row[inert]').count()).toBe(1);
   await canvas.mouse.down({ clickCount: 2 });
   await canvas.mouse.up({ clickCount: 2 });
   await canvas.waitForTimeout(500);

@@ -1,3 +1,4 @@
+import type { HeldPlaces } from './held-places.ts';
 import { replaceRows } from './replace-rows.ts';
 
 export interface LiveRow<Item> {
@@ -13,11 +14,15 @@ export interface RowsById<Item> {
   updateShown(items: readonly Item[]): number;
 }
 
-/** A list whose rows are built once and then kept, with their focus and whatever is under way in them. */
+/**
+ * A list whose rows are built once and then kept, with their focus and whatever is under way in them. Where they are
+ * decided on, `places` holds those that go.
+ */
 export function rowsById<Item extends { id: string }>(
   list: HTMLElement,
   build: (item: Item) => LiveRow<Item>,
   lastResort?: HTMLElement,
+  places?: HeldPlaces,
 ): RowsById<Item> {
   let shown = new Map<string, LiveRow<Item>>();
 
@@ -30,13 +35,16 @@ export function rowsById<Item extends { id: string }>(
     updateShown(items);
     const focusAt = [...list.children].findIndex((row) => row.contains(document.activeElement));
     shown = new Map(items.map((item) => [item.id, shown.get(item.id) ?? build(item)]));
-    const rows = [...shown].map(([id, { row }]) => {
+    const live = [...shown].map(([id, { row }]) => {
       if (row.dataset.id !== id) row.dataset.id = id;
       return row;
     });
+    const rows = places?.rowsFor(list, live) ?? live;
     replaceRows(list, rows, 'id');
-    if (focusAt < 0 || list.contains(document.activeElement)) return;
-    (rows[focusAt] ?? rows.at(-1) ?? lastResort)?.focus({ preventScroll: true });
+    const { activeElement } = document;
+    if (focusAt < 0 || (list.contains(activeElement) && !activeElement?.closest('[inert]'))) return;
+    const heir = rows.slice(focusAt).find(({ inert }) => !inert) ?? live.at(-1) ?? lastResort;
+    heir?.focus({ preventScroll: true });
   }
 
   return { show, updateShown };

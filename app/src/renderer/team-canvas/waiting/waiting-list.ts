@@ -1,7 +1,8 @@
 // "Waiting for you": approvals, questions, stopped requests, work without credits and answers that weren't read.
 import { $ } from '../../shared/element.ts';
-import { fill, h, type Child } from '../../shared/h.ts';
+import { fill, h, nodesOf, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
+import { heldPlaces } from '../../shared/held-places.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { avatarEl, FACES } from '../card-parts/faces.ts';
@@ -53,6 +54,11 @@ const button = h('button.wait-btn', { type: 'button', 'aria-expanded': 'false' }
 const list = h('.wait-rows');
 const panel = h('.wait-list', { role: 'dialog', hidden: true });
 const draw = whenDifferent();
+let timesLeft = 0;
+const places = heldPlaces(list, () => {
+  timesLeft++;
+  waitPaint();
+});
 
 export function waitButton() {
   button.title = t('wt_hint');
@@ -166,16 +172,17 @@ export function waitPaint() {
     FACES.mode,
     WAIT.failed,
     WAIT.at > 0,
+    timesLeft,
   ];
   draw(facts, () => {
     const focusAgain = noteFocus(list, 'button, a', 'key');
-    fill(
-      list,
+    const now = nodesOf([
       section(t('wt_aps'), WAIT.approvals.slice(0, MOST_APPROVALS).map(approvalRow), moreApprovals()),
       section(t('wt_asks'), rows.map(entryRow)),
       section(t('wt_new'), unread.map(unreadRow)),
       WAIT.failed ? failure() : n === 0 && h('p.muted', t(WAIT.at ? 'wt_empty' : 'wt_loading')),
-    );
+    ]);
+    fill(list, places.rowsFor(list, now as HTMLElement[]));
     focusAgain();
   });
 }
@@ -189,11 +196,12 @@ const failure = () =>
   );
 
 const section = (title: string, rows: HTMLElement[], more: Child = null) =>
-  rows.length > 0 && [h('h3', title), rows, more];
+  rows.length > 0 && [h('h3', { dataset: { id: title } }, title), rows, more];
 
-const row = (agent: Agent | undefined, text: string, kind: string, ...foot: Child[]) =>
+const row = (id: string, agent: Agent | undefined, text: string, kind: string, ...foot: Child[]) =>
   h(
     `.wait-row.${kind}`,
+    { dataset: { id } },
     agent ? avatarEl(agent) : ico('person'),
     h('.lines', agent && h('b', { dir: 'auto' }, sayName(agent)), h('p', text), h('.wait-acts', ...foot)),
   );
@@ -221,7 +229,7 @@ export function approvalActs(approval: Approval): Child[] {
 }
 
 const approvalRow = (approval: Approval) =>
-  row(S.byId.get(approval.agentId), approval.words || t('c_apAsk'), 'ap', approvalActs(approval));
+  row(approval.id, S.byId.get(approval.agentId), approval.words || t('c_apAsk'), 'ap', approvalActs(approval));
 
 function moreApprovals() {
   const n = WAIT.approvals.length - MOST_APPROVALS;
@@ -243,6 +251,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
+    key,
     agent,
     [words, line].filter(Boolean).join('\n'),
     'ask',
@@ -287,5 +296,5 @@ function unreadRow({ agentId, convId, at, title }: Unread) {
   };
   const text = [title, relTime(at)].filter(Boolean).join(' · ');
   const open = h('button', { type: 'button', dataset: { key: `view ${convId}` }, onclick: view }, t('view'));
-  return row(S.byId.get(agentId), text, 'new', open);
+  return row(convId, S.byId.get(agentId), text, 'new', open);
 }

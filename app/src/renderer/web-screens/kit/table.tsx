@@ -3,6 +3,7 @@ import { useI18n } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
 import { useVisibleColumns } from './column-choice.tsx';
 import { useGrownRows } from './grown-rows.ts';
+import { useHeldPlaces } from './held-places.ts';
 import { Icon } from './icon.tsx';
 import { nextSort, sortRows, type TableSort } from './sorting.ts';
 import type { View } from './view-choice.tsx';
@@ -67,12 +68,17 @@ interface TableProps<Row> {
   onSort?(sort: TableSort): void;
   /** What the rows were searched for: a long table then begins anew. */
   search?: string;
+  /** Its buttons decide about people: a row that was decided keeps its place until the pointer has left the list. */
+  keepsPlaces?: boolean;
   /** In place of a table without rows. */
   empty?: ReactNode;
 }
 
 type Shown<Row> = Omit<TableProps<Row>, 'rows' | 'sort'> & {
   rows: Row[];
+  /** The keys of rows that only keep their place. */
+  gone: ReadonlySet<string>;
+  place: ReturnType<typeof useHeldPlaces>['place'];
   end(node: Element | null): void;
   keyOf(row: Row): string;
   sort?: TableSort;
@@ -93,11 +99,12 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
     [props.rows, sort?.key, sort?.direction, lang],
   );
-  const { rows, end } = useGrownRows(sorted, props.search);
+  const { rows: held, gone, place } = useHeldPlaces(sorted, keyOf, props.keepsPlaces);
+  const { rows, end } = useGrownRows(held, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
 
-  const shown = { ...props, rows, end, keyOf, sort, onSort: onSort ?? setOwnSort };
+  const shown = { ...props, rows, gone, place, end, keyOf, sort, onSort: onSort ?? setOwnSort };
   if (view === 'cards') return <Cards {...shown} />;
   return isWide || !phone ? <Columns {...shown} /> : <Rows {...shown} phone={phone} />;
 }
@@ -108,6 +115,8 @@ function Columns<Row extends object>({
   label,
   columns,
   rows,
+  gone,
+  place,
   end,
   keyOf,
   onOpen,
@@ -129,7 +138,11 @@ function Columns<Row extends object>({
   return (
     <>
       <div className="web-table-box">
-        <table className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`} aria-label={label}>
+        <table
+          className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`}
+          aria-label={label}
+          {...place}
+        >
           <thead>
             <tr>
               {visible.map((column) => (
@@ -144,6 +157,7 @@ function Columns<Row extends object>({
               return (
                 <tr
                   key={key}
+                  inert={gone.has(key)}
                   className={opens ? 'opens' : undefined}
                   aria-current={key === selected || undefined}
                   onClick={opens ? (event) => open(event, row) : undefined}
@@ -211,6 +225,8 @@ function Head<Row>({ column: { id, label, act, sortValue, sortable }, look, sort
 function Rows<Row extends object>({
   label,
   rows,
+  gone,
+  place,
   end,
   keyOf,
   onOpen,
@@ -226,9 +242,13 @@ function Rows<Row extends object>({
   );
   return (
     <>
-      <ul className="web-rows" aria-label={label}>
+      <ul className="web-rows" aria-label={label} {...place}>
         {rows.map((row) => (
-          <li key={keyOf(row)} aria-current={keyOf(row) === selected || undefined}>
+          <li
+            key={keyOf(row)}
+            inert={gone.has(keyOf(row))}
+            aria-current={keyOf(row) === selected || undefined}
+          >
             {onOpen && canOpen(row) ? (
               <button type="button" className="web-row" onClick={() => onOpen(row)}>
                 {text(row)}
@@ -249,13 +269,28 @@ function Rows<Row extends object>({
   );
 }
 
-function Cards<Row extends object>({ label, columns, rows, end, keyOf, selected, card }: Shown<Row>) {
+function Cards<Row extends object>({
+  label,
+  columns,
+  rows,
+  gone,
+  place,
+  end,
+  keyOf,
+  selected,
+  card,
+}: Shown<Row>) {
   const [first, ...others] = columns;
   return (
     <>
-      <ul className="ns-cards" aria-label={label}>
+      <ul className="ns-cards" aria-label={label} {...place}>
         {rows.map((row) => (
-          <li key={keyOf(row)} className="web-card" aria-current={keyOf(row) === selected || undefined}>
+          <li
+            key={keyOf(row)}
+            inert={gone.has(keyOf(row))}
+            className="web-card"
+            aria-current={keyOf(row) === selected || undefined}
+          >
             {card?.(row) ?? (
               <>
                 <h2>{first?.cell(row)}</h2>

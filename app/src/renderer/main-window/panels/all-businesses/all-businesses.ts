@@ -5,6 +5,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
+import { heldPlaces, type HeldPlaces } from '../../../shared/held-places.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -52,7 +53,10 @@ export function openAllBusinesses() {
   const body = openPanel('biz_title');
   const heading = h('h2', { tabIndex: -1 });
   const drawHeading = whenDifferent();
-  const [needs, standings] = [lineList(heading), lineList(heading)];
+  const needList = h('ul.panel-rows');
+  const places = heldPlaces(needList, paint);
+  const needs = lineList(heading, needList, places);
+  const standings = lineList(heading);
   const manage = button(
     'biz-manage',
     () => t('biz_manage'),
@@ -75,6 +79,7 @@ export function openAllBusinesses() {
 
   function toggle(key: string) {
     if (!opened.delete(key)) opened.add(key);
+    places.forget();
     paint();
   }
 
@@ -162,14 +167,13 @@ function renew(held: BusinessStanding | undefined, fresh: BusinessStanding) {
   return Object.assign(held, fresh);
 }
 
-function lineList(lastResort: HTMLElement) {
-  const list = h('ul.panel-rows');
+function lineList(lastResort: HTMLElement, list = h('ul.panel-rows'), places?: HeldPlaces) {
   function build({ make, shown }: Line): LiveRow<Line> {
     const { row, update } = make();
     update?.(shown as never);
     return { row, update: (now) => update?.(now.shown as never) };
   }
-  return { list, show: rowsById(list, build, lastResort).show };
+  return { list, show: rowsById(list, build, lastResort, places).show };
 }
 
 function foldLine(words: (count: string) => string, toggle: () => void) {

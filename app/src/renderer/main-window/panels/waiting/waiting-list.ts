@@ -5,6 +5,7 @@ import { panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
+import { heldPlaces, type HeldPlaces } from '../../../shared/held-places.ts';
 import { rowsById, type LiveRow, type RowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -31,9 +32,10 @@ export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
   await framePainted();
   if (!list.isConnected) return;
-  const parts = rowsById(list, buildRow);
   let most = FIRST_ROWS;
-  const paint = () => paintWaiting(list, parts, most);
+  const paint = () => paintWaiting(list, parts, partsOfWhatWaits(most, places));
+  const places = heldPlaces(list, paint);
+  const parts = rowsById(list, buildRow, undefined, places);
   untilPanelLeaves(onWaiting(paint));
   dropSettled(whatWaits());
   refreshWaiting();
@@ -63,22 +65,25 @@ function buildRow({ make, shown }: Row): LiveRow<Row> {
   return { row: item.element, update: (now) => item.paint(now.shown) };
 }
 
-function paintWaiting(list: HTMLElement, parts: RowsById<Row>, most: number) {
+function paintWaiting(list: HTMLElement, parts: RowsById<Row>, waiting: Row[]) {
   const focused = document.activeElement;
   const hadFocus = list.contains(focused);
   const heirs = hadFocus ? heirsOfFocus(list) : [];
-  const waiting = partsOfWhatWaits(most);
   parts.show(waiting.length ? waiting : [noteInstead()]);
   // a row that goes hands the focus to the next row as a whole; here it belongs on that row's first button
   const now = document.activeElement;
-  if (hadFocus && now !== focused && (!list.contains(now) || now?.matches('.waiting-item'))) {
-    const heir = heirs.find((row) => row.isConnected && row.querySelector('button:enabled'));
+  const isLost = now === focused ? isHeld(now) : !list.contains(now) || now?.matches('.waiting-item');
+  if (hadFocus && isLost) {
+    const heir = heirs.find((row) => row.isConnected && !isHeld(row) && row.querySelector('button:enabled'));
     (heir?.querySelector<HTMLElement>('button:enabled') ?? $('workspace-title')).focus({
       preventScroll: true,
     });
   }
   void resumeSignIns();
 }
+
+/** It only keeps its place. */
+const isHeld = (node: Element | null) => !!node?.closest('[inert]');
 
 /** The rows after the focused one, then those before it, the nearest first. */
 function heirsOfFocus(list: HTMLElement): Element[] {
@@ -87,14 +92,14 @@ function heirsOfFocus(list: HTMLElement): Element[] {
   return [...rows.slice(at + 1), ...rows.slice(0, at).reverse()];
 }
 
-function partsOfWhatWaits(most: number): Row[] {
+function partsOfWhatWaits(most: number, places: HeldPlaces): Row[] {
   const { approvals, questions, requests } = whatWaits();
   const fresh = requests.filter((request) => !isStale(request));
   const groups = groupRequests(showStaleRequests ? requests : fresh);
   const parts: Row[] = [];
   let room = most;
   function add(heading: WordKey | '', rows: Row[]) {
-    if (room > 0) parts.push(entry(`section:${heading}`, () => sectionItem(heading), rows.slice(0, room)));
+    if (room > 0) parts.push(entry(`section:${heading}`, () => sectionItem(heading, places), rows.slice(0, room)));
     room -= rows.length;
   }
 
@@ -115,14 +120,14 @@ function partsOfWhatWaits(most: number): Row[] {
       groups.map(([service, group]) => entry(`access:${service}`, () => requestGroupCard(service), group)),
     );
   if (room > 0 && fresh.length < requests.length)
-    parts.push(entry('stale', staleSwitch, requests.length - fresh.length));
+    parts.push(entry('stale', () => staleSwitch(places), requests.length - fresh.length));
   return parts;
 }
 
-function sectionItem(heading: WordKey | ''): Item<Row[]> {
+function sectionItem(heading: WordKey | '', places: HeldPlaces): Item<Row[]> {
   const element = heading ? panelSection(() => t(heading)) : el('section', 'panel-section');
   const list = element.appendChild(el('ul', 'panel-rows'));
-  return { element, paint: rowsById(list, buildRow).show };
+  return { element, paint: rowsById(list, buildRow, undefined, places).show };
 }
 
 function noteInstead(): Row {
@@ -145,11 +150,12 @@ function clearNote() {
   return note;
 }
 
-function staleSwitch(): Item<number> {
+function staleSwitch(places: HeldPlaces): Item<number> {
   const element = el('div', 'waiting-stale');
   const control = element.appendChild(
     button('ghost tiny-btn', undefined, () => {
       showStaleRequests = !showStaleRequests;
+      places.forget();
       tellWaiting();
     }),
   );

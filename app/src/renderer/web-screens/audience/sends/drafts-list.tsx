@@ -88,7 +88,14 @@ export function CampaignDraftsList({ view }: { view: View }) {
           </button>
         </p>
       )}
-      <Table label={say('Campaign drafts')} tableId="drafts" view={view} rows={rows} columns={columns} />
+      <Table
+        label={say('Campaign drafts')}
+        keepsPlaces
+        tableId="drafts"
+        view={view}
+        rows={rows}
+        columns={columns}
+      />
       {isLoadingMore && <p role="status">{say('Loading drafts…')}</p>}
       {hasMore && (
         <button type="button" disabled={isLoading} onClick={loadMore}>

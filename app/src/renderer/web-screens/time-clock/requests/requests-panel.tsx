@@ -78,6 +78,7 @@ export function RequestsPanel() {
           rows.length ? (
             <Table
               label={t('requests')}
+              keepsPlaces
               rows={rows}
               rowKey={({ type, id }) => `${type}-${id}`}
               columns={[

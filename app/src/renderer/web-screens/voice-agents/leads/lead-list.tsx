@@ -7,6 +7,7 @@ import {
   Pager,
   SearchForm,
   ToneBadge,
+  useHeldPlaces,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
@@ -42,6 +43,7 @@ export function LeadList(props: Props) {
     ['unplanned', say('Unscheduled')],
     ['open', say('Open leads')],
   ];
+  const { rows, gone, place } = useHeldPlaces(list.leads, ({ id }) => id);
   const page = Math.floor(filters.offset / LEADS_ON_A_PAGE);
   const chooseQueue = (queue: Queue) =>
     onNarrow({ queue, status: '', ...((queue === 'overdue' || queue === 'today') && { sort: 'due' }) });
@@ -127,9 +129,9 @@ export function LeadList(props: Props) {
           )}
         </div>
         {list.leads.length ? (
-          <ul className="web-rows" aria-label={say('Leads')}>
-            {list.leads.map((lead) => (
-              <li key={lead.id}>
+          <ul className="web-rows" aria-label={say('Leads')} {...place}>
+            {rows.map((lead) => (
+              <li key={lead.id} inert={gone.has(lead.id)}>
                 <button type="button" className="web-row" onClick={() => onOpen(lead.id)}>
                   <LeadRow lead={lead} withAgent={isWholeBusiness} />
                 </button>
