@@ -203,7 +203,7 @@ test('the pill shows the mode in force, whoever chose it, and the end of a bypas
   await app.text('#btn-mode').toBe('This computer: Ask first');
 
   app.open('https://mill.example/');
-  await (await app.card('mill.example')).choose('without asking for 1 hr');
+  await (await app.card('mill.example')).choose('without asking for 1 hour');
   await app.text('#btn-mode').toMatch(/^This computer: Don’t ask\s+1:00$/);
   await app.text('#composer-settings-label').toContain('Don’t ask');
 });

@@ -38,6 +38,7 @@ export interface HeadInfo {
   id: string;
   agent_name: string;
   kind: string;
+  subject: string;
 }
 
 export type SheetEvent =
@@ -224,7 +225,7 @@ function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
 }
 
 function infoOf({ id, view }: Entry): HeadInfo {
-  return { id, agent_name: view.agent_name, kind: view.kind };
+  return { id, agent_name: view.agent_name, kind: view.kind, subject: view.subject };
 }
 
 function tellCount() {

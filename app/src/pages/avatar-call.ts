@@ -8,10 +8,14 @@ import { openInBrowser, surroundings } from './surroundings.ts';
 import { closeWindows } from './viewer-windows.ts';
 
 const calls = new Set<ShellWindow>();
+/** Those whose page has come, by its address. */
+const live = new Map<string, ShellWindow>();
 
-/** Resolves once the page has loaded. A window whose page fails stays until the owner closes it. */
+/** Resolves once the page has loaded; a call that goes on comes to the front instead. A window whose page fails stays until the owner closes it. */
 export async function openAvatarCall(target: string, base: string) {
   const address = liveUrl(target, base);
+  const goingOn = live.get(address);
+  if (goingOn) return goingOn.show();
   const window = shell.openWindow({
     title: 'Zevovozo',
     width: 980,
@@ -22,7 +26,10 @@ export async function openAvatarCall(target: string, base: string) {
   });
   const { page } = window;
   calls.add(window);
-  window.on('closed', () => calls.delete(window));
+  window.on('closed', () => {
+    calls.delete(window);
+    if (live.get(address) === window) live.delete(address);
+  });
   surroundings.followTextSize(page);
   page.guard({
     mayNavigate: (next) => pageOf(next) === address,
@@ -31,6 +38,7 @@ export async function openAvatarCall(target: string, base: string) {
   window.show();
   const outcome = await page.load(address);
   if (!outcome.loaded) throw new Error(outcome.reason);
+  if (calls.has(window)) live.set(address, window);
 }
 
 /** No camera stays on for an owner who has left. */

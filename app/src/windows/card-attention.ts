@@ -3,6 +3,7 @@ import { tellWindow } from '../foundation/event-hub.ts';
 import { focus, hosted, type HeadInfo, type SheetEvent } from '../local-actions/approval-sheet.ts';
 import { tm } from '../settings/main-words.ts';
 import { loadConfig } from '../settings/settings-record.ts';
+import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
 import { paintTrayTooltip } from './tray.ts';
@@ -45,4 +46,5 @@ export function announceHostedCard() {
 
 const noticesWanted = () => loadConfig().approval_notifications !== false;
 const agentOf = ({ agent_name }: HeadInfo) => ({ agent: agent_name || tm('agent') });
-const phraseOf = ({ kind }: HeadInfo) => (kind ? tm(`kind_${kind}`) : '');
+const phraseOf = ({ kind, subject }: HeadInfo) =>
+  [kind && tm(`kind_${kind}`), withUnseenSpelled(subject)].filter(Boolean).join(': ');

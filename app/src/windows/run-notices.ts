@@ -1,7 +1,10 @@
 // While the owner looks elsewhere, a followed run says when it needs them and when it has answered.
 import { businessOfWork } from '../platform/business-scope.ts';
+import { api } from '../platform/client.ts';
 import { runNews, type RunMessage } from '../runs/run-news.ts';
 import { tm } from '../settings/main-words.ts';
+import { route } from '../shared/platform-path.ts';
+import type { Agent } from '../shared/records/basics.ts';
 import type { RunEvent } from '../shared/run-events.ts';
 import { isNews, markToldLive } from './announced.ts';
 import { leadTo } from './lead-to.ts';
@@ -15,8 +18,20 @@ export function announceRunNews() {
     if (words === undefined) return;
     const [, { agentId, conversationId }] = message;
     const businessId = businessOfWork();
-    notify('Zevovozo', words, () => leadTo(businessId, { agentId, conversationId }));
+    void nameOf(agentId).then((name) =>
+      notify(name, words, () => leadTo(businessId, { agentId, conversationId })),
+    );
   });
+}
+
+/** Nothing when the platform doesn't say it soon: the notice is worth more than the name on it. */
+async function nameOf(agentId: string): Promise<string> {
+  const path = route`/api/agents/${agentId}`;
+  const answer = await api<Agent | { agent: Agent }>('GET', path, undefined, { timeoutMs: 3000 }).catch(
+    () => undefined,
+  );
+  if (!answer) return '';
+  return ('agent' in answer ? answer.agent : answer).name;
 }
 
 function noticeFor([channel, told]: RunMessage): string | undefined {

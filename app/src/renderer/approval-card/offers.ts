@@ -25,7 +25,7 @@ export function offersOf(view: ApprovalView, labelOf = rememberLabel): Offer[] {
   }));
   for (const hours of view.allow_bypass ? [1, 8] : []) {
     offers.push({
-      words: () => tf('perm_bypass_hours', { hours }),
+      words: () => (hours === 1 ? t('perm_bypass_hour') : tf('perm_bypass_hours', { hours })),
       answer: { choice: 'allow', bypass_hours: hours },
     });
   }

@@ -66,8 +66,8 @@ test('every further answer says what it covers, and "never" comes last on any ca
     }),
   ).toEqual([
     'Always allow make*',
-    'Let agents work without asking for 1 hr',
-    'Let agents work without asking for 8 hr',
+    'Let agents work without asking for 1 hour',
+    'Let agents work without asking for 8 hours',
     'Run once without protection',
     'Never allow this agent to run a command: make*',
   ]);

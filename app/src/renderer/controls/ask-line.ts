@@ -11,12 +11,14 @@ export interface LineQuestion {
   maxLength?: number;
   /** The confirming button; "Save" when left out. */
   ok?: Words;
+  /** Nothing written is no answer: the question stays. */
+  required?: boolean;
   signal?: AbortSignal;
 }
 
 /** Asks for one line of text. Answers it as typed, perhaps empty; null when the question went any other way. */
 export async function askLine(question: LineQuestion): Promise<string | null> {
-  const { title, message, placeholder, value, maxLength, ok = () => t('save'), signal } = question;
+  const { title, message, placeholder, value, maxLength, ok = () => t('save'), required, signal } = question;
   const input = h('input', {
     ...{ dir: 'auto', ariaLabel: textOf(title), placeholder, value, maxLength },
     'data-passing': '', // one line is soon written again
@@ -32,7 +34,7 @@ export async function askLine(question: LineQuestion): Promise<string | null> {
       ),
       h('button.primary', { type: 'submit' }, ok),
     ],
-    onSubmit: () => dialog.node.close('yes'),
+    onSubmit: () => (required && !input.value.trim() ? input.focus() : dialog.node.close('yes')),
     signal,
   });
   input.select();

@@ -19,5 +19,24 @@ export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' 
   toasts.togglePopover(false);
   toasts.togglePopover(true);
   const line = toasts.appendChild(h('.ns-toast', { class: kind }, text));
-  setTimeout(() => line.remove(), ms);
+  clearOfPressed(toasts);
+  const end = () => {
+    line.remove();
+    window.removeEventListener('click', press, true);
+  };
+  // the owner has read it, and tries again or goes on
+  const press = ({ target }: Event) => (target as Element).closest('button') && end();
+  if (kind === 'error') window.addEventListener('click', press, true);
+  setTimeout(end, ms);
+}
+
+/** What was pressed for it, a retry perhaps, stays in sight. */
+function clearOfPressed(toasts: HTMLElement) {
+  toasts.style.insetBlockEnd = '';
+  const pressed = document.activeElement;
+  if (!pressed?.matches('button, a, input')) return;
+  const [own, its] = [toasts, pressed].map((one) => one.getBoundingClientRect()) as [DOMRect, DOMRect];
+  const isCovered =
+    own.top < its.bottom && own.bottom > its.top && own.left < its.right && own.right > its.left;
+  if (isCovered) toasts.style.insetBlockEnd = `${innerHeight - its.top + 8}px`;
 }

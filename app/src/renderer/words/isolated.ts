@@ -15,7 +15,7 @@ const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-
  * the text behind it: "until 26. Dez." brings the stop of its sentence along.
  */
 export function asFilled(value: unknown, language: string, next = ''): string {
-  const text = String(value);
+  const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
   if (WITH_ARABIC_LETTERS.has(language) && FIGURE.test(text)) return isolate(text);
   return /^\.(?!\.)/.test(next) ? text.replace(/(?<!\.)\.(?=\u2069?$)/, '') : text;
 }

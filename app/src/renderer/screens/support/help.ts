@@ -183,5 +183,6 @@ function ticketRow(
 
 function categoryWords(category: string) {
   if (category === 'done_for_you') return 'Done For You';
+  if (category === 'feedback') return t('helpPage.category.feature'); // as a suggestion from the Ideas page is stored
   return isCategory(category) ? t(`helpPage.category.${category}`) : category;
 }

@@ -33,7 +33,8 @@ const waitWords = { credits: 'wt_isCredits', stop: 'wt_isStop', ask: 'tk_input' 
 
 export function tickerFor(key: NodeKey, agent: Agent, status: Status): TickerLine {
   const told = liveOf(key)?.ticker;
-  if (told) return { text: told, live: isWorkingSt(status) || status === 'queued' || status === 'done' };
+  if (told && told !== statusWord(status, agent))
+    return { text: told, live: isWorkingSt(status) || status === 'queued' || status === 'done' };
   if (isWorkingSt(status)) return { text: passiveTicker(agent), live: true };
   const ops = S.ops.get(agent.id);
   if (status === 'error')

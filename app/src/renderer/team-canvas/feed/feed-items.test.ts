@@ -9,6 +9,6 @@ test('a step is in progress only while its agent is at work', () => {
     return feedItems().map(({ text, st }) => [text, st]);
   };
   ingestAgents([{ id: 'a', name: 'Ada' }]);
-  expect(feedOf([{ id: 'r', status: 'running' }])).toEqual([['Using Baking', 'live']]);
-  expect(feedOf([])).toEqual([['Using Baking', 'done']]);
+  expect(feedOf([{ id: 'r', status: 'running' }])).toEqual([['Baking', 'live']]);
+  expect(feedOf([])).toEqual([['Baking', 'done']]);
 });

@@ -88,7 +88,7 @@ test('events become lines in the page’s language only', () => {
   ingestOps({ agents: [{ agent: { id: 'a' }, events }] });
   expect(passiveTicker(S.byId.get('a')!)).toBe('Working');
   ingestOps({ agents: [{ agent: { id: 'a' }, events: events.slice(1) }] });
-  expect(passiveTicker(S.byId.get('a')!)).toBe('Using Baking');
+  expect(passiveTicker(S.byId.get('a')!)).toBe('Baking');
 });
 
 test('Hebrew speaks of a woman in the feminine, and of departments in Hebrew', () => {

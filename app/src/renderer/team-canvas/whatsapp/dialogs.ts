@@ -8,6 +8,7 @@ import { SUPPORT_MAILBOX } from '../page/settings.ts';
 import { t } from '../words/words.ts';
 import { phoneProven } from './phone-proven.ts';
 import { isSamePhone, type LinkAnswer } from './link-answer.ts';
+import { typedCode } from '../../shared/typed-code.ts';
 
 interface Verification {
   done(): void;
@@ -42,7 +43,7 @@ export function waVerify({ done, note = t('waOnce'), taken = '', fixed = '' }: V
 
   async function next() {
     const isProving = !code.hidden;
-    const body = { phone: phone.value.trim(), ...(isProving && { code: code.value.trim() }) };
+    const body = { phone: phone.value.trim(), ...(isProving && { code: typedCode(code.value) }) };
     say('');
     if (act.disabled || Object.values(body).includes('')) return;
     if (!isProving && taken && isSamePhone(body.phone, taken)) return say(t('waSame'));

@@ -32,8 +32,7 @@ export function toolName(tool: unknown, title: unknown): string {
 }
 
 /** Such a name already says what is being done. */
-const STEP_NAME =
-  /^(asking|building|checking|creating|opening|planning|reading|running|updating|writing|searching|sending) /i;
+const STEP_NAME = /^[a-z]+ing\b/i;
 
 const capFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 

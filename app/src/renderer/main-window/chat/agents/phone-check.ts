@@ -5,6 +5,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
+import { typedCode } from '../../../shared/typed-code.ts';
 
 /** Who cancelled to look for their phone needn't type it again. */
 let typedPhone = '';
@@ -41,7 +42,7 @@ export async function openVerifyModal(): Promise<boolean> {
   async function checkCode() {
     const missing = [phone, code].find(({ value }) => !value.trim());
     if (missing) return missing.focus();
-    await qv2.waVerifyCheck(phone.value.trim(), code.value.trim());
+    await qv2.waVerifyCheck(phone.value.trim(), typedCode(code.value));
     dialog.close('proved');
   }
 

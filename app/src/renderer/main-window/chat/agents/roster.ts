@@ -3,7 +3,7 @@ import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { businesses } from '../../ground/businesses/index.ts';
-import { place, stillHere, whenSettled } from '../../ground/place/index.ts';
+import { place, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { loadIntoChat } from '../conversations/index.ts';
@@ -13,6 +13,7 @@ import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
 import { paintChatHead } from './chat-head.ts';
 import { loadDelegations, startDelegatedWork } from './delegated-work.ts';
 import { renderSidebar, showRosterFailure, showRosterLoading } from './sidebar.ts';
+import { startUnreadAgents } from './unread-agents.ts';
 
 const reloadEvery = 30_000;
 
@@ -26,7 +27,8 @@ export function startRoster() {
   whenSignedIn(loadSidebar, { wait: true });
   // the end of the account ends the page, and the timer with it
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
-  whenSettled.fill('roster', loadQuietly);
+  qv2.onRunSettled(loadQuietly); // also of a conversation that isn't open: its agent works no more
+  startUnreadAgents(renderSidebar);
   startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
   readWithRoster(loadSidebarLayout);
   startDelegatedWork(paintRoster);

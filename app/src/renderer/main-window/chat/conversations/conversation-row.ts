@@ -8,6 +8,7 @@ import { namedMark, ownDirection, pressableRow } from '../../../controls/row-par
 import { el } from '../../../shared/element.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
+import { runChannelText } from '../../../words/run-words.ts';
 import { place } from '../../ground/place/index.ts';
 import { sidebarGroups } from './conversation-groups.ts';
 import { changeConversation, listedConversation, moveConversationTo } from './conversation-list.ts';
@@ -74,7 +75,11 @@ function conversationState({ live_state }: ConversationSummary) {
 
 function secondLine({ live_state, updated_at, created_at, channel }: ConversationSummary) {
   const word = live_state !== 'done' && CONV_STATES.get(live_state);
-  const facts = [word && t(word), relTime(updated_at || created_at), channel !== 'agent_chat' && channel];
+  const facts = [
+    word && t(word),
+    relTime(updated_at || created_at),
+    channel !== 'agent_chat' && runChannelText(channel),
+  ];
   return el('span', 'conv-when', facts.filter(Boolean).join(' · '));
 }
 

@@ -7,7 +7,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
-import { stillHere } from '../../ground/place/index.ts';
+import { place, stillHere } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { idOf, userTextOf, type MessageRow, type Transcript } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
@@ -54,6 +54,14 @@ export async function branchFrom({ place: { agentId, conversationId }, message }
       return goToConversation(agentId, conversationId);
     },
   });
+  branchTold = branchId;
+}
+
+/** The new conversation that the notice speaks of; empty when it speaks of something else. */
+let branchTold = '';
+
+export function hideBranchNotice() {
+  if (branchTold && place.conversationId !== branchTold) hideTurnNotice();
 }
 
 export async function rewindFrom(view: ChatView, row: MessageRow) {
@@ -151,4 +159,7 @@ function refusal(failure: unknown): Notice {
   return { title: () => (isBusy ? t('rewind_busy') : friendlyError(failure)), tone: 'bad' };
 }
 
-const tell = (notice: Notice) => showNotice('turns', { compact: true, closable: true, ...notice });
+function tell(notice: Notice) {
+  branchTold = '';
+  showNotice('turns', { compact: true, closable: true, ...notice });
+}

@@ -10,6 +10,7 @@ import { failedBecause, friendlyError } from '../../../words/failure-sentences.t
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
 import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
+import { conversationWaitsHere } from '../../ground/notices/index.ts';
 
 export type SideConversation = ReturnType<typeof visitSideConversation>;
 
@@ -52,6 +53,7 @@ export function visitSideConversation(
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
       await follow(active_run);
+      hearCards();
     } catch (failure) {
       if (ended) return;
       if (!busy) say('');
@@ -98,7 +100,13 @@ export function visitSideConversation(
     const { event_type: type } = event;
     if (type === 'assistant_stream_delta') replies.addPiece(event);
     else if (type === 'assistant_stream_start' || type === 'assistant_stream_end') replies.finish();
-    say(wordsFor(event) || words, true);
+    say(conversationWaitsHere(conversationId) ? needsYou : wordsFor(event) || words, true);
+  }
+
+  /** A card on this computer may have begun or ceased to wait. */
+  function hearCards() {
+    if (conversationWaitsHere(conversationId)) say(needsYou);
+    else if (words === needsYou) say(busy ? () => t('working') : '');
   }
 
   function settle(settled: RunSettled) {
@@ -112,8 +120,8 @@ export function visitSideConversation(
       transcript.paint(messages);
       transcript.keepStreamedReplies(streamed, messages);
     }
-    const outcome = kind === 'paused' ? 'split_needs_you' : outcomeOf(settled);
-    say(outcome ? () => t(outcome) : '', false);
+    const outcome = outcomeOf(settled);
+    say(kind === 'paused' ? needsYou : outcome ? () => t(outcome) : '', false);
     void follow(active_run);
   }
 
@@ -122,6 +130,7 @@ export function visitSideConversation(
     send,
     hearEvent,
     settle,
+    hearCards,
     /** For as long as nothing newer is to be said. */
     say: (aside: Words) => say(aside),
     /** A message has to wait. After a lost contact no reply will come, and the line says what to do instead. */
@@ -135,6 +144,7 @@ export function visitSideConversation(
 }
 
 const thinking = () => t('thinking');
+const needsYou = () => t('split_needs_you');
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');
 
@@ -142,6 +152,6 @@ const writing = () => t('run_writing');
 function wordsFor(event: RunEvent): Words {
   const { event_type: type, metadata } = event;
   if (type === 'assistant_stream_delta') return writing;
-  if (NEEDS_OWNER.includes(type)) return () => t('split_needs_you');
+  if (NEEDS_OWNER.includes(type)) return needsYou;
   return KEEP_EV.has(type) ? cut(quietStepLabel(metadata, event), longestActivity) : '';
 }

@@ -11,6 +11,7 @@ import { openConversation, selectAgent } from '../../chat/conversations/index.ts
 import { makeTranscript } from '../../chat/transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
 import { giveMainArea, mainArea, returnFocus, sidePane } from '../../ground/layout/index.ts';
+import { onLocalWaiting } from '../../ground/notices/index.ts';
 import { agentName, isOpen, onPlace, place } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -37,6 +38,7 @@ export function followSplit() {
   sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? ROOM_FOR_BOTH : 0));
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
+  onLocalWaiting(() => split?.visit.hearCards());
   onPlace('business', closeSplit);
   // a new sign-in ends every follower without a word
   whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {

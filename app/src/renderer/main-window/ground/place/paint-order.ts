@@ -56,6 +56,5 @@ export const whenSettled = paintOrder<RunSettled>()(
   'failedTurns',
   'liveRun',
   'readMark',
-  'roster',
   'conversationList',
 );

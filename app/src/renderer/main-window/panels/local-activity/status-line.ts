@@ -15,6 +15,7 @@ const ANSWERS: Wording = [
   ['allowed once', 'log_allowed_once'],
   [/^allowed \(work folder: (.*)\)$/s, 'log_allowed_folder'],
   [/^allowed \((?:rule: |remembered)/, 'log_allowed_always'],
+  ['allowed (bypass for 1h)', 'log_allowed_bypass_hour'],
   [/^allowed \(bypass for ([\d.]+)h\)$/, 'log_allowed_bypass'],
   ['denied', 'log_declined'],
   [/^denied \(deny rule: /, 'log_declined_always'],
@@ -22,6 +23,7 @@ const ANSWERS: Wording = [
   ['withdrawn (run stopped)', 'log_run_stopped'],
   ['signed out', 'log_signed_out'],
   ['app stopped', 'log_app_stopped'],
+  ['undo', 'log_owner_undid'],
 ];
 
 /** Why a control session ended. */

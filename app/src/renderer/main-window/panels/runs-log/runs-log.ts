@@ -8,7 +8,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { joined } from '../../../words/figures.ts';
+import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText, runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
@@ -62,7 +62,10 @@ function runCard(run: ActivityLogRun) {
       runStatusText(status) && h('span.run-pill', { class: toneOf(status) }, () => runStatusText(status)),
       h('span', () => joined(relTime(run.created_at), runChannelText(channel))),
       model && literal(model),
-      h('span.run-credits', () => `${credits} ${t(credits === 1 ? 'credits_unit_one' : 'credits_unit')}`),
+      h(
+        'span.run-credits',
+        () => `${formatNumber(credits)} ${t(credits === 1 ? 'credits_unit_one' : 'credits_unit')}`,
+      ),
     ),
     trigger && showsTrigger(channel) && quote('run-trigger', 'triggered_by', startOf(trigger, 240)),
     tools?.length ? h('ul.run-tools', tools.map(toolLine)) : h('p.run-no-tools', () => t('no_tools_ran')),

@@ -14,7 +14,7 @@ export function libraryChanges(brain: Brain) {
 
   /** Nothing for an empty answer, or one that changes nothing. */
   async function askName(title: string, placeholder: string, value = '') {
-    const answer = (await ctx.ask({ title, placeholder, value }))?.trim();
+    const answer = (await ctx.ask({ title, placeholder, value, required: true }))?.trim();
     return answer === value ? '' : answer;
   }
 

@@ -112,4 +112,6 @@ export function addSources(brain: Brain, book: Book) {
 }
 
 /** Without the dot of a sentence, which an ending follows. */
-const firstLine = (text: string) => /^.{0,59}[^.\s]/.exec(text.trim())?.[0] ?? '';
+/** Without numbers and addresses of people: a notebook may mask them in the text, and nobody would in its name. */
+const firstLine = (text: string) =>
+  /^.{0,59}[^.\s]/.exec(text.replace(/[\w.+-]+@[\w.-]+|\+?\d[\d ()-]{5,}\d/g, '').trim())?.[0] ?? '';

@@ -1,5 +1,6 @@
 import { button, fill, h, input, select, toast } from '../../kits/making/index.ts';
 import { validEmail } from '../libraries/valid-email.ts';
+import { codeOf } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../tables.ts';
@@ -24,7 +25,7 @@ export function teamView(shell: Shell): View {
     h(
       'li',
       h('span.ns-grow', h('b', h('bdi', email)), ' ', h('span.muted', roleLabel(role))),
-      button(C('Remove access'), () => remove(email), { small: true }),
+      role !== 'owner' && button(C('Remove access'), () => remove(email), { small: true }),
     );
   const change = (email: string, role: string) =>
     shell.attempt(async () => {
@@ -51,7 +52,16 @@ export function teamView(shell: Shell): View {
       toast(C('Enter a valid email address.'), 'error');
       return address.focus();
     }
-    if (await change(email, role.value)) address.value = '';
+    try {
+      await api.setMember(wid, email, role.value);
+    } catch (failure) {
+      // the address is valid, so it's its account that is missing
+      if (codeOf(failure) !== 'invalid_email') return shell.fail(failure);
+      toast(C('This address has no account yet. Ask them to sign up first.'), 'error');
+      return address.focus();
+    }
+    address.value = '';
+    await load();
   }
   void load();
   return {

@@ -20,6 +20,7 @@ export function editorView(shell: Shell, editor: Editor): View {
     edited(anew = true) {
       editor.edits++;
       if (anew) version++;
+      if (state.notice) shell.notice(''); // it spoke of what stood here before
       update();
     },
     select(field) {

@@ -1,4 +1,5 @@
 // The customers who came in through a system: what was done with each, and where they stand.
+import { initialOf } from '../../../controls/avatar.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { kindIcon } from '../board/scenes.ts';
@@ -86,7 +87,13 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
     return h(
       'li',
       { class: systems.isFresh(id) && 'fresh', dataset: { customer: id, stage } },
-      h('div.core-person', toggle, h('span.core-steps', marks), select),
+      h(
+        'div.core-person',
+        h('span.avatar', { ariaHidden: 'true' }, initialOf(name)),
+        toggle,
+        h('span.core-steps', marks),
+        select,
+      ),
       isOpen ? drawMore(customer) : null,
     );
   }

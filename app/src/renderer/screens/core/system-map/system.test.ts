@@ -12,6 +12,7 @@ test.each([
   ['Welcome {{first_name}}!', 'Welcome!'],
   ['{{first_name}}, your cake', 'your cake'],
   ['Ready, {{name}} ?', 'Ready?'],
+  ['Your order - {{name}}', 'Your order'],
 ])('%j without a name', (subject, plain) => expect(withoutNames(subject)).toBe(plain));
 
 test('trials of the time when a system was built are left out', () => {

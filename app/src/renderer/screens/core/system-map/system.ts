@@ -218,7 +218,7 @@ export const withoutNames = (subject: string) =>
     .replace(/^[\s,!:;-]+/, '')
     .replace(/\s+(?=[,!:;.?])/g, '')
     .replace(/[,:;-]+(?=[!.?])/g, '')
-    .replace(/[\s,:;]+$/, '')
+    .replace(/[\s,:;-]+$/, '')
     .trim();
 
 export function audienceText({ title, lead, sections }: AudienceDocument): string {

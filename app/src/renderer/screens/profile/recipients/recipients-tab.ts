@@ -17,6 +17,7 @@ import {
 } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
 import { t, type ProfileWord } from '../words.ts';
+import { typedCode } from '../../../shared/typed-code.ts';
 
 interface VerifiedRecipient {
   id: string;
@@ -49,7 +50,6 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     dir: 'ltr',
     inputMode: 'numeric',
     placeholder: '123456',
-    maxLength: 6,
     autocomplete: 'one-time-code',
   });
   let standing: Standing = { recipients: [] };
@@ -120,7 +120,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     cancel.disabled = !!running;
     const go = h('button.primary', { type: 'submit' }, pending ? verifyWords() : sendWords());
     enable = () => {
-      const isReady = pending ? code.value.trim().length >= SHORTEST_CODE : !!address.value;
+      const isReady = pending ? typedCode(code.value).length >= SHORTEST_CODE : !!address.value;
       go.disabled = !!running || !isReady;
     };
     enable();
@@ -194,7 +194,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     step('verify', 'profile.verifiedRecipients.invalidCode', async () => {
       const answer = await ctx.api('POST', `${BASE}/verify-code`, {
         verification_id: id,
-        code: code.value.trim(),
+        code: typedCode(code.value),
       });
       standing = readStanding(answer);
       clearFields();

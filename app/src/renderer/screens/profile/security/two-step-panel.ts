@@ -16,6 +16,7 @@ import {
 } from './routes.ts';
 import type { SecurityActions } from './security-actions.ts';
 import { t, type ProfileWord } from '../words.ts';
+import { typedCode } from '../../../shared/typed-code.ts';
 
 const CODES_FILE = 'zevovozo-recovery-codes.txt';
 const COPIED_MS = 2000;
@@ -114,8 +115,8 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       'primary',
       'acc_profile_sec_twoStep_invalid',
     );
-    const box = codeBox({ placeholder: '123456', inputMode: 'numeric', maxLength: 6 }, confirm, (text) =>
-      text.replace(/\D/g, ''),
+    const box = codeBox({ placeholder: '123456', inputMode: 'numeric', maxLength: 12 }, confirm, (text) =>
+      text.replace(/\D/g, '').slice(0, 6),
     );
     return h(
       'form.ns-stack',
@@ -139,7 +140,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const go = act(
       t(turnsOff ? 'acc_profile_sec_mfa_turnOff' : 'acc_profile_sec_mfa_newCodes'),
       async () => {
-        const code = typed.trim();
+        const code = typedCode(typed);
         if (turnsOff) await disableTwoStep(ctx, code);
         else takeCodes(await newRecoveryCodes(ctx, code));
         askFor = typed = '';

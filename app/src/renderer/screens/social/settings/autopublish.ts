@@ -13,7 +13,7 @@ export async function askAutopublish(hub: Hub, isOn: boolean): Promise<void> {
       hub.accounts().map((account) => h('li', accountLine(account))),
     ),
   ];
-  const isSure = await hub.ctx.confirm(question || '', {
+  const isSure = await hub.ctx.confirm(question || t('gantt.autopublishOffBody'), {
     title: t(isOn ? 'gantt.autopublishTitle' : 'gantt.autopublishOffConfirm'),
     ok: t(isOn ? 'gantt.autopublishConfirm' : 'gantt.autopublishOffConfirm'),
     cancel: t('gantt.cancel'),

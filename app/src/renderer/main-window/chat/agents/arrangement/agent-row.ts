@@ -12,6 +12,7 @@ import { agentWaitsHere } from '../../../ground/notices/index.ts';
 import { lastActivity, workingNow } from '../agent-activity.ts';
 import { roleLabel } from '../agent-names.ts';
 import { keptRow } from '../kept-rows.ts';
+import { hasAnswered } from '../unread-agents.ts';
 import { dragAgent } from './arrangement-drag.ts';
 import { agentMenu } from './arrangement-menus.ts';
 import { togglePick } from './bulk-bar.ts';
@@ -40,11 +41,11 @@ export function agentRow({ row: summary, depth }: PlacedAgent, list: string, wir
 export function managerRow(id: string, name: string, isWorking: boolean, { onOpen }: RowWiring): HTMLElement {
   return keptRow(
     `agent ${id}`,
-    { name, isWorking, waits: agentWaitsHere(id), sub: t('manager') },
-    ({ sub, waits }) => {
+    { name, isWorking, waits: agentWaitsHere(id), sub: t('manager'), isUnread: hasAnswered(id) },
+    ({ sub, waits, isUnread }) => {
       const face = el('span', 'avatar manager');
       face.append(iconEl('team', 18));
-      const row = makeRow(id, onOpen, [face], [ownDirection('name', name), ownDirection('sub', sub)]);
+      const row = makeRow(id, onOpen, [face], [nameAlone(name, isUnread), ownDirection('sub', sub)]);
       row.classList.add('manager');
       row.classList.toggle('is-working', isWorking && !waits);
       row.classList.toggle('is-waiting', waits);
@@ -73,6 +74,7 @@ function factsOf(summary: AgentSummary, { hasWhatsApp }: RowWiring) {
     approvals,
     waits,
     isWorking,
+    isUnread: hasAnswered(id),
     language: lookupLanguage(),
   };
 }
@@ -108,9 +110,17 @@ function makeRow(agentId: string, onOpen: RowWiring['onOpen'], face: HTMLElement
   return row;
 }
 
-function nameLine({ name, status, whatsApp, when, approvals }: RowFacts) {
+const unreadMark = () => namedMark(el('span', 'unread-dot'), t('nav_unread'));
+
+function nameAlone(name: string, isUnread: boolean) {
   const whole = el('span', 'name-line');
   whole.append(ownDirection('name', name));
+  if (isUnread) whole.append(unreadMark());
+  return whole;
+}
+
+function nameLine({ name, status, whatsApp, when, approvals, isUnread }: RowFacts) {
+  const whole = nameAlone(name, isUnread);
   if (whatsApp) whole.append(namedMark(iconEl('message', 13), t('whatsapp_label')));
   if (status) whole.append(el('span', 'agent-status', `· ${status}`));
   const time = el('span', 'when', when);

@@ -1,0 +1,18 @@
+// Agents that have answered in a conversation that the owner doesn't read. Opening the agent takes the mark away.
+import { qv2 } from '../../../shared/qv2.ts';
+import { onPlace, place } from '../../ground/place/index.ts';
+
+const unread = new Set<string>();
+
+export const hasAnswered = (agentId: string) => unread.has(agentId);
+
+export function startUnreadAgents(changed: () => void) {
+  qv2.onRunSettled(({ agentId, kind, terminal_type }) => {
+    const isNews = kind === 'terminal' && terminal_type === 'run_completed' && agentId !== place.agentId;
+    if (!isNews || unread.has(agentId)) return;
+    unread.add(agentId);
+    changed();
+  });
+  onPlace('entered', () => unread.delete(place.agentId));
+  onPlace('business', () => unread.clear());
+}
