@@ -6,7 +6,7 @@ import { standingLists } from '../conversations/activity-feed.ts';
 import { school } from '../businesses/school.ts';
 import type { Ground } from '../ground.ts';
 import { html, page } from '../server/page.ts';
-import { Refusal, timeIn, type Call, type Routes } from '../server/routes.ts';
+import { Refusal, timeIn, timeNow, type Call, type Routes } from '../server/routes.ts';
 import { handedTasks } from './handed-tasks.ts';
 import { nextRun } from './next-run.ts';
 import { schoolTasks, stoppedWork, type ScheduledTask } from './school-tasks.ts';
@@ -16,7 +16,7 @@ export function taskRoutes({ businesses, accounts, conversations, shared }: Grou
     what: 'Task',
     listed: 'tasks',
     arrived: shared(handedTasks).arrivedFor,
-    fresh: (task) => ({ ...task, next_run_at: task.schedule && nextRun(task.schedule) }),
+    fresh: (task) => ({ ...task, created_at: timeNow(), next_run_at: task.schedule && nextRun(task.schedule) }),
     atStart: (first, second, business) => [
       ...(business.id === school.id ? [...schoolTasks(second), ...stoppedWork(business)] : []),
       {

@@ -104,6 +104,24 @@ test('an approval whose answer was lost is shown as decided', async () => {
   expect(sent(app, 'POST /api/agents/approvals/{id}/{decision}')).toBe(1);
 });
 
+test('an account that was shared is not denied afterwards, and its request ends', async () => {
+  const app = await sharedApp();
+  const grant = 'POST /api/agents/{agent}/action-requests/{request}/grant';
+  await openAgent(app, 'agent-ben');
+  await write(app, '#access');
+  const card = app.page.locator('.request-card', { hasText: 'To schedule the deliveries' });
+  await card.waitFor();
+  const findAgain = app.platform.answer('GET /api/agents/{agent}/action-requests', { status: 503 });
+  lose(app, grant);
+  await press(card, 'Share');
+  await card.getByText('No answer came.').waitFor();
+  findAgain();
+  await press(card, 'Deny');
+  await card.getByText('Your first answer went through').waitFor();
+  expect(await card.getByRole('button').count()).toBe(0);
+  expect(sent(app, 'POST /api/agents/{agent}/action-requests/{request}/{decision}')).toBe(1);
+});
+
 test('panels go on from what their lists hold, and only what no list shows is asked about', async () => {
   const app = await sharedApp();
   const { page } = app;

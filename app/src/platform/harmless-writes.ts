@@ -67,7 +67,6 @@ const ONLY_BEGIN = [
   '/api/avatars/minutes/checkout',
   '/api/avatars/minutes/portal',
   '/api/connections/apps/{slug}/connect',
-  '/api/connections/connectors/{provider}/connect',
   '/api/connections/gmail/connect',
   '/api/connections/zernio/oauth/cancel',
   '/api/connections/zernio/oauth/url',

@@ -31,6 +31,7 @@ const TRACES: Record<string, Trace> = {
   '/api/agents/{agent}/runs/{run}/steer': noteArrived,
   '/api/agents/{agent}/conversations/{conversation}/branch': conversationBegun,
   '/api/agents/{agent}/conversations/{conversation}/continue-new': conversationBegun,
+  '/api/agents/{agent}/tasks': taskMade,
   '/api/agents/{agent}/goals/{goal}/run-now': runBegun,
   '/api/agents/{agent}/tasks/{task}/run-now': runBegun,
   '/api/agents/{agent}/triggers/{trigger}/run-now': runBegun,
@@ -130,6 +131,13 @@ async function agentMade({ fields }: Sent, look: Look): Promise<Fields | undefin
   return asRecords(answer.agents)
     .map(({ agent }) => asFields(agent))
     .find((agent) => plain(agent.name) === plain(fields.name) && isNew(agent));
+}
+
+async function taskMade(sent: Sent, look: Look): Promise<Fields | undefined> {
+  const { answer, isNew } = await look(route`/api/agents/${agentOf(sent)}/tasks?status=active&limit=100`);
+  return asRecords(answer.tasks).find(
+    (task) => plain(task.title) === plain(sent.fields.title) && isNew(task),
+  );
 }
 
 async function approvalDecided(sent: Sent, look: Look): Promise<Fields | undefined> {

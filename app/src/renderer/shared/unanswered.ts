@@ -1,6 +1,6 @@
 // A change that left and was never answered: it may have been done. Where the app can look, it looks.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
-import { CHECK_FIRST, NO_ANSWER } from '../../shared/no-answer.ts';
+import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER } from '../../shared/no-answer.ts';
 import { qv2 } from './qv2.ts';
 
 /** Also of a failure that a screen has put into words of its own, if that has the `code`. */
@@ -9,6 +9,8 @@ const codeOf = (failure: unknown) => Object(failure).code ?? MARK.exec(messageOf
 export const isUnanswered = (failure: unknown) => codeOf(failure) === NO_ANSWER;
 /** Also when the owner was asked, and looks first. */
 export const isUnsure = (failure: unknown) => [NO_ANSWER, CHECK_FIRST].includes(codeOf(failure));
+/** Of a decision: another one had arrived already, and nothing waits any more. */
+export const isDecidedBefore = (failure: unknown) => codeOf(failure) === DECIDED_BEFORE;
 
 /** A busy platform may still be at it. */
 const LOOKS_AFTER_MS = [0, 1500, 4000];

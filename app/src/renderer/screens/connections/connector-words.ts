@@ -1,3 +1,4 @@
+import { discreetText } from '../host/index.ts';
 import { refusalOf } from './frame.ts';
 import { t } from './words.ts';
 
@@ -9,5 +10,6 @@ const REFUSALS = {
 /** Two known refusals have words of their own. Any other text of the platform stays away: it may quote a token. */
 export function connectorWhy(failure: unknown, fallback: string): string {
   const refusal = refusalOf(failure);
-  return Object.hasOwn(REFUSALS, refusal) ? t(REFUSALS[refusal as keyof typeof REFUSALS]) : fallback;
+  if (Object.hasOwn(REFUSALS, refusal)) return t(REFUSALS[refusal as keyof typeof REFUSALS]);
+  return discreetText(failure, fallback);
 }

@@ -8,6 +8,7 @@ import type {
 } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -161,7 +162,8 @@ async function decide(
     if (continuation?.queued && shown.view.request.conversation_id === place.conversationId)
       followContinuedRun(String(continuation.run_id ?? ''));
   } catch (failure) {
-    fail(shown, failure);
+    if (isDecidedBefore(failure)) end(shown, { words: () => friendlyError(failure), tone: 'ok' });
+    else fail(shown, failure);
   }
 }
 

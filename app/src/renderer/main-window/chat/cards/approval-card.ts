@@ -1,12 +1,12 @@
 // The platform's pending approvals of the open conversation, a card each.
-import { DECIDED_BEFORE } from '../../../../shared/no-answer.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
-import { friendlyError, readFailure } from '../../../words/failure-sentences.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { isOpen, keptFor, place, stillHere, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
@@ -202,7 +202,7 @@ function approvalCard(id: string, agentId: string) {
     try {
       result = await qv2.decideApproval(id, decision, '');
     } catch (failure) {
-      if (readFailure(failure).code === DECIDED_BEFORE) {
+      if (isDecidedBefore(failure)) {
         controls.remove();
         status.say({ words: () => friendlyError(failure), tone: 'ok' });
         endCard(card);

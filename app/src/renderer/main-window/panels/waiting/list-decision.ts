@@ -1,4 +1,5 @@
 // An approval that is decided on a line of a list, away from its card: the two buttons, and what follows a decision.
+import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { loadSidebar } from '../../chat/agents/index.ts';
@@ -50,6 +51,8 @@ export async function decideInList(approval: Listed, decision: Decision, { say, 
     // the agent's row counts its approvals
     if (!businessId || businessId === businesses.selected) void loadSidebar({ quiet: true });
   } catch (failure) {
-    say({ words: () => friendlyError(failure), tone: 'bad' });
+    const isOver = isDecidedBefore(failure);
+    if (isOver) onDecided();
+    say({ words: () => friendlyError(failure), tone: isOver ? 'ok' : 'bad' });
   }
 }
