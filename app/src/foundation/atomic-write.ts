@@ -118,7 +118,11 @@ async function placeAsNew(temporary: string, place: string) {
     await link(temporary, place);
   } catch (failure) {
     if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
-    await copyFile(temporary, place, constants.COPYFILE_EXCL);
+    await (await open(place, 'wx')).close(); // takes the name, or fails when somebody has it
+    await rename(temporary, place).catch(async (problem: unknown) => {
+      await rm(place, { force: true });
+      throw problem;
+    });
   }
 }
 

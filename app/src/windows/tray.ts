@@ -7,6 +7,8 @@ import { check } from '../updates/update-check.ts';
 import { showMain, toggleWindow } from './main-window.ts';
 import { quitApp } from './unsaved-work.ts';
 
+const COMMAND = process.platform === 'darwin' ? 'Cmd' : 'Ctrl';
+
 let serverWaiting = 0;
 
 export function createTray() {
@@ -37,7 +39,7 @@ export function paintTrayMenu() {
     void check({ manual: true });
   }
   shell.desktop.tray.setMenu([
-    { label: tm('tray_toggle'), run: toggleWindow },
+    { label: tm('tray_toggle').replace('Ctrl', COMMAND), run: toggleWindow },
     { label: tm('tray_waiting'), run: open('open-waiting') },
     { label: tm('tray_permissions'), run: open('open-permissions') },
     { label: tm('tray_diagnostics'), run: open('open-diagnostics') },

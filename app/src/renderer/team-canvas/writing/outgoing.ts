@@ -20,7 +20,7 @@ export interface Outgoing extends CommandExtras {
   own: string;
   act?: ReadyAction;
   files: FileRecord[];
-  hint?: { label: string; icon?: string };
+  hint?: { label: string; icon?: string; prompt?: string };
 }
 
 /** The platform opens a picture by its reference for six hours. */
@@ -42,7 +42,7 @@ export function outgoing(agentId: string, typed: string, act?: ReadyAction, only
     langText: written || spoken.join('\n'),
     imageRefs: files.filter(({ ref, at }) => ref && Date.now() - at < REF_LIVES).map(({ ref }) => ref),
     title: files.length ? clip(sayText(text), 80) : '',
-    hint: act && { label: act.label, icon: act.icon },
+    hint: act && { label: act.label, icon: act.icon, prompt: act.prompt },
   };
 }
 

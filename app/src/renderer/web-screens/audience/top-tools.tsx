@@ -28,7 +28,12 @@ export function LanguagePicker() {
       aria-label={t('settings.language')}
       data-tip={t('settings.language')}
       onClick={() => setSearch('')}
-      face={<Icon name="globe" />}
+      face={
+        <>
+          <Icon name="globe" />
+          {LANGUAGES.find(({ code }) => code === lang)?.label}
+        </>
+      }
     >
       {(close) => (
         <>

@@ -100,7 +100,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
           [...code].map((digit) => h('b', digit)),
         ),
         h('small.muted', t('numEnglish')),
-        link(t('numAgain'), () => askNumber(written)),
+        link(t('numAgain'), () => askNumber(number)),
       );
       void watch();
       async function watch() {
@@ -111,7 +111,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
           if (!isShown(step)) return;
           if (!status || status.state === 'calling') continue;
           if (status.state === 'verified' && status.number === number) return void proved();
-          return askNumber(written, t('numFailed'));
+          return askNumber(number, t('numFailed'));
         }
       }
     }

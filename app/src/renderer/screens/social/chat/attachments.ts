@@ -78,6 +78,7 @@ export function attachments(
     },
     ready: () => all.flatMap(({ file }) => file || []),
     isUploading: () => all.some(({ file }) => !file),
-    clear: () => show([]),
+    /** One that was added meanwhile stays for the next message. */
+    sent: (files: string[]) => show(all.filter(({ file }) => !files.includes(file))),
   };
 }

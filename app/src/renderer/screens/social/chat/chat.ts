@@ -157,7 +157,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const message = await hub.calls.say(sent, messages, news);
       if (box.value === body) box.value = '';
       if (ctx.signal.aborted) return;
-      files.clear();
+      files.sent(sent.files);
       if (isWanted()) show(mergeMessages(messages, [message]));
     } catch (failure) {
       say(failureText(failure, t('genericError')));

@@ -21,8 +21,8 @@ export interface FileLimits {
 export interface NetworkLimits {
   id: string;
   label: string;
-  /** The kinds that each offered format takes; an empty list is every kind. */
-  formats: Partial<Record<Format, string[]>>;
+  /** The kinds that each offered format takes. */
+  formats: Partial<Record<Format, string[] | 'every'>>;
   /** Why a format or a kind is refused: one text in two languages, or a record of both. */
   refusals: Record<string, unknown>;
   files: Partial<Record<Format, Partial<Record<MediaKind, FileLimits>>>>;
@@ -60,7 +60,10 @@ export const readCatalog = (answer: unknown): Catalog =>
       id: asText(network.id),
       label: asText(network.label),
       formats: Object.fromEntries(
-        offered.map((format) => [format, asList(asRecord(network[format]).kinds).map(asText)]),
+        offered.map((format) => {
+          const { kinds } = asRecord(network[format]);
+          return [format, kinds ? asList(kinds).map(asText) : 'every'];
+        }),
       ),
       refusals: asRecord(network.blocked),
       files: mapped(network.limits, (ofFormat) => mapped(ofFormat, readLimits)),
@@ -86,8 +89,8 @@ export async function loadLimits(load: () => Promise<unknown>): Promise<Catalog 
 
 export const limitsOf = (all: Catalog | undefined, network: string) => all?.find(({ id }) => id === network);
 
-const takes = (kinds: string[] | undefined, kind: string) =>
-  !!kinds && (!kinds.length || kinds.includes(kind));
+export const takes = (kinds: string[] | 'every' | undefined, kind: string) =>
+  kinds === 'every' || !!kinds?.includes(kind);
 
 /** Empty when the network takes this kind in this format, else why it doesn't. */
 export function formatRefusal(

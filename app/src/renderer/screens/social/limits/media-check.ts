@@ -2,7 +2,15 @@
 import { formatNumber } from '../../../words/figures.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import { named, t, type HubWord } from '../words.ts';
-import { FORMATS, limitsOf, type Catalog, type FileLimits, type NetworkLimits } from './catalog.ts';
+import {
+  FORMATS,
+  limitsOf,
+  takes,
+  type Catalog,
+  type FileLimits,
+  type Format,
+  type NetworkLimits,
+} from './catalog.ts';
 import type { MediaFacts } from './media-facts.ts';
 
 export interface Problem {
@@ -77,9 +85,9 @@ function problemsFor(facts: MediaFacts, limits: FileLimits, p: string): Omit<Pro
 /** A network passes when one of its formats takes the file; else the first format says why not. */
 function networkProblems(facts: MediaFacts, network: NetworkLimits, kind: string) {
   const { formats, files, id } = network;
-  const fits = (kinds: string[] | undefined) =>
-    kinds && (!kinds.length || kinds.includes(facts.media) || (kind === 'carousel' && kinds.includes(kind)));
-  const limits = FORMATS.flatMap((format) => (fits(formats[format]) && files[format]?.[facts.media]) || []);
+  const fits = (format: Format) =>
+    takes(formats[format], facts.media) || (kind === 'carousel' && takes(formats[format], kind));
+  const limits = FORMATS.flatMap((format) => (fits(format) && files[format]?.[facts.media]) || []);
   const label = networkLabel(id) === id ? network.label || id : networkLabel(id);
   const found = limits.map((one) => problemsFor(facts, one, label));
   return found.every((problems) => problems.length) ? (found[0] ?? []) : [];

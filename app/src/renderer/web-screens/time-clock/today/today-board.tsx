@@ -69,7 +69,7 @@ function Board({ day }: { day: TimeClockOverview }) {
         {t('clockOut')}
       </button>
     );
-  function list<Row extends { employee_id: string; name: string }>(
+  function list<Row extends { employee_id: string; name: string; isLate?: boolean }>(
     name: ListName,
     word: string,
     empty: string,
@@ -78,12 +78,17 @@ function Board({ day }: { day: TimeClockOverview }) {
     phone: Omit<PhoneRow<Row>, 'title'>,
   ): List {
     const person = (row: Row) => <Own text={row.name} />;
+    const named = (row: Row) => (
+      <>
+        {person(row)} {row.isLate && <Tag text={t('late')} tone="warn" />}
+      </>
+    );
     const table = rows.length ? (
       <Table
         label={word}
         rows={rows}
         rowKey={({ employee_id }) => employee_id}
-        columns={[{ id: 'name', label: t('name'), cell: person }, ...columns]}
+        columns={[{ id: 'name', label: t('name'), cell: named }, ...columns]}
         phone={{ title: person, ...phone }}
       />
     ) : (
@@ -102,11 +107,7 @@ function Board({ day }: { day: TimeClockOverview }) {
         {
           id: 'since',
           label: t('since'),
-          cell: (row) => (
-            <>
-              {since(row)} {row.isLate && <Tag text={t('late')} tone="warn" />}
-            </>
-          ),
+          cell: since,
         },
         {
           id: 'place',

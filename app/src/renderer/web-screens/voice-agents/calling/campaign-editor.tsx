@@ -164,12 +164,13 @@ function BasicsSection({ config, set, options: { safety }, say }: SectionProps) 
 
 const ESTIMATE_WAITS_MS = 600;
 const USUAL_LIST = '500';
+const LONGEST_LIST = 1_000_000;
 
 function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const { say, lang } = useI18n();
   const [size, setSize] = useState(USUAL_LIST);
   const [estimate, setEstimate] = useState<CostEstimate>();
-  const contacts = Math.max(1, Math.round(readAmount(size) || 1));
+  const contacts = Math.min(LONGEST_LIST, Math.max(1, Math.round(readAmount(size) || 1)));
 
   useLife(
     ({ later, newest }) => {

@@ -85,7 +85,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [profile, setProfile] = useState(initial);
   const { doc, setDoc, undo, redo, canUndo, canRedo, endTyping } = useFlowHistory(profile.draft);
   const [enabled, setEnabled] = useState(profile.enabled);
-  const { task, busy, error, notice, setNotice } = useFlowTask();
+  const { task, busy, error, forgetError, notice, setNotice } = useFlowTask();
   useFocusBack(busy, box);
   /** Where the keys for undo are heard. */
   const focusCanvas = () => box.current?.querySelector<HTMLElement>('.graph')?.focus();
@@ -139,6 +139,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     { id: 'leads', label: say('Leads & outcomes') },
     { id: 'history', label: say('Activity') },
     { id: 'phone', label: say('Phone') },
+    // it has no tab of its own, and a folded list of tabs must not show another as chosen
+    ...(tab === 'revisions' && !isWide ? [{ id: tab, label: say('Review & publish') }] : []),
   ];
   /** Edits of the tab that is left are let go by the owner, or it stays. */
   async function goTo(next: Tab) {
@@ -154,6 +156,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       }));
     if (mayGo) {
       setTabDirty(false);
+      forgetError();
       setTab(next);
     }
     return mayGo;
@@ -323,7 +326,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           {error}
         </p>
       ) : (
-        notice && (
+        notice &&
+        !dirty && (
           <p className="voice-notice" role="status">
             {notice}
           </p>

@@ -28,5 +28,5 @@ export function useFlowTask() {
     },
     [say],
   );
-  return { task, busy, error, notice, setNotice };
+  return { task, busy, error, forgetError: () => setError(''), notice, setNotice };
 }

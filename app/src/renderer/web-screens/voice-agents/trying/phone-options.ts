@@ -32,9 +32,9 @@ export function readPhoneOptions(answer: unknown): PhoneOptions {
   };
 }
 
-/** The engine that a test call starts with. */
-export const firstEngine = ({ conversation_engine, conversation_engines }: PhoneOptions): string =>
-  conversation_engines.includes(conversation_engine) ? conversation_engine : 'native';
+/** The engine that a test call starts with: always one that is offered, since that is what the list shows. */
+export const firstEngine = ({ conversation_engine, conversation_engines: offered }: PhoneOptions): string =>
+  [conversation_engine, 'native'].find((engine) => offered.includes(engine)) ?? offered[0] ?? 'native';
 
 export type Blocker = 'unsaved' | 'paused' | 'unpublished' | 'phone_off' | 'no_owner_phone' | 'no_line';
 
