@@ -163,7 +163,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   await expect.poll(() => cellOf('YouTube', 5).locator(`[data-slot=${id}]`).count(), SLOW).toBe(1);
   await expect.poll(() => own.getAttribute('aria-busy'), SLOW).toBeNull();
   const sent = sentTo(app, 'PATCH /api/content/slots/{slot}').at(-1)!;
-  expect(sent).toMatchObject({ platform: 'youtube', account_id: '' });
+  expect(sent).toMatchObject({ platform: 'youtube', account_id: 'social-youtube' });
   expect(clock(String(sent.scheduled_at))).toBe(time);
 
   const count = platform.requests('PATCH /api/content/slots/{slot}').length;
@@ -177,6 +177,26 @@ test('a post moves by mouse to another day and network; a refused move goes back
   await page.mouse.up();
   await app.text('.gantt-range').not.toBe(label);
   expect(platform.requests('PATCH /api/content/slots/{slot}')).toHaveLength(count);
+});
+
+test('a post goes to no other brand’s account because the usual one must be reconnected', async () => {
+  const app = await openCalendar();
+  await press(app, 'New post');
+  await sheet(app).locator('textarea').fill('Bagels are back');
+  await inSheet(app, 'Schedule').click();
+  await expect.poll(() => sheet(app).innerText(), SLOW).toContain('Choose the account to post on.');
+  await sheet(app).getByText('The Corner Café').click();
+  await inSheet(app, 'Schedule').click();
+  await expect.poll(() => sheet(app).count(), SLOW).toBe(0);
+
+  await press(app, 'Schedule a series');
+  await sheet(app).getByLabel('Lemon tart').check();
+  await sheet(app).getByLabel('Platform').selectOption('facebook');
+  await inSheet(app, 'Schedule 1 post').click();
+  await expect.poll(() => sheet(app).innerText(), SLOW).toContain('Choose the account to post on.');
+
+  expect(sentTo(app, 'POST /api/content/slots')).toMatchObject([{ account_id: 'social-cafe' }]);
+  expect(sentTo(app, 'POST /api/content/slots/series')).toEqual([]);
 });
 
 test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond the edge', async () => {

@@ -217,6 +217,17 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     },
     /** The accounts that posts can go out on, of one network or all. */
     accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
+    /**
+     * Where posts go unless the owner chooses: the network's first account. While it must be reconnected there is
+     * none, since the next one may be another brand's.
+     */
+    usualAccount(network: string) {
+      const first = connected().find(({ platform }) => platform === network);
+      return first && !first.isLost ? first.id : '';
+    },
+    /** A post without an account goes out on any that can publish: only where there is none may it wait for one. */
+    isAccountChosen: (network: string, account: string) =>
+      !!account || connected().every(({ platform, isLost }) => platform !== network || isLost),
     accountOf: ({ account, platform }: Pick<Slot, 'account' | 'platform'>) =>
       connected().find(({ id }) => id === account) ?? connected().find((one) => one.platform === platform),
     activeItems: () => state.items.filter(({ stage }) => stage !== 'archived'),

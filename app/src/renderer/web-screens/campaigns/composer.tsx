@@ -300,7 +300,7 @@ export default function CampaignComposer(props: Props) {
     ),
     review: () => (
       <CampaignReview
-        {...{ api, senders, source, conditions, reply, goTo }}
+        {...{ api, senders, source, audience, conditions, reply, goTo }}
         form={form}
         templates={templates.all}
         disabled={disabled || isLocked}

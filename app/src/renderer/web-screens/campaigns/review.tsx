@@ -1,5 +1,5 @@
 import { joined } from '../../words/figures.ts';
-import { Own } from '../kit/index.ts';
+import { formatCount, Own } from '../kit/index.ts';
 import { chosenTemplate } from '../messages/approved-template-picker.tsx';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { languageDisplayName, templateDisplayName, type MessageTemplate } from '../messages/templates.ts';
@@ -10,6 +10,7 @@ import type { CampaignApi } from './requests.ts';
 import type { StepId } from './steps.ts';
 import { leavingSummary } from './summaries.ts';
 import { CampaignTestSend } from './test-send.tsx';
+import type { AudienceCount } from './use-audience-count.ts';
 
 interface Props {
   api: CampaignApi;
@@ -17,6 +18,7 @@ interface Props {
   templates: MessageTemplate[];
   senders: WhatsAppNumber[];
   source: string;
+  audience: AudienceCount;
   conditions: string;
   reply: string;
   disabled: boolean;
@@ -41,11 +43,13 @@ function timingSummary(form: CampaignForm, speech: Speech): string {
 
 /** The last look before the campaign leaves. */
 export function CampaignReview(props: Props) {
-  const { api, form, templates, senders, source, conditions, reply, disabled, goTo } = props;
+  const { api, form, templates, senders, source, audience, conditions, reply, disabled, goTo } = props;
   const speech = useI18n();
-  const { say } = speech;
+  const { say, lang } = speech;
+  const isCounted = !audience.isLoading && !audience.error;
+  const people = isCounted ? say('Matching now: {0}', [formatCount(audience.count, lang)]) : '';
   const rows: [StepId, label: string, value: string][] = [
-    ['audience', say('Audience'), source],
+    ['audience', say('Audience'), joined(source, people)],
     ['message', say('Message'), messageSummary(form, templates, speech)],
     ...(isWhatsApp(form) ? [['reply', say('After a reply'), reply] as [StepId, string, string]] : []),
     ['timing', say('Timing'), timingSummary(form, speech)],

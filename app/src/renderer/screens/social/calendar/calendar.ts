@@ -211,12 +211,17 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   async function move(slot: Slot, at: number, target: Target) {
     const platform = target.platform || slot.platform;
     // the account belongs to the network that is left
-    const elsewhere = platform !== slot.platform && { platform, account_id: '' };
+    const account = platform === slot.platform ? slot.account : hub.usualAccount(platform);
+    const elsewhere = platform !== slot.platform && { platform, account_id: account };
+    if (elsewhere && !hub.isAccountChosen(platform, account)) {
+      paint();
+      return void hub.openSheet('schedule', { slot: { ...slot, at, platform, account, format: '' } });
+    }
     const planned = {
       ...slot,
       at,
       platform,
-      ...(elsewhere && { account: '' }),
+      account,
       status: 'planned',
       error: '',
     };

@@ -100,7 +100,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     const network = offered.includes(wish.network) ? wish.network : (offered[0] ?? '');
     const own = hub.accounts(network);
     const wishedAccount = network === wish.network ? wish.account : '';
-    const account = wishedAccount || (own.find(({ isLost }) => !isLost)?.id ?? '');
+    const account = wishedAccount || hub.usualAccount(network);
     const wished = isFormat(wish.format) ? wish.format : undefined;
     const isKept = isOwn && wished === slot?.format;
     const fits = wished && (isKept || !known || !formatRefusal(catalog, network, wished, known));
@@ -455,6 +455,8 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     sayTrouble('');
     if (at === undefined) return sayTrouble(t('sched.noTime'));
     if (isOver(at)) return sayTrouble(t('sched.past'));
+    const { network, account } = chosen();
+    if (!hub.isAccountChosen(network, account)) return sayTrouble(t('sched.pickAccount'));
     if (!itemId && !(await create())) return;
     const known = problems();
     if (known && !known.some(({ isBlocking }) => isBlocking)) return save();

@@ -116,14 +116,19 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const own = hub.accounts(network.value);
     whenOther.accounts([network.value, own], () => {
       const chosen = isOtherNetwork ? '' : account.value;
+      const usual = hub.usualAccount(network.value);
       fill(
         account,
-        h('option', { value: '' }, t('series.firstAccount')),
-        own.map(({ id, display_name, username }) =>
-          h('option', { value: id }, display_name || username || id),
+        !usual && h('option', { value: '' }, t(own.length ? 'series.pickAccount' : 'series.firstAccount')),
+        own.map(({ id, display_name, username, isLost }) =>
+          h(
+            'option',
+            { value: id },
+            [display_name || username || id, isLost && t('acc.reconnect')].filter(Boolean).join(' · '),
+          ),
         ),
       );
-      account.value = own.some(({ id }) => id === chosen) ? chosen : '';
+      account.value = own.some(({ id }) => id === chosen) ? chosen : usual;
     });
 
     timeName.textContent = t('series.time', { z: hub.zone() });
@@ -149,6 +154,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const order = orderedPick(seriesCandidates(hub.state.items), picked);
     if (!order.length || isSending) return;
     if (!start.value || !time.value) return void (refused.textContent = t('sched.noTime'));
+    if (!hub.isAccountChosen(network.value, account.value))
+      return void (refused.textContent = t('sched.pickAccount'));
     isSending = true;
     refused.textContent = '';
     paint();

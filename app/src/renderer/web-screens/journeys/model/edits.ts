@@ -40,14 +40,21 @@ const newEdge = (
 const firstCondition = (source: JourneyNode | undefined): JourneyCondition =>
   source && normalizeNodeType(source.type) === 'split' ? { weight: 1 } : {};
 
-/** Connected from the step it was added on, if there is one that leads anywhere. */
+/**
+ * Behind the step it was added on, if there is one that leads anywhere; what followed that one follows the new one.
+ * A condition gets a further branch, whose terms the owner sets.
+ */
 export function addNode(graph: JourneyGraph, type: string, position: Point, from: string, tx: Copy): Edit {
   const node = newNode(type, position, tx);
   const source = graph.nodes.find(({ id }) => id === from);
-  const isConnected = source && normalizeNodeType(source.type) !== 'end';
-  const edges = isConnected
-    ? [...graph.edges, newEdge(source.id, node.id, '', firstCondition(source))]
-    : graph.edges;
+  const sourceType = source && normalizeNodeType(source.type);
+  const isBranch = sourceType === 'condition' || type === 'end';
+  const edges =
+    !source || sourceType === 'end'
+      ? graph.edges
+      : isBranch
+        ? [...graph.edges, newEdge(source.id, node.id, '', firstCondition(source))]
+        : spliced(graph, source, [node.id, node.id]);
   return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
 }
 

@@ -227,6 +227,8 @@ describe('editing', () => {
       expect(validateJourney(after, tx, say).filter(({ message }) => unreached.test(message))).toEqual([]);
       expect(after.edges.some(({ target }) => target === node)).toBe(true);
     }
+    const { graph: longer } = addNode(before, 'sms', { x: 0, y: 0 }, 't', tx);
+    expect(validateJourney(longer, tx, say).map(({ message }) => message).join()).not.toMatch(/never taken/);
     const second = graphOf(
       [...nodes, step('late', 'whatsapp_message')],
       [...chain('t', 'w'), edge('t', 'late')],
