@@ -45,9 +45,13 @@ test(
     const third = page.locator(slides).nth(2);
     await third.getByRole('button', { name: 'Edit' }).click();
     await third.getByLabel('Slide text').fill('In a linen bag.');
+    const fourth = page.locator(slides).nth(3);
+    await fourth.getByRole('button', { name: 'Edit' }).click();
+    await fourth.getByLabel('Slide text').fill('Or a clay pot.');
     await press(app, 'Approve and create images (6)');
     await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
     expect(await third.innerText()).toContain('In a linen bag.');
+    expect(await fourth.innerText()).toContain('Or a clay pot.');
     await second.getByLabel('What should change on this slide?').fill('Use a bread box');
     await second.getByRole('button', { name: 'Update' }).click();
     await expect.poll(() => second.innerText()).toContain('Use a bread box');

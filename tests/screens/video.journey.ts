@@ -115,6 +115,16 @@ test('a long video that was written clip by clip is used again; an avatar needs 
     heygen_voice_id: 'voice-0',
   });
   expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 1);
+
+  // the form shows what will be sent, also after other choices
+  const captions = page.getByLabel('Captions');
+  await captions.check({ force: true });
+  await page
+    .locator(`${cards}.done`, { hasText: /Good morning/ })
+    .first()
+    .click({ timeout: 60_000 });
+  await page.locator('dialog[open]').getByRole('button', { name: 'Make another like it' }).click();
+  await expect.poll(() => captions.isChecked()).toBe(false);
 });
 
 test('others see the waitlist or the locked card; with the platform away a retry', async () => {

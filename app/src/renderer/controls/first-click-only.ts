@@ -39,6 +39,14 @@ export function startFirstClicks() {
     options,
   );
   window.addEventListener(
+    'mousedown',
+    (press) => {
+      // beside a question that the first half has asked, it would mark the first word
+      if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
+    },
+    options,
+  );
+  window.addEventListener(
     'keydown',
     (event) => {
       if (event.repeat && event.key === 'Enter' && target(event).matches('button, input'))

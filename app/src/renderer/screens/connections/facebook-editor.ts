@@ -121,7 +121,7 @@ function adAccountChoice(
 ) {
   const { covered } = cover;
   const title = h('strong.ns-grow');
-  const noneHint = h('p.ns-faint', { role: 'status' });
+  const noneHint = h('p.ns-faint', { role: 'status' }, t('acc_channels_no_ad_account'));
   const search = h('input', {
     type: 'search',
     dir: 'auto',
@@ -188,7 +188,7 @@ function adAccountChoice(
         : t('facebookCard.adAccountsSelected', { count: covered.size }),
     );
     const isNone = !cover.isAll && !covered.size;
-    noneHint.textContent = isNone ? t('acc_channels_no_ad_account') : '';
+    noneHint.style.visibility = isNone ? '' : 'hidden'; // the agents below it stay under the pointer
     whenChosen();
   }
 

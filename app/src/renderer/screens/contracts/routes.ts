@@ -504,6 +504,7 @@ export function contractsApi(ctx: MakingContext) {
     saveWebhook: async (wid: string, settings: object) =>
       asText(asRecord(await put(space(wid, '/webhook'), settings)).secret),
 
+    table: async (path: string) => (await ctx.binary('GET', BASE + path)).blob.text(),
     /** Asks where, then fetches; false when the owner cancelled. */
     saveFile: async (path: string, name: string, body?: unknown) =>
       (await ctx.saveFile(BASE + path, name, body)) !== '',

@@ -1,5 +1,5 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
-import { toast, type MakingContext } from '../kits/making/index.ts';
+import { download, toast, type MakingContext } from '../kits/making/index.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { endWork, noteWork } from './editor/held-work.ts';
 import { isDirty, type Editor } from './editor/state.ts';
@@ -321,6 +321,18 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     async save(path: string, name: string, body?: unknown) {
       try {
         if (await api.saveFile(path, name, body)) toast(C('Saved'), 'ok');
+      } catch (failure) {
+        fail(failure);
+      }
+    },
+    /** One of the platform's tables. It holds what signers have written, which a spreadsheet must not run. */
+    async saveTable(path: string, name: string) {
+      try {
+        const [table, { platformCsv }] = await Promise.all([
+          api.table(path),
+          import('../../shared/platform-csv.ts'),
+        ]);
+        if (await download(platformCsv(table), name)) toast(C('Saved'), 'ok');
       } catch (failure) {
         fail(failure);
       }

@@ -108,9 +108,11 @@ export function listView(shell: Shell): View {
     body.append(
       h(
         '.ns-row',
-        button(C('Export CSV'), () => shell.save(paths.list(state.wid, shell.listQuery()), 'contracts.csv')),
+        button(C('Export CSV'), () =>
+          shell.saveTable(paths.list(state.wid, shell.listQuery()), 'contracts.csv'),
+        ),
         button(C('Export signer answers'), () =>
-          shell.save(paths.answers(state.wid, shell.listQuery()), 'contract-answers.csv'),
+          shell.saveTable(paths.answers(state.wid, shell.listQuery()), 'contract-answers.csv'),
         ),
         evidence.node,
       ),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
 import { splitRecipientList } from '../settings/recipient-list.ts';
 import { formatExplorerValue, NO_FILTERS } from './explorer-columns.ts';
-import { platformCsv } from '../../kit/platform-csv.ts';
+import { platformCsv } from '../../../shared/platform-csv.ts';
 import { explorerFileName } from './explorer-file.ts';
 import { isValidPeriod, latestDays } from './report-period.ts';
 

@@ -71,7 +71,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
     try {
       const [csv, { platformCsv }] = await Promise.all([
         analyticsApi(api.request).exportPage(query),
-        import('../../kit/platform-csv.ts'),
+        import('../../../shared/platform-csv.ts'),
       ]);
       await saveFile(explorerFileName(query), platformCsv(csv));
     } catch {

@@ -62,7 +62,7 @@ export const campaignsApi = {
   async results(id: string): Promise<Blob> {
     const answer = await platformFetch(route`/api/voice-campaigns/${id}/export`);
     if (!answer.ok) throw new Error(`http_${answer.status}`);
-    const { platformCsv } = await import('../../kit/platform-csv.ts');
+    const { platformCsv } = await import('../../../shared/platform-csv.ts');
     return platformCsv(await answer.text());
   },
 

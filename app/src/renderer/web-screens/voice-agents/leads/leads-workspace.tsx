@@ -106,7 +106,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
     action(async () => {
       const [{ filename, csv, rows }, { platformCsv }] = await Promise.all([
         leadsApi.exported(whose, filters, tz),
-        import('../../kit/platform-csv.ts'),
+        import('../../../shared/platform-csv.ts'),
       ]);
       const { saved } = await saveFile(filename, platformCsv(csv));
       const notice =

@@ -215,6 +215,11 @@ export function resultView(maker: Maker): HTMLElement {
       maker.paint();
       if (index) text.focus();
     };
+    /** What is in the field of another slide is saved first. */
+    async function edit() {
+      if (edited !== undefined) await work('save', saveEdited);
+      if (edited === undefined) openEditor(slide.index)();
+    }
     const editor = h(
       '.ns-stack',
       text,
@@ -224,10 +229,7 @@ export function resultView(maker: Maker): HTMLElement {
     const own = instruction(T('cr_gr_sx_slide_ph'), T('cr_gr_sx_improve_slide'), () => slide);
     const closed = h(
       '.ns-stack',
-      h(
-        '.ns-row',
-        button(T('cr_gr_sx_edit'), () => openEditor(slide.index)(), { icon: 'edit', small: true }),
-      ),
+      h('.ns-row', button(T('cr_gr_sx_edit'), edit, { icon: 'edit', small: true })),
       own.node,
     );
     return {
