@@ -1,7 +1,7 @@
 // `npm test`: everything that can be checked, side by side, with one short summary and one exit code.
 // `node tools/test.mjs unit` runs one step, `node tools/test.mjs sign-in` the tests in files so named,
 // `node tools/test.mjs changed` the cheap steps and the tests that this branch's changes touch.
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { changedFiles, isJourney, testsTouchedBy } from './changed-tests.mjs';
@@ -141,8 +141,18 @@ async function checkImports() {
   const read = new Set(modules.map(({ source }) => source));
   for (const file of sources()) {
     if (!read.has(file)) found.set(file, { where: file, what: 'was not read by the check of the imports' });
+    if (hasOwnReader(file))
+      found.set(`${file} reads`, { where: file, what: 'reads a typed amount by itself: `readAmount`' });
   }
   return { failures: [...found.values()] };
+}
+
+/** "1,000" is a thousand or one: only `readAmount` knows. Coordinates have no thousands. */
+function hasOwnReader(file) {
+  const readers = /\/words\/figures\.ts|\/kit\/fields\.tsx|\/place-form\.ts|\.test\.tsx?$/;
+  const makesPoint = /\.replace(All)?\((','|\/,\/g?|\/\[[^\]]*,[^\]]*\]\/g?), ?'\.?'\)/;
+  if (!file.startsWith('app/src/renderer/') || readers.test(file)) return false;
+  return makesPoint.test(readFileSync(join(root, file), 'utf8'));
 }
 
 function sources() {
