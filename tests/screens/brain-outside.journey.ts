@@ -95,7 +95,7 @@ test('a folder of the drive is imported up to the limit, and a webhook’s addre
   const row = (name: string) => page.locator(`${SHEET} li`, { hasText: name });
   await row('Broken scan').getByRole('checkbox').check();
   await row('Invoices').getByRole('button', { name: 'Select all files' }).click();
-  await app.text(`${SHEET} .brain-drive-foot`).toContain('100 of up to 100');
+  await app.text(`${SHEET} .brain-drive-foot`).toMatch(/100 of up to 100[^]*isn’t selected. The last file/);
   await row('Invoices').locator('.list-row').click();
   await press(app, 'Show more', SHEET);
   await expect.poll(() => page.locator(`${SHEET} li`).count()).toBe(100);

@@ -4,6 +4,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
+import { isolated } from '../../../words/isolated.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { sizeText } from '../notebook/source-facts.ts';
@@ -43,9 +44,10 @@ export function driveBrowser(
     void list();
   }
 
-  function showCount() {
+  /** `leftOut` stays until the choice changes. */
+  function showCount(leftOut = '') {
     const n = choice.ids().length;
-    count.textContent = t('n_selected', { n, max: most });
+    fill(count, t('n_selected', { n, max: most }), leftOut && h('strong.brain-left-out', leftOut));
     importing.disabled = !n;
   }
 
@@ -89,13 +91,17 @@ export function driveBrowser(
     }
   }
 
-  const gather = ({ id }: DriveItem) =>
+  const gather = ({ id, name }: DriveItem) =>
     attempt(async () => {
+      const before = choice.ids().length;
+      let leftOut = '';
       try {
         const isAll = await choice.gather(id, (wanted) => routes.listDrive(wanted));
-        if (!isAll) ctx.toast(t('drive_full', { max: most }));
+        if (!isAll && choice.ids().length === before) ctx.toast(t('drive_full', { max: most }));
+        else if (!isAll)
+          leftOut = t('drive_left_out', { folder: isolated(name), file: isolated(choice.lastName()) });
       } finally {
-        showCount();
+        showCount(leftOut);
       }
     });
 

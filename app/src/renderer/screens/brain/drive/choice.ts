@@ -46,6 +46,7 @@ export function driveChoice(most: number) {
     remove: (id: string) => void chosen.delete(id),
     has: (id: string) => chosen.has(id),
     ids: () => [...chosen.keys()],
+    lastName: () => [...chosen.values()].at(-1) ?? '',
     gather,
   };
 }
