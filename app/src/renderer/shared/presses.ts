@@ -16,7 +16,7 @@ export function startPresses() {
     if (presses.length > MOST) presses.shift();
   };
   const click = ({ target }: Event) => {
-    const control = (target as Element).closest('button, a, [role=button], [role=menuitem]');
+    const control = (target as Element).closest<HTMLElement>('button, a, [role=button], [role=menuitem]');
     if (control) note(nameOf(control));
   };
   // it may send what was typed, and then no button that was clicked before; one that it presses is clicked after it
@@ -25,7 +25,9 @@ export function startPresses() {
   window.addEventListener('keydown', key, { capture: true, passive: true });
 }
 
-const nameOf = (control: Element) => (control.ariaLabel || control.textContent || '').trim();
+/** As it is read: parts that stand apart have no space between them in the text. */
+const nameOf = (control: HTMLElement) =>
+  (control.ariaLabel || control.innerText || '').replace(/\s+/g, ' ').trim();
 
 /** What was pressed to send what left at that time; empty when nothing was, or it has no words. */
 export function pressBefore(time: number): string {
