@@ -289,6 +289,8 @@ export function open(ground: Ground) {
       const audience = audienceFor(owner);
       hearCustomer(audience, conversationWith(audience, key), message);
     },
+    /** Who was started in a workflow, in all. */
+    startedRuns: () => audienceFor(FIRST_OWNER).journeyRuns.map(({ contact }) => contact),
     closeReplyWindow(key = 'conversation-1') {
       conversationWith(audienceFor(FIRST_OWNER), key).openUntil = 0;
     },

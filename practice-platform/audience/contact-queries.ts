@@ -48,13 +48,17 @@ export function sorted<Row extends object>(rows: Row[], key: string, direction: 
 
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : []);
 
-/** The contacts that fulfil every condition. */
 /** Whether a message of this channel may go to somebody: they have an address for it and didn't opt out of it. */
-export function mayGet({ email, phone, consent }: Contact, channel: string): boolean {
-  if (channel === 'email') return !!email;
+function mayGet({ email, phone, consent, emailBlocks }: Contact, channel: string): boolean {
+  if (channel === 'email') return !!email && !emailBlocks?.length;
   return !!phone && !(channel === 'sms' ? consent.sms_opt_out : consent.whatsapp_opt_out);
 }
 
+/** Nor did they leave altogether. */
+export const reaches = (contact: Contact, channel: string) =>
+  contact.status === 'active' && mayGet(contact, channel);
+
+/** The contacts that fulfil every condition. */
 export function matching(audience: Audience, given: unknown): Contact[] {
   const filters = Object(given) as Record<string, unknown>;
   const [any, all, none] = [filters.tags_any, filters.tags_all, filters.tags_none].map(texts);

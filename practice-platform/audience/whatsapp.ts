@@ -1,7 +1,7 @@
 // The conversations on WhatsApp: what the owner reads and writes, and what happens when a customer writes.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow } from '../server/routes.ts';
-import { contains, sorted } from './contact-queries.ts';
+import { contains, reaches, sorted } from './contact-queries.ts';
 import {
   addEvent,
   DAY,
@@ -134,10 +134,14 @@ function addOwnMessage(
   return message;
 }
 
+const mayWriteTo = (contact: Contact) => reaches(contact, 'whatsapp_template');
+
 export function startFlow(audience: Audience, conversation: Conversation, id: unknown) {
   const flow = audience.workflows.find((one) => one.id === id);
   if (!flow || !['approved', 'active'].includes(flow.status))
     throw new Refusal(409, 'This flow isn’t approved');
+  if (!mayWriteTo(contactOf(audience, conversation)))
+    throw new Refusal(409, 'This contact opted out of WhatsApp messages');
   const text = `Hi ${contactOf(audience, conversation).first_name}, here is what you asked for.`;
   addOwnMessage(audience, conversation, text, 'workflow', { workflow_id: flow.id, workflow_name: flow.name });
   addEvent(audience, conversation.contact, {
@@ -215,7 +219,7 @@ function optOut(audience: Audience, conversation: Conversation, message: Message
 function apply(audience: Audience, conversation: Conversation, message: Message, rule: ReplyRule) {
   if (rule.action === 'unsubscribe') return optOut(audience, conversation, message, rule.name);
   const contact = contactOf(audience, conversation);
-  const isOut = contact.status !== 'active';
+  const isOut = !mayWriteTo(contact);
   if (rule.action === 'workflow') {
     const flow = audience.workflows.find(({ id }) => id === rule.target_id);
     if (flow && !isOut) startFlow(audience, conversation, flow.id);

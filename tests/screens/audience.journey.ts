@@ -230,6 +230,8 @@ test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, cont
 
   await openAudience(app, `${INBOX}?conversation=conversation-4`);
   await box.locator('.aud-thread header').getByText('Unsubscribed').waitFor();
+  await box.getByText('This contact opted out of WhatsApp messages.').waitFor();
+  expect(await box.getByRole('button', { name: 'Send Flow' }).isDisabled()).toBe(true);
   const phone = await box.locator('.aud-thread header .web-ltr').innerText();
   await openAudience(app, CONTACTS);
   await box.getByRole('searchbox').fill(phone);

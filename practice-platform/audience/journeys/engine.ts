@@ -1,5 +1,6 @@
 // Walks each contact through a launched journey. What takes days takes seconds here, and customers answer by script.
 import { asText } from '../../server/routes.ts';
+import { reaches } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience, type Contact } from '../records.ts';
 import type { Condition, Connection, Journey, Run, Step } from './records.ts';
 
@@ -7,6 +8,7 @@ const STEP = 1.5 * SECOND;
 const WAIT = 3 * SECOND;
 /** A journey in a circle ends some day. */
 const MOST_STEPS = 60;
+const OPTED_OUT = 'This contact opted out of these messages.';
 const REPLIES = ['yes', 'כן', 'Tell me more', 'no', ''];
 
 /** Brings every run to where it stands by now. */
@@ -61,6 +63,7 @@ function act(audience: Audience, journey: Journey, { type, data }: Step, contact
     case 'whatsapp_message':
     case 'sms':
       if (!contact.phone) return 'This contact has no phone number.';
+      if (!reaches(contact, type)) return OPTED_OUT;
       run.event = 'delivered';
       addEvent(audience, contact.id, {
         ...{
@@ -74,8 +77,10 @@ function act(audience: Audience, journey: Journey, { type, data }: Step, contact
       });
       return '';
     case 'email':
+      if (!contact.email) return 'This contact has no email address.';
+      if (!reaches(contact, type)) return OPTED_OUT;
       run.event = 'delivered';
-      return contact.email ? '' : 'This contact has no email address.';
+      return '';
     case 'wait_reply':
       run.reply = REPLIES[run.like % REPLIES.length]!;
       run.event = run.reply ? undefined : 'timeout';

@@ -1,7 +1,7 @@
 // What the platform answers about journeys: the library, drafting, the check, launching, and each contact's run.
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, type Call, type Reply, type Routes } from '../../server/routes.ts';
-import { contains, contactRow, mayGet, sorted } from '../contact-queries.ts';
+import { contains, contactRow, reaches, sorted } from '../contact-queries.ts';
 import { found } from '../contact-store.ts';
 import type { Audience } from '../records.ts';
 import { enter, walk } from './engine.ts';
@@ -72,9 +72,8 @@ export function journeyRoutes({ read, write }: Given): Routes {
       [...list.members]
         .filter((id) => {
           const contact = audience.contacts.get(id);
-          return contact?.status === 'active' && mayGet(contact, channelOf(journey.graph));
+          return contact && reaches(contact, channelOf(journey.graph));
         })
-        .slice(0, MOST_RUNS)
         .forEach((contact, at) => startRun(audience, journey, contact, at * APART));
       journey.status = 'active';
       journey.updated = Date.now();
@@ -86,6 +85,7 @@ export function journeyRoutes({ read, write }: Given): Routes {
       return {
         runs: audience.journeyRuns
           .filter(({ journey }) => journey === id)
+          .slice(-MOST_RUNS)
           .map((run) => runRow(audience, run)),
       };
     }),

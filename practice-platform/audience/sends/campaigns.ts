@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { asText, Refusal, timeAt, timeNow, type Call } from '../../server/routes.ts';
 import { contactWith, found } from '../contact-store.ts';
-import { matching, page, sorted } from '../contact-queries.ts';
+import { matching, page, reaches, sorted } from '../contact-queries.ts';
 import { addEvent, SECOND, type Audience } from '../records.ts';
 import { composedFields, rewrite, start } from './composed.ts';
 import { allMessages, countsOf, type SentMessage } from './messages.ts';
@@ -22,7 +22,8 @@ export function passTime(audience: Audience, now = Date.now()) {
     }
     if (campaign.status !== 'sending' || !campaign.started || campaign.experiment?.state === 'running')
       continue;
-    const { waiting } = campaign;
+    // who has opted out since then gets nothing
+    const waiting = (campaign.waiting = stillWaiting(audience, campaign));
     const isOver = now - campaign.started >= RUN_TAKES;
     const due = isOver ? waiting.length : Math.floor(waiting.length * ((now - campaign.started) / RUN_TAKES));
     for (const contact of waiting.splice(0, due)) sendTo(audience, campaign, contact, now);
@@ -32,6 +33,12 @@ export function passTime(audience: Audience, now = Date.now()) {
     report(audience, campaign, now);
   }
 }
+
+const stillWaiting = ({ contacts }: Audience, { waiting, channel }: Campaign) =>
+  waiting.filter((id) => {
+    const contact = contacts.get(id);
+    return contact && reaches(contact, channel);
+  });
 
 export function sendTo(audience: Audience, campaign: Campaign, contact: string, at: number) {
   const { id: campaign_id, name: title, channel } = campaign;
@@ -59,7 +66,7 @@ const times = ({ starts, ends, zone, started, updated }: Campaign) => ({
   send_window_timezone: zone,
 });
 
-function row(campaign: Campaign, own: SentMessage[]) {
+function row(audience: Audience, campaign: Campaign, own: SentMessage[]) {
   const { id, name, channel, status, list_name, filters, subject, body_text, template_name } = campaign;
   const { send_strategy, folder_id, last_error, schedule, sender_phone_number_id, experiment } = campaign;
   const { messages, delivered, failed } = countsOf(own);
@@ -67,7 +74,7 @@ function row(campaign: Campaign, own: SentMessage[]) {
     ...{ id, name, channel, status, list_name, filters, subject, body_text, template_name, send_strategy },
     ...{ folder_id, last_error, schedule, sender_phone_number_id, transport_mode: 'single' },
     ...times(campaign),
-    total_count: messages + campaign.waiting.length,
+    total_count: messages + stillWaiting(audience, campaign).length,
     delivered_count: delivered,
     failed_count: failed,
     delivery_failed_count: 0,
@@ -119,7 +126,7 @@ export function library(audience: Audience, { query }: Call) {
               contains(`${one.name} ${one.subject} ${one.template_name}`, search) &&
               (!status || one.status === status),
           )
-          .map((one) => row(one, messages.get(one.id) ?? []));
+          .map((one) => row(audience, one, messages.get(one.id) ?? []));
   const ordered = sorted<object>(rows, columns[sort] ?? sort, direction);
   return { items: page(ordered, query), count: rows.length };
 }
@@ -130,7 +137,7 @@ export function composed(audience: Audience) {
   return audience.sends.campaigns
     .filter(({ fields }) => fields)
     .map((one) => {
-      const { name, status, total_count, delivered_count } = row(one, messages.get(one.id) ?? []);
+      const { name, status, total_count, delivered_count } = row(audience, one, messages.get(one.id) ?? []);
       return {
         name,
         status,
@@ -223,7 +230,11 @@ export function details(audience: Audience, { ids }: Call) {
     };
   });
   return {
-    campaign: { ...composedFields(campaign), ...row(campaign, own), failure_summary: failureSummary(own) },
+    campaign: {
+      ...composedFields(campaign),
+      ...row(audience, campaign, own),
+      failure_summary: failureSummary(own),
+    },
     recipients,
   };
 }
@@ -273,7 +284,7 @@ export function scheduled(audience: Audience, { query }: Call) {
         (!channel || channel === 'all' || one.channel === channel) &&
         contains(`${one.name} ${one.subject} ${one.body_text}`, search),
     )
-    .map((one) => row(one, messages.get(one.id) ?? []));
+    .map((one) => row(audience, one, messages.get(one.id) ?? []));
   const ordered = sorted(rows, scheduleColumns[sort] ?? sort, direction);
   return {
     campaigns: page(ordered, query),
@@ -308,15 +319,13 @@ export function experimentOf(audience: Audience, { ids }: Call) {
   const { failed } = countsOf(own);
   const queue = [
     ...(failed ? [{ status: 'failed', count: failed, reason: '' }] : []),
-    ...(campaign.waiting.length && campaign.started
+    ...(campaign.experiment?.state === 'running'
       ? [
           {
             status: 'retry',
-            count: campaign.waiting.length,
-            reason: campaign.experiment ? 'ab_observation' : 'recipient_frequency_limit',
-            next_attempt_at: timeAt(
-              campaign.started + (campaign.experiment?.wait_hours ?? 24) * 3600 * SECOND,
-            ),
+            count: stillWaiting(audience, campaign).length,
+            reason: 'ab_observation',
+            next_attempt_at: timeAt(campaign.started + campaign.experiment.wait_hours * 3600 * SECOND),
           },
         ]
       : []),

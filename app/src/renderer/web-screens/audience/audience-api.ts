@@ -155,6 +155,18 @@ export function audienceApi(request: Requester) {
     canReply: async (key: string) =>
       asRecord(await request(route`/api/audience/whatsapp/conversation-actions?key=${key}`)).can_reply ===
       true,
+    /** Whether nothing but an answer may go to them on WhatsApp. */
+    async hasOptedOut(phone: string) {
+      if (!phone) return false;
+      const { contacts } = asRecord(
+        await request(
+          route`/api/audience/permissions?view=blocked&search=${phone}&offset=0&sort=name&direction=asc`,
+        ),
+      );
+      return readPermissions({ contacts }).rows.some(
+        (one) => one.phone === phone && (one.status !== 'active' || one.consent.whatsapp_opt_out),
+      );
+    },
     /** How the message stands: "sent", "failed", or anything else for what isn't known yet. */
     async reply(key: string, text: string, request_id: string) {
       const answer = await post(route`/api/audience/whatsapp/conversation-reply`, { key, text, request_id });

@@ -59,6 +59,13 @@ export function CampaignPreviewPanel(props: Props) {
             {say('matching now')}
           </p>
         )}
+        {source && !audience.isLoading && audience.leftOut > 0 && (
+          <p className="muted">
+            {say('Left out, since they opted out or have no address: {0}', [
+              formatCount(audience.leftOut, lang),
+            ])}
+          </p>
+        )}
         <p>{source ? <Own text={source} /> : say('No audience selected yet')}</p>
         {conditions && (
           <p className="muted">

@@ -1,6 +1,7 @@
 // All that the composer asks of the platform: `campaignApi(request)`.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { reachOf } from '../messages/reach.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import type { CampaignDraft, DraftStore } from './draft-keeper.ts';
 import { campaignAudienceFilters, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
@@ -36,13 +37,7 @@ export function campaignApi(request: Request) {
     drafts,
     writing: messageApi(request),
     /** How many it would reach now. */
-    async countAudience(form: CampaignForm) {
-      const answer = await request(route`/api/audience/contacts/preview`, {
-        method: 'POST',
-        body: { filters: campaignAudienceFilters(form), limit: 3 },
-      });
-      return asNumber(asRecord(answer).count);
-    },
+    countAudience: (form: CampaignForm) => reachOf(request, campaignAudienceFilters(form), form.channel),
     /** From then on it leaves at its time. A draft is published once. */
     confirm: (form: CampaignForm, { id, revision }: Pick<CampaignDraft, 'id' | 'revision'>) =>
       request(newCampaign[form.channel as keyof typeof newCampaign], {

@@ -7,6 +7,8 @@ const QUIET_MS = 250;
 
 export interface AudienceCount {
   count: number;
+  /** They match too, but opted out or have no address. */
+  leftOut: number;
   /** Until the count is that of the form as it is. */
   isLoading: boolean;
   error: string;
@@ -16,7 +18,7 @@ export interface AudienceCount {
 export function useAudienceCount(api: CampaignApi, form: CampaignForm): AudienceCount & { recount(): void } {
   const [turn, setTurn] = useState(0);
   const key = `${turn} ${JSON.stringify(campaignAudienceFilters(form))}`;
-  const [answer, setAnswer] = useState({ key: '', count: 0, error: '' });
+  const [answer, setAnswer] = useState({ key: '', count: 0, leftOut: 0, error: '' });
   const isNobody = form.audience_scope === 'lists' && !form.list_ids.length;
 
   useLife(
@@ -25,8 +27,8 @@ export function useAudienceCount(api: CampaignApi, form: CampaignForm): Audience
       const isWanted = newest()();
       later(QUIET_MS, async () => {
         const found = await api.countAudience(form).then(
-          (count) => ({ key, count, error: '' }),
-          (failure: unknown) => ({ key, count: 0, error: String(Object(failure).message) }),
+          ({ people, leftOut }) => ({ key, count: people, leftOut, error: '' }),
+          (failure: unknown) => ({ key, count: 0, leftOut: 0, error: String(Object(failure).message) }),
         );
         if (isWanted()) setAnswer(found);
       });
@@ -35,7 +37,8 @@ export function useAudienceCount(api: CampaignApi, form: CampaignForm): Audience
   );
 
   const recount = () => setTurn((before) => before + 1);
-  if (isNobody) return { count: 0, isLoading: false, error: '', recount };
+  if (isNobody) return { count: 0, leftOut: 0, isLoading: false, error: '', recount };
   const isCurrent = answer.key === key;
-  return { count: answer.count, isLoading: !isCurrent, error: isCurrent ? answer.error : '', recount };
+  const { count, leftOut, error } = answer;
+  return { count, leftOut, isLoading: !isCurrent, error: isCurrent ? error : '', recount };
 }

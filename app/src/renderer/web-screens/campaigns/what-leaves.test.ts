@@ -87,7 +87,7 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
     const said = leavingOf(campaignSavePayload(form))!;
     const told = leavingSummary(form, speech).split('\n');
     expect([told[0]!.includes('right after you confirm'), said.missed.length]).toEqual([!first, missed]);
-    const people = await api.countAudience(form);
+    const { people } = await api.countAudience(form);
 
     const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
     await api.confirm(leavingNow(form), await api.drafts.put({ id, revision: 0, form }));

@@ -1,8 +1,9 @@
 // All that the builder asks of the platform: `journeyApi(request)`.
 import { route, type Route } from '../../../shared/platform-path.ts';
-import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
+import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import type { TableSort } from '../kit/index.ts';
+import { reachOf } from '../messages/reach.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import { readTemplate } from '../messages/templates.ts';
 import { readWhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -95,26 +96,13 @@ export function journeyApi(request: Request) {
     );
   }
 
-  /** How many of a list get a message of this channel, and how many are left out: they opted out, or have no address. */
-  async function reach(list: string, channel: string) {
-    const count = async (filters: object) =>
-      asNumber(
-        asRecord(
-          await post(route`/api/audience/contacts/preview`, {
-            filters: { list_ids: [list], ...filters },
-            limit: 1,
-          }),
-        ).count,
-      );
-    const [all, people] = await Promise.all([
-      count({ status: 'any' }),
-      count({ status: 'active', channel: ['sms', 'email'].includes(channel) ? channel : 'whatsapp' }),
-    ]);
-    return { people, leftOut: Math.max(0, all - people) };
-  }
-
   return {
-    reach,
+    reach: (list: string, channel: string) =>
+      reachOf(
+        request,
+        { list_ids: [list] },
+        ['sms', 'email'].includes(channel) ? channel : 'whatsapp_template',
+      ),
     writing: messageApi(request),
     library,
     create: async (name: string, graph: Pick<JourneyGraph, 'nodes' | 'edges'>) =>

@@ -10,6 +10,9 @@ const ASKED_EVERY_MS = 60_000;
 
 interface Props {
   conversationKey: string;
+  phone: string;
+  /** They have just said so here. */
+  hasUnsubscribed: boolean;
   /** From now on it matters which conversation this is. */
   onTyping(): void;
   /** Something was sent, or may have been. */
@@ -17,9 +20,12 @@ interface Props {
 }
 
 /** Where the owner answers. Drawn anew for each conversation, so that no text reaches another customer. */
-export function ConversationActions({ conversationKey: key, onTyping, onRefresh }: Props) {
+export function ConversationActions(props: Props) {
+  const { conversationKey: key, phone, hasUnsubscribed, onTyping, onRefresh } = props;
   const { say } = useI18n();
   const { api } = useAudience();
+  const consent = useRead(`${phone} ${hasUnsubscribed}`, () => api.hasOptedOut(phone));
+  const isOut = consent.data === true;
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
@@ -69,12 +75,19 @@ export function ConversationActions({ conversationKey: key, onTyping, onRefresh 
         : say('Reply availability could not be checked')
       : canReply
         ? say('Reply window open · reply here')
-        : say('Reply window closed · use a Flow with an approved template');
+        : isOut
+          ? say('Reply window closed')
+          : say('Reply window closed · use a Flow with an approved template');
   return (
     <div ref={box} className="aud-actions">
       <p className="ns-faint" role="status">
         {state}
       </p>
+      {isOut && (
+        <p className="muted">
+          {say('This contact opted out of WhatsApp messages. You can answer them, but not send a Flow.')}
+        </p>
+      )}
       {told && (
         <p className={told.isError ? 'failure' : 'muted'} role={told.isError ? 'alert' : 'status'}>
           {told.text}
@@ -109,7 +122,11 @@ export function ConversationActions({ conversationKey: key, onTyping, onRefresh 
               onTyping();
             }}
           />
-          <button type="button" disabled={isBusy || canReply === undefined} onClick={() => setPicking(true)}>
+          <button
+            type="button"
+            disabled={isBusy || canReply === undefined || isOut}
+            onClick={() => setPicking(true)}
+          >
             {say('Send Flow')}
           </button>
           <button type="submit" className="primary" disabled={isBusy || !canReply || !text.trim()}>

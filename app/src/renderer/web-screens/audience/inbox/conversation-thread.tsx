@@ -80,6 +80,8 @@ export function ConversationThread({ conversation, onBack, onTyping, onRefresh }
       <ConversationActions
         key={key}
         conversationKey={key}
+        phone={phone}
+        hasUnsubscribed={hasUnsubscribed}
         onTyping={onTyping}
         onRefresh={() => {
           void thread.refresh();

@@ -1,0 +1,19 @@
+import { route } from '../../../shared/platform-path.ts';
+import { asNumber, asRecord } from '../../screens/host/index.ts';
+import type { Request } from './request.ts';
+
+/** How many of those that `filters` finds get a message of `channel`. The others opted out, or have no address for it. */
+export async function reachOf(request: Request, filters: object, channel: string) {
+  async function count(more: object) {
+    const answer = await request(route`/api/audience/contacts/preview`, {
+      method: 'POST',
+      body: { filters: { ...filters, ...more }, limit: 3 },
+    });
+    return asNumber(asRecord(answer).count);
+  }
+  const [all, people] = await Promise.all([
+    count({ status: 'any', channel: '' }),
+    count({ status: 'active', channel }),
+  ]);
+  return { people, leftOut: Math.max(0, all - people) };
+}
