@@ -11,7 +11,7 @@ export function open({ accounts, businesses, connections, shared }: Ground) {
   const { routes, passOn, switchOff } = openSystemGrants(accounts);
   return {
     routes: {
-      ...matrixRoutes(accounts, businesses, connections, social, numbers),
+      ...matrixRoutes(businesses, connections, social, numbers),
       ...routes,
       'POST /control/pass-on': onPress(({ name = '', phone = '' }) => passOn(name, phone)),
     },

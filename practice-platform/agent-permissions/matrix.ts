@@ -1,5 +1,4 @@
 // What every agent of a business may do, in one answer: its capabilities, the WhatsApp groups it handles, its connections.
-import type { Accounts } from '../accounts/accounts.ts';
 import { capabilities as ofCard } from '../agent-card/agent-card.ts';
 import type { Agent, Businesses } from '../businesses/businesses.ts';
 import { perBusiness } from '../businesses/collection.ts';
@@ -62,7 +61,6 @@ const groupsOf = (host: string, number: string, rows: [string, string, number][]
   }));
 
 export function matrixRoutes(
-  { accountOf }: Accounts,
   businesses: Businesses,
   connections: Connections,
   social: ReturnType<typeof openSocialAccounts>,
@@ -97,9 +95,11 @@ export function matrixRoutes(
           connection_instances: connections.store
             .savedOf(call)
             .map(({ instance, agentIds }) => ({ ...instance, granted_agent_ids: agentIds })),
-          social_accounts: social(accountOf(call).id).accounts.map(({ display_name, platform }) => {
-            return { label: display_name, platform };
-          }),
+          social_accounts: social(businesses.openBusiness(call)).accounts.map(
+            ({ display_name, platform }) => {
+              return { label: display_name, platform };
+            },
+          ),
         },
       };
     },

@@ -16,7 +16,7 @@ export function open({ accounts, businesses, connections, errands, shared }: Gro
       ...routes,
       ...whatsAppNumberRoutes(accounts, shared(openWhatsAppNumbers)),
       ...mailboxRoutes(accounts, connections),
-      ...socialRoutes(accounts, businesses, errands, shared(openSocialAccounts)),
+      ...socialRoutes(businesses, errands, shared(openSocialAccounts)),
       ...facebookRoutes(accounts, connections),
       ...makeRoutes(connections),
       'POST /control/drive': onPress(({ mode }) => setDrive(modes.find((one) => one === mode) ?? 'on')),

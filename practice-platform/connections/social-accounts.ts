@@ -1,7 +1,6 @@
 // Accounts on social networks, and the slots that the plan has for them: `shared(openSocialAccounts)`.
 import { randomUUID } from 'node:crypto';
-import type { Accounts } from '../accounts/accounts.ts';
-import type { Businesses } from '../businesses/businesses.ts';
+import type { Business, Businesses } from '../businesses/businesses.ts';
 import { sentIds } from '../businesses/collection.ts';
 import type { Errands } from '../errands/errands.ts';
 import { asText, Refusal, type Call, type Routes } from '../server/routes.ts';
@@ -63,19 +62,35 @@ const bakeryAccounts = (): SocialAccount[] => [
   },
 ];
 
+/** Each business has accounts of its own; the slots are the owner's, for all of them together. */
 export function openSocialAccounts() {
-  const owners = new Map([['owner-dana', { accounts: bakeryAccounts(), purchased: 0, pending: 0 }]]);
-  return (owner: string) => {
-    const own = owners.get(owner) ?? { accounts: [], purchased: 0, pending: 0 };
-    owners.set(owner, own);
-    return own;
+  const kept = [{ id: 'business-bakery', owner: 'owner-dana', accounts: bakeryAccounts() }];
+  const slots = new Map<string, { purchased: number; pending: number }>();
+  return ({ id, owner }: Pick<Business, 'id' | 'owner'>) => {
+    const own = kept.find((one) => one.id === id) ?? { id, owner, accounts: [] };
+    if (!kept.includes(own)) kept.push(own);
+    const bought = slots.get(owner) ?? { purchased: 0, pending: 0 };
+    slots.set(owner, bought);
+    const all = kept.filter((one) => one.owner === owner);
+    return {
+      accounts: own.accounts,
+      slots: bought,
+      used: all.reduce((sum, { accounts }) => sum + accounts.length, 0),
+    };
   };
 }
 
 type OwnedAccounts = ReturnType<ReturnType<typeof openSocialAccounts>>;
 
+/** Videos and slideshows go to the one that the business has there. */
+export function tikTokAccount({ accounts }: OwnedAccounts) {
+  const account = accounts.find(({ platform }) => platform === 'tiktok');
+  if (!account) throw new Refusal(409, 'Connect a TikTok account first');
+  return account;
+}
+
 /** How many accounts the plan has room for. */
-export function entitlement({ accounts: { length: used }, purchased, pending }: OwnedAccounts) {
+export function entitlement({ used, slots: { purchased, pending } }: OwnedAccounts) {
   const allowance = INCLUDED + purchased;
   return {
     enforced: true,
@@ -100,12 +115,11 @@ const connectedAs = (network: unknown) => (network === 'twitter' ? 'x' : network
 export const namesInHub = platforms.map(({ id }) => (id === 'x' ? 'twitter' : id));
 
 export function socialRoutes(
-  { accountOf }: Accounts,
-  { agentOf }: Businesses,
+  { agentOf, openBusiness }: Businesses,
   errands: Errands,
   socialOf: ReturnType<typeof openSocialAccounts>,
 ): Routes {
-  const own = (call: Call) => socialOf(accountOf(call).id);
+  const own = (call: Call) => socialOf(openBusiness(call));
   const states = new Map<string, string>();
 
   return {
@@ -132,8 +146,8 @@ export function socialRoutes(
         );
       const state = randomUUID();
       states.set(state, network.id);
-      const end = () => void (states.delete(state) && lost === undefined && social.pending--);
-      if (!lost) social.pending++;
+      const end = () => void (states.delete(state) && lost === undefined && social.slots.pending--);
+      if (!lost) social.slots.pending++;
       const url = errands.begin({
         place: 'sign-in',
         what: network.id,
@@ -165,7 +179,7 @@ export function socialRoutes(
       const checkout_url = errands.begin({
         place: 'checkout',
         what: `${quantity} social account slots`,
-        finish: () => void (social.purchased += quantity),
+        finish: () => void (social.slots.purchased += quantity),
       });
       return { body: { checkout_url } };
     },

@@ -1,5 +1,6 @@
 // Slideshows that make themselves: each run is drawn, approved as if over WhatsApp, and published.
 import { randomUUID } from 'node:crypto';
+import type { Business } from '../businesses/businesses.ts';
 import { openSocialAccounts } from '../connections/social-accounts.ts';
 import type { Ground } from '../ground.ts';
 import { openReferences } from '../graphics/references.ts';
@@ -43,7 +44,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     return timer;
   }
 
-  function begin(automation: Automation, owner: string) {
+  function begin(automation: Automation, business: Business) {
     const run: Run = { id: randomUUID(), status: 'queued', created_at: timeNow() };
     automation.runs.unshift(run);
     later(STEP_MS, () => {
@@ -61,18 +62,18 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
         errands.begin({
           place: 'consent',
           what: `the slideshow of “${automation.name}”`,
-          finish: () => publish(automation, run, owner),
+          finish: () => publish(automation, run, business),
           refuse: () => void (run.status = 'rejected'),
         });
       });
     });
   }
 
-  function publish({ destination_ids }: Automation, run: Run, owner: string) {
+  function publish({ destination_ids }: Automation, run: Run, business: Business) {
     run.status = 'publishing';
     later(STEP_MS, () => {
       const platform_post_url = `${previews}/${run.id}`;
-      const targets = socialOf(owner)
+      const targets = socialOf(business)
         .accounts.filter(({ account_id }) => destination_ids.includes(account_id))
         .map(({ display_name, platform }) =>
           targetOf(display_name, platform, 'published', { platform_post_url }),
@@ -83,15 +84,15 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
   }
 
   /** Its next run comes by itself, as long as it is active. */
-  function schedule(automation: Automation, owner: string) {
+  function schedule(automation: Automation, business: Business) {
     clearTimeout(schedules.get(automation.id));
     automation.next_run_at = '';
     if (automation.status !== 'active') return;
     const ms = automation.interval_minutes * 60_000;
     automation.next_run_at = new Date(Date.now() + ms).toISOString();
     const next = () => {
-      begin(automation, owner);
-      schedule(automation, owner);
+      begin(automation, business);
+      schedule(automation, business);
     };
     schedules.set(automation.id, later(Math.min(ms, LONGEST_TIMER), next));
   }
@@ -124,7 +125,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
 
   const routes: Routes = {
     [`GET ${BASE}/readiness`]: (call) => {
-      const { id } = accounts.accountOf(call);
+      const business = businesses.openBusiness(call);
       return {
         body: {
           whatsapp: { ready: true, verified_recipients: hasPhone ? ['+972 50-123-4567'] : [] },
@@ -135,7 +136,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
             language: 'he',
           },
           zernio: {
-            accounts: socialOf(id).accounts.map((account) => ({
+            accounts: socialOf(business).accounts.map((account) => ({
               ...account,
               status: account.status === 'active' ? 'connected' : account.status,
             })),
@@ -145,7 +146,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
     },
     [`GET ${BASE}`]: (call) => ({ body: { automations: automationsOf(call).map(listed) } }),
     [`POST ${BASE}`]: (call) => {
-      const { id: owner } = accounts.accountOf(call);
+      const business = businesses.openBusiness(call);
       const note = asText(call.body.note).trim();
       const automation: Automation = {
         id: randomUUID(),
@@ -165,16 +166,16 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
       };
       write(automation, call);
       automationsOf(call).unshift(automation);
-      schedule(automation, owner);
-      if (call.body.start_now) begin(automation, owner);
+      schedule(automation, business);
+      if (call.body.start_now) begin(automation, business);
       return { body: listed(automation) };
     },
     [`PATCH ${BASE}/{id}`]: (call) => {
-      const { id: owner } = accounts.accountOf(call);
+      const business = businesses.openBusiness(call);
       const automation = automationOf(call);
       write(automation, call);
-      schedule(automation, owner);
-      if (call.body.start_now) begin(automation, owner);
+      schedule(automation, business);
+      if (call.body.start_now) begin(automation, business);
       return { body: listed(automation) };
     },
     [`DELETE ${BASE}/{id}`]: (call) => {
@@ -185,7 +186,7 @@ export function open({ accounts, businesses, errands, server, shared }: Ground) 
       return { body: { ok: true } };
     },
     [`POST ${BASE}/{id}/run-now`]: (call) => {
-      begin(automationOf(call), accounts.accountOf(call).id);
+      begin(automationOf(call), businesses.openBusiness(call));
       return { body: { ok: true } };
     },
     [`POST ${BASE}/{id}/duplicate`]: (call) => {

@@ -1,6 +1,6 @@
 // The slideshow maker: scripts, drawn slides, what was made before, and publishing.
 import { setTimeout as pause } from 'node:timers/promises';
-import { openSocialAccounts } from '../connections/social-accounts.ts';
+import { openSocialAccounts, tikTokAccount } from '../connections/social-accounts.ts';
 import type { Ground } from '../ground.ts';
 import { drawPicture } from '../media/drawn-pictures.ts';
 import { openMadeFiles } from '../media/made-files.ts';
@@ -177,11 +177,12 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
       status: 'published',
       platform_post_url: `${server.address}${BASE}/posts/${key}`,
     });
-  function publish(key: string, scheduled_for: string) {
+  function publish(key: string, scheduled_for: string, username: string) {
     const post: Record<string, unknown> = {
       post_id: `post-${key}`,
       status: scheduled_for ? 'scheduled' : 'pending',
       scheduled_for,
+      username,
     };
     posts.set(key, post);
     const timer = setTimeout(
@@ -267,13 +268,14 @@ export function open({ accounts, businesses, plans, server, shared }: Ground) {
     [`POST ${history}/{id}/tiktok-publish`]: (call) => {
       const { id } = savedWith(call);
       if (draftsOnly) return { body: { ok: false, error: 'TikTok allows drafts only.' } };
-      const { post_id, ...post } = publish(id, asText(call.body.scheduled_for));
+      const { username } = tikTokAccount(socialOf(businesses.openBusiness(call)));
+      const { post_id, ...post } = publish(id, asText(call.body.scheduled_for), username);
       return { body: { ok: true, publish_id: post_id, ...post } };
     },
     [`GET ${history}/{id}/tiktok-status`]: (call) => ({ body: posts.get(savedWith(call).id) ?? {} }),
     [`POST ${history}/{id}/social-publish`]: (call) => {
       const { id } = savedWith(call);
-      const { accounts: connected } = socialOf(accounts.accountOf(call).id);
+      const { accounts: connected } = socialOf(businesses.openBusiness(call));
       const wanted = Array.isArray(call.body.account_ids) ? call.body.account_ids.map(asText) : [];
       const targets = connected
         .filter(({ account_id }) => wanted.includes(account_id))

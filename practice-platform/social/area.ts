@@ -1,4 +1,5 @@
 // The social hub: content on its way from an idea to a post, with the producer and the content agent who work on it.
+import type { Business } from '../businesses/businesses.ts';
 import type { Ground } from '../ground.ts';
 import { entitlement, namesInHub, openSocialAccounts } from '../connections/social-accounts.ts';
 import { largeBusiness } from '../businesses/large-business.ts';
@@ -52,7 +53,7 @@ const texts = (value: unknown) => (Array.isArray(value) ? value.map(asText) : []
 
 export function open({ accounts: { accountOf }, businesses, errands, shared }: Ground) {
   const socialOf = shared(openSocialAccounts);
-  const owners = new WeakMap<Hub, string>();
+  const ownBusinesses = new WeakMap<Hub, Business>();
   let isOpenToOwner = true;
   let hasCheck = true;
   let learning = 0;
@@ -70,11 +71,11 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
   }
 
   function hubOf(call: Call): Hub {
-    const { id } = businesses.openBusiness(call);
+    const business = businesses.openBusiness(call);
     if (!isOpenToOwner)
       throw new Refusal(403, { code: 'content_disabled', message: 'Not open on this account' });
-    const hub = hubFor(id);
-    owners.set(hub, accountOf(call).id);
+    const hub = hubFor(business.id);
+    ownBusinesses.set(hub, business);
     return hub;
   }
   function hubFor(business: string) {
@@ -85,7 +86,7 @@ export function open({ accounts: { accountOf }, businesses, errands, shared }: G
     return hub;
   }
 
-  const socialAccounts = (hub: Hub) => socialOf(owners.get(hub) ?? '');
+  const socialAccounts = (hub: Hub) => socialOf(ownBusinesses.get(hub)!);
   const accountsOf = (hub: Hub) =>
     socialAccounts(hub).accounts.map((one) => (one.platform === 'x' ? { ...one, platform: 'twitter' } : one));
 

@@ -1,6 +1,6 @@
 // The video studio: jobs that finish by themselves, a balance that falls, a checkout that raises it, and TikTok.
 import type { Ground } from '../ground.ts';
-import { openSocialAccounts } from '../connections/social-accounts.ts';
+import { openSocialAccounts, tikTokAccount } from '../connections/social-accounts.ts';
 import { drawPicture } from '../media/drawn-pictures.ts';
 import { openMadeFiles } from '../media/made-files.ts';
 import type { Area } from '../server/area.ts';
@@ -50,7 +50,7 @@ interface Reference {
   name: string;
 }
 
-export function open({ accounts, errands, server, shared }: Ground) {
+export function open({ accounts, businesses, errands, server, shared }: Ground) {
   const made = shared(openMadeFiles);
   const socialOf = shared(openSocialAccounts);
   const timers = new Set<NodeJS.Timeout>();
@@ -192,7 +192,7 @@ export function open({ accounts, errands, server, shared }: Ground) {
     return job;
   };
   const tikTokOf = (call: Call) =>
-    socialOf(accounts.accountOf(call).id).accounts.find(({ platform }) => platform === 'tiktok');
+    socialOf(businesses.openBusiness(call)).accounts.find(({ platform }) => platform === 'tiktok');
 
   const routes: Routes = {
     [`GET ${BASE}/access`]: (call) => {
@@ -309,7 +309,7 @@ export function open({ accounts, errands, server, shared }: Ground) {
       };
     },
     'GET /api/connections/zernio-tiktok/oauth/url': (call) => {
-      const { accounts: connected } = socialOf(accounts.accountOf(call).id);
+      const { accounts: connected } = socialOf(businesses.openBusiness(call));
       const url = errands.begin({
         place: 'sign-in',
         what: 'tiktok',
@@ -333,11 +333,13 @@ export function open({ accounts, errands, server, shared }: Ground) {
       const job = jobOf(call);
       if (/\bplease fail\b/i.test(asText(call.body.caption)))
         return { body: { status: 'failed', error: 'TikTok didn’t accept this caption.' } };
+      const { username } = tikTokAccount(socialOf(businesses.openBusiness(call)));
       const scheduled_for = asText(call.body.scheduled_for);
       const post: Record<string, unknown> = {
         post_id: `post-${job.id}`,
         status: scheduled_for ? 'scheduled' : 'publishing',
         scheduled_for,
+        username,
         caption: call.body.caption,
       };
       own.posts.set(job.id, post);

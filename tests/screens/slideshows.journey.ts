@@ -103,6 +103,7 @@ test(
     await press(app, 'Connect TikTok');
     await expect.poll(() => platform.finishErrand('sign-in', 'tiktok')).toBe(true);
     await page.getByRole('button', { name: 'Publish to TikTok' }).waitFor({ timeout: 15_000 });
+    await app.text('.ss-boxes').toMatch(/TikTok\s+Account: \S*@olivestreet/);
     const mode = page.locator('.ss-boxes select').first();
     await mode.selectOption('schedule');
     await press(app, 'Schedule for TikTok');

@@ -1,5 +1,6 @@
 // From a saved slideshow to TikTok and Instagram. Sign-ins happen in the browser, and the boxes notice them.
 import { asRecord, asText, errorText, fmtDate, h, listIn } from '../../../host/index.ts';
+import { isolated } from '../../../../words/isolated.ts';
 import { button, field, input, select, textarea } from '../elements.ts';
 import { detailText } from '../generation.ts';
 import { livePart } from '../live-part.ts';
@@ -196,6 +197,11 @@ export function publishing(maker: Maker) {
   const openPost = (url: string) =>
     url && button(T('cr_gr_tk_open_post'), () => ctx.openOutside(url), { icon: 'external', small: true });
 
+  function tikTokAccount() {
+    const username = asText(connection?.username).replace(/^@/, '');
+    return username && h('p.ns-faint', T('cr_gr_tk_account', { username: isolated(`@${username}`) }));
+  }
+
   function tikTokBox(show: Slideshow) {
     const { enabled, configured, connected, can_direct_post, can_upload, needs_reconnect } = connection ?? {};
     const isUnavailable = !!connection && (enabled === false || configured === false);
@@ -212,6 +218,7 @@ export function publishing(maker: Maker) {
     return h(
       '.ns-card.ns-stack',
       h('h4', 'TikTok'),
+      isLinked && !isUnavailable && tikTokAccount(),
       isLinked && !isUnavailable && tikTok.captionField,
       h(
         '.ns-row.ss-publish',
