@@ -27,7 +27,6 @@ import {
   TextInput,
   ToneBadge,
   useFocusBack,
-  formatCount,
   useConfirmDialog,
   useUnsavedWork,
 } from '../../kit/index.ts';
@@ -48,6 +47,7 @@ import {
   normalizeNodeType,
   type Data,
 } from '../model/graph.ts';
+import { launchSummary } from '../launch-summary.ts';
 import { JourneyLaunchPanel, launchBody, newLaunch } from '../panels/launch.tsx';
 import { JourneyPreviewPanel } from '../panels/preview.tsx';
 import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
@@ -91,7 +91,8 @@ type Panel = 'edit' | 'preview' | 'validate' | 'launch' | 'runs' | 'versions';
 export function JourneyEditor(props: EditorProps) {
   const { api, journey, lists, senders, workflows, embedded, disabled, busy, run } = props;
   const { onMessage, onChanged, onPrepared, onClose, createBlank } = props;
-  const { say, dir, lang } = useI18n();
+  const speech = useI18n();
+  const { say, dir, lang } = speech;
   const tx = useJourneyCopy();
   const id = useId();
   const doc = useDocument(journey, tx);
@@ -220,19 +221,15 @@ export function JourneyEditor(props: EditorProps) {
         setPanel('validate');
         throw new Error(tx('workflow.validationBlocked'));
       }
-      const { people, leftOut } = await api.reach(launchForm.list_id, journey.entry_channel);
+      const body = launchBody(launchForm, graph);
+      const reach = await api.reach(body.list_id, journey.entry_channel);
       const isWanted = await confirm({
         title: say('Launch this workflow?'),
-        message: leftOut
-          ? say('People who get it: {0}. Left out, since they opted out or have no address: {1}', [
-              formatCount(people, lang),
-              formatCount(leftOut, lang),
-            ])
-          : say('People who get it: {0}', [formatCount(people, lang)]),
+        message: launchSummary(body, { lists, senders, reach }, speech),
         confirmLabel: tx('workflow.launch'),
       });
       if (!isWanted) return;
-      const launched = await api.launch(journey, launchBody(launchForm, graph));
+      const launched = await api.launch(journey, body);
       doc.replace(launched);
       onChanged(launched);
       setPanel('runs');

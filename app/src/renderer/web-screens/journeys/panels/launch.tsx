@@ -23,6 +23,8 @@ export const newLaunch = (): JourneyLaunchForm => ({
   spread_hours: 0,
 });
 
+export type LaunchBody = ReturnType<typeof launchBody>;
+
 /** What is sent: the entry message is that of the journey as the platform has it. */
 export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   const data = entryTemplateNode({ graph })?.data ?? {};

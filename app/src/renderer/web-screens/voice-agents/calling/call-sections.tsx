@@ -1,7 +1,6 @@
 // What a call may end with, how it opens, and when and from which number it goes out.
 import type { Ref } from 'react';
 import { Icon, Ltr, ParsedInput, TextInput } from '../../kit/index.ts';
-import { dateFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { useItemFocus } from '../item-focus.ts';
 import {
@@ -23,6 +22,7 @@ import {
   type SectionProps,
 } from './form-parts.tsx';
 import type { OpeningVariant } from './records.ts';
+import { dayName } from './start-summary.ts';
 
 const RemoveButton = ({
   label,
@@ -208,8 +208,6 @@ const ZONES = [
 ];
 /** The week begins on Sunday. */
 const WEEK = [6, 0, 1, 2, 3, 4, 5];
-const MONDAY = Date.UTC(2024, 0, 1);
-const DAY_MS = 86_400_000;
 
 interface TimingProps extends SectionProps {
   lang: string;
@@ -288,8 +286,6 @@ function Windows({
   say,
   lang,
 }: Pick<TimingProps, 'config' | 'set' | 'say' | 'lang'>) {
-  const dayName = (day: number, weekday: 'short' | 'long' | 'narrow') =>
-    dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
   const { list, add, adding, removing } = useItemFocus<HTMLUListElement>(windows.length);
   return (
     <>
@@ -305,10 +301,10 @@ function Windows({
                       key={day}
                       type="button"
                       aria-pressed={window.days.includes(day)}
-                      aria-label={dayName(day, 'long')}
+                      aria-label={dayName(day, 'long', lang)}
                       onClick={() => change(withDay(window, day))}
                     >
-                      {dayName(day, lang === 'he' ? 'narrow' : 'short')}
+                      {dayName(day, lang === 'he' ? 'narrow' : 'short', lang)}
                     </button>
                   ))}
                 </div>

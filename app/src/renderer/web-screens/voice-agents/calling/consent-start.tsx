@@ -15,10 +15,13 @@ import {
 import { workspaceErrorText } from './errors.ts';
 import { Choice, Tick } from './form-parts.tsx';
 import type { ConsentAttestation, VoiceCampaign, VoiceCampaignSafety } from './records.ts';
+import { startSummary } from './start-summary.ts';
 
 interface Props {
   campaign: VoiceCampaign;
   safety: VoiceCampaignSafety;
+  /** How many weren't called yet. */
+  left: number;
   onCancel(): void;
   /** Starts the campaign, and may fail. */
   onConfirmed(): Promise<void>;
@@ -29,7 +32,7 @@ const MOST_CONTACTS = 500;
 
 /** What the owner confirms before anybody is called. */
 export function ConsentStartPanel(props: Props) {
-  const { campaign, onCancel, onConfirmed } = props;
+  const { campaign, left, onCancel, onConfirmed } = props;
   const speech = useI18n();
   const { say } = speech;
   const read = useRead(`attestation ${campaign.id}`, () => campaignsApi.attestation(campaign.id));
@@ -64,6 +67,11 @@ export function ConsentStartPanel(props: Props) {
           </button>
         </header>
       )}
+      <ul className="vc-sources">
+        {startSummary(campaign.config, left, speech).map((line) => (
+          <li key={line}>{line}</li>
+        ))}
+      </ul>
       <Loaded read={read} rows={3} errorText={(failure) => workspaceErrorText(failure, speech)}>
         {(attestation) => {
           const form = { ...props, attestation, isStarting, error, start };

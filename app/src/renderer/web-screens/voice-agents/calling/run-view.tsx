@@ -209,6 +209,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         <ConsentStartPanel
           campaign={campaign}
           safety={safety}
+          left={poll.data?.by_status.pending ?? 0}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}
           onConfirmed={async () => {

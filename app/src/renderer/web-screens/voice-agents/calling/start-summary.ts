@@ -1,0 +1,28 @@
+import { isolate } from '../../../words/isolated.ts';
+import { formatCount } from '../../kit/index.ts';
+import { dateFormatter } from '../../runtime/formatters.ts';
+import type { Speech } from '../../runtime/index.ts';
+import { formatUsd } from './labels.ts';
+import type { VoiceCampaignConfig } from './records.ts';
+
+const MONDAY = Date.UTC(2024, 0, 1);
+const DAY_MS = 86_400_000;
+
+/** Day 0 is Monday. */
+export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang: string) =>
+  dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
+
+/** What is said before anybody is called, read off the campaign that the platform holds. `left` weren't called yet. */
+export function startSummary(config: VoiceCampaignConfig, left: number, { say, lang }: Speech): string[] {
+  const { caller_numbers, windows, timezone, budget_usd } = config;
+  const hours = windows.map(
+    ({ days, start, end }) =>
+      `${days.map((day) => dayName(day, 'short', lang)).join(', ')} ${isolate(`${start}–${end}`)}`,
+  );
+  return [
+    say('People to call: up to {0}', [formatCount(left, lang)]),
+    say('Caller numbers: {0}', [caller_numbers.map(isolate).join(', ')]),
+    say('Calling hours: {0}', [`${hours.join('; ')} (${isolate(timezone.replaceAll('_', ' '))})`]),
+    budget_usd ? say('Budget: {0}', [formatUsd(budget_usd)]) : say('Budget: no limit'),
+  ];
+}
