@@ -43,9 +43,16 @@ const isPhone = (text: string) => /^\+?[\d\s()-]{7,}$/.test(text);
 export const readText = (text: string): string[][] =>
   Papa.parse<string[]>(text.replace(/^\ufeff/, ''), { skipEmptyLines: true }).data;
 
+/** Spreadsheets save "Unicode text" as UTF-16, and say so with the first two bytes. */
+function decoded(bytes: Uint8Array) {
+  const mark = `${bytes[0]} ${bytes[1]}`;
+  const encoding = { '255 254': 'utf-16le', '254 255': 'utf-16be' }[mark] ?? 'utf-8';
+  return new TextDecoder(encoding).decode(bytes);
+}
+
 export async function readFile(file: File): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
-  if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(new TextDecoder().decode(bytes));
+  if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(decoded(bytes));
   try {
     return readWorkbook(bytes);
   } catch {

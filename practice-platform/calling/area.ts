@@ -20,7 +20,7 @@ import { readList, type ListedPerson } from './contact-lists.ts';
 import { ENDINGS, LINES, openDialler } from './dialler.ts';
 import { readPhone } from './phone-numbers.ts';
 import { noCalling, readyCalling } from './ready-data.ts';
-import { forbid, isMarketing, type Calling, type Campaign, type Contact } from './records.ts';
+import { callNobodyElse, forbid, isMarketing, type Calling, type Campaign, type Contact } from './records.ts';
 import { beginRehearsal } from './rehearsals.ts';
 import { sampleLists } from './sample-lists.ts';
 import { countsOf, statsOf } from './stats.ts';
@@ -66,6 +66,7 @@ export function open({ accounts: { accountOf }, shared }: Ground) {
     if (isOver || !['running', 'paused', 'stopped'].includes(status)) throw refuse(409, 'invalid_status');
     if (status !== 'running') {
       Object.assign(campaign, { status, reason: 'owner' });
+      if (status === 'stopped') callNobodyElse(campaign.contacts);
       return;
     }
     if (!phone.isOpen()) throw refuse(403, 'phone_disabled');

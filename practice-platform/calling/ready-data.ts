@@ -1,7 +1,14 @@
 // The first owner's campaigns: one in every state, and one that has called a thousand people.
 import { timeAt } from '../server/routes.ts';
 import { ENDINGS } from './dialler.ts';
-import type { Calling, Campaign, Config, Contact, Rehearsal } from './records.ts';
+import {
+  callNobodyElse,
+  type Calling,
+  type Campaign,
+  type Config,
+  type Contact,
+  type Rehearsal,
+} from './records.ts';
 import { FORBIDDEN } from './sample-lists.ts';
 
 export const noCalling = (): Calling => ({ campaigns: [], doNotCall: [] });
@@ -103,6 +110,7 @@ function campaign(
   const people = Array.from({ length: called + waiting }, (_, at) =>
     at < called ? calledAt(at, config) : { ...personAt(at), due },
   );
+  if (status === 'stopped') callNobodyElse(people);
   return {
     ...{ id: `campaign-${id}`, owner, version: 1, config, status, reason: '', contacts: people },
     ...{ listVersion: people.length ? 1 : 0, rehearsals: [] },

@@ -82,6 +82,12 @@ export const isMarketing = ({ purpose }: Config) => purpose === 'marketing';
 export const acceptedSources = ['form', 'written', 'existing_customer'];
 export const isLeft = ({ status }: Contact) => ['pending', 'dialing', 'in_call'].includes(status);
 
+/** Nobody waits for a campaign that was stopped for good. */
+export function callNobodyElse(contacts: Contact[]) {
+  for (const one of contacts)
+    if (one.status === 'pending') Object.assign(one, { status: 'skipped', outcome: 'canceled' });
+}
+
 export function forbid(
   { doNotCall }: Calling,
   phone: string,

@@ -1,7 +1,7 @@
 // Hours, pay-rate buckets and pay of one month, from the stored shifts.
 import { zoneOffsetAt } from '../../app/src/shared/zoned-time.ts';
 import { dateOf, dayNumber, MINUTE, plusDays, type Clock, type Employee, type Entry } from './records.ts';
-import type { Tier } from './rule-sets.ts';
+import type { Rules, Tier } from './rule-sets.ts';
 
 type Buckets = Record<string, number>;
 
@@ -28,7 +28,11 @@ export function monthOf(clock: Clock, employee: Employee, period: string) {
     own.set(date, [...(own.get(date) ?? []), entry]);
   }
   const weeks = new Map<string, number>();
-  const days = datesOf(period).map((date) => dayRow(clock, employee, date, own.get(date) ?? [], weeks));
+  const rowOf = (date: string) => dayRow(clock, employee, date, own.get(date) ?? [], weeks);
+  // the first week's hours count from its own first day
+  const first = `${period}-01`;
+  for (let date = weekOf(first, clock.settings.rules); date < first; date = plusDays(date, 1)) rowOf(date);
+  const days = datesOf(period).map(rowOf);
   const buckets: Buckets = {};
   const absence_days: Record<string, number> = {};
   for (const day of days) {
@@ -86,8 +90,8 @@ function dayRow(
     const night = isNight ? rules.night_daily_hours : null;
     const [first, ...more] = rules.daily_tiers;
     split(buckets, minutes, 1, first && night ? [[night, first[1]], ...more] : rules.daily_tiers);
-    overWeek(buckets, weeks, date, rules);
   }
+  overWeek(buckets, weeks, date, rules);
   const warnings = [
     rules.max_daily_hours && minutes > rules.max_daily_hours * 60 && 'over_daily_max',
     entries.some(({ end }) => !end) && 'open_entry',
@@ -138,15 +142,13 @@ function split(buckets: Buckets, minutes: number, rate: number, tiers: Tier[]) {
   }
 }
 
+const weekOf = (date: string, { week_start }: Rules) =>
+  plusDays(date, -((dayNumber(date) - week_start + 7) % 7));
+
 /** What goes beyond the week's hours is paid as overtime even where no day was long. */
-function overWeek(
-  buckets: Buckets,
-  weeks: Map<string, number>,
-  date: string,
-  rules: Clock['settings']['rules'],
-) {
+function overWeek(buckets: Buckets, weeks: Map<string, number>, date: string, rules: Rules) {
   if (!rules.weekly_hours || !buckets['1']) return;
-  const week = plusDays(date, -((dayNumber(date) - rules.week_start + 7) % 7));
+  const week = weekOf(date, rules);
   const before = weeks.get(week) ?? 0;
   weeks.set(week, before + buckets['1']);
   const over = Math.min(buckets['1'], Math.max(0, before + buckets['1'] - rules.weekly_hours * 60));
