@@ -86,6 +86,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await form.getByLabel('Post text').fill('Open on Sunday');
     await form.getByRole('button', { name: 'Facebook' }).click();
     const account = form.getByRole('button', { name: 'The Corner Café' });
+    await account.click();
     await expect.poll(() => account.getAttribute('aria-pressed')).toBe('true');
     const when = form.getByLabel(`When (${ZONE})`);
     const said = [await account.innerText(), await when.inputValue()].join('\n');
@@ -106,6 +107,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     for (const title of titles) await form.getByLabel(title).check();
     await form.getByLabel('Platform').selectOption('facebook');
     const account = form.getByLabel('Account');
+    await account.selectOption({ label: 'The Corner Café' });
     const said = [
       await form.locator('[role=status]').innerText(),
       await account.evaluate((box: HTMLSelectElement) => box.selectedOptions[0]!.text),
