@@ -69,12 +69,20 @@ const parts = {
     ],
     'The video runs for three seconds and loops.',
   ),
+  phone: piece(
+    'agent-noa',
+    'Teach a phone agent to take cake orders',
+    ['Writing the greeting', 'Trying a call'],
+    [],
+    'The phone agent takes orders as soon as it has your number.',
+  ),
 };
 
 const asked: [keyof typeof parts, RegExp, string][] = [
   ['page', /\b(page|website|site|system)\b|דף|אתר/i, 'site'],
   ['posts', /\b(posts?|system)\b|פוסט/i, 'social'],
   ['film', /\b(film|video|system)\b|סרטון/i, 'video'],
+  ['phone', /\b(phone agent|system)\b/i, 'phone'],
 ];
 
 const OPENING = [

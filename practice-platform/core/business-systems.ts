@@ -18,6 +18,12 @@ interface Customer {
 const READY = 'system-spring';
 const CODE = '4829';
 const HOUR = 3600_000;
+/** What a piece of work makes, by its title. */
+const KINDS: [RegExp, string][] = [
+  [/phone/i, 'phone'],
+  [/page/i, 'site'],
+  [/post/i, 'social'],
+];
 /** Left alone, the owner has keyed the code in after this. */
 const KEYED_IN_MS = 9000;
 
@@ -100,6 +106,17 @@ export function businessSystems({
     ],
   };
 
+  const phoneAgent = () => ({
+    state: isProven() ? 'ready' : 'needs_number',
+    may_call: mayCall,
+    agent_name: 'Omar',
+    answers: isProven(),
+    number: attempt?.number ?? '',
+    calls: customers.filter(({ calledAt }) => calledAt).length,
+    calls_from: attempt?.number ?? '',
+    greeting: 'Hello, this is Omar from Olive Street Bakery.',
+  });
+
   const readySystem = () => ({
     id: READY,
     name: 'Spring cakes',
@@ -110,16 +127,7 @@ export function businessSystems({
     site: { url: page, entity: 'customers' },
     mail: { subject: 'Welcome {{first_name}}!', later: [{ subject: 'Your cake is waiting' }], sent: 12 },
     whatsapp: { agent_id: 'agent-noa', state: 'ready', number: '+972521234567', sent: 9 },
-    phone: {
-      state: isProven() ? 'ready' : 'needs_number',
-      may_call: mayCall,
-      agent_name: 'Omar',
-      answers: isProven(),
-      number: attempt?.number ?? '',
-      calls: customers.filter(({ calledAt }) => calledAt).length,
-      calls_from: attempt?.number ?? '',
-      greeting: 'Hello, this is Omar from Olive Street Bakery.',
-    },
+    phone: phoneAgent(),
     audience,
   });
 
@@ -136,7 +144,7 @@ export function businessSystems({
 
   function systemInTheMaking({ handed, ...system }: ReturnType<typeof systemsBeingBuilt>[number]) {
     const parts = handed.map((one) => {
-      const kind = /page/i.test(one.title) ? 'site' : /post/i.test(one.title) ? 'social' : 'video';
+      const [, kind = 'video'] = KINDS.find(([named]) => named.test(one.title)) ?? [];
       const { live_state } = conversations.summary(one);
       const status = { done: 'completed', failed: 'failed' }[live_state as string] ?? 'running';
       return { kind, status, delegation_id: `delegation-${one.id}`, title: one.title };
@@ -148,6 +156,7 @@ export function businessSystems({
       customers: [],
       posts: isDone('social') ? posts : [],
       site: isDone('site') ? { url: page, entity: 'customers' } : {},
+      ...(isDone('phone') && { phone: phoneAgent() }),
     };
   }
 
