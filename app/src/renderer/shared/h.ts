@@ -1,5 +1,6 @@
 // A tree of elements in one expression: `h('p.muted', { dir: 'auto' }, 'Text', h('b', name))`.
 import { el } from './element.ts';
+import { latestDate } from './latest-date.ts';
 import { localize, type LocalizedProperty } from './localized-nodes.ts';
 
 /** Text is never read as markup. A function is a text that follows the window's language. */
@@ -36,6 +37,8 @@ export function h<Spec extends string>(spec: Spec, first?: Props | Child, ...res
   // the styles let an empty field run as the window does, and know it is empty by its hint
   if (element.dir === 'auto' && 'placeholder' in element && !element.hasAttribute('placeholder'))
     element.setAttribute('placeholder', '');
+  const latest = tag === 'input' && latestDate[(element as HTMLInputElement).type];
+  if (latest && !element.hasAttribute('max')) element.setAttribute('max', latest);
   return element as ElementOf<Spec>;
 }
 

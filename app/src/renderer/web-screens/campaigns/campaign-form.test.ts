@@ -87,4 +87,6 @@ test('only what can be answered has a continuation, and a planned send stays one
     undefined,
     'Choose a date for this existing send. Create a new campaign for a sequence.',
   ]);
+  const mistyped = { ...mail, send_strategy: 'scheduled', send_window_start_at: '202607-12-28T18:00' };
+  expect(checkComposerStep('timing', mistyped, speech)).toBe('Choose a send date and time.');
 });

@@ -49,7 +49,7 @@ export function CampaignReview(props: Props) {
   const isCounted = !audience.isLoading && !audience.error;
   const people = isCounted ? say('Matching now: {0}', [formatCount(audience.count, lang)]) : '';
   const rows: [StepId, label: string, value: string][] = [
-    ['audience', say('Audience'), joined(source, people)],
+    ['audience', say('Audience'), [source, people].filter(Boolean).join('\n')],
     ['message', say('Message'), messageSummary(form, templates, speech)],
     ...(isWhatsApp(form) ? [['reply', say('After a reply'), reply] as [StepId, string, string]] : []),
     ['timing', say('Timing'), timingSummary(form, speech)],

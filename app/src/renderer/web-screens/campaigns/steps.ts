@@ -61,7 +61,11 @@ export function checkComposerStep(
     case 'timing':
       if (isEditing && ['immediate', 'sequence'].includes(form.send_strategy))
         return say('Choose a date for this existing send. Create a new campaign for a sequence.');
-      return validateSendSchedule(form, { say }, channel) ?? pacingProblem(form, { say });
+      return (
+        validateSendSchedule(form, { say }, channel) ??
+        pacingProblem(form, { say }) ??
+        (leavingOf(campaignSavePayload(form)) ? undefined : say('Choose a send date and time.'))
+      );
     case 'review':
       return undefined;
   }

@@ -1,4 +1,5 @@
 import { useState, type ChangeEvent, type ComponentProps, type ReactNode } from 'react';
+import { latestDate } from '../../shared/latest-date.ts';
 import { formatNumber, readAmount } from '../../words/figures.ts';
 
 /** A control under its name. A click on the name reaches the control. */
@@ -56,6 +57,7 @@ interface TextInputProps extends InputProps {
 export const TextInput = ({ onChange, type = 'text', ...rest }: TextInputProps) => (
   <input
     dir={type === 'text' ? 'auto' : undefined}
+    max={latestDate[type]}
     {...rest}
     type={type}
     onChange={({ target }: ChangeEvent<HTMLInputElement>) => onChange(target.value)}

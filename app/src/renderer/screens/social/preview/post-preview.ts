@@ -36,6 +36,8 @@ export interface PreviewOf {
   network?: string;
   choices?: readonly string[];
   account?: string;
+  /** The owner has yet to choose one of several accounts. */
+  lacksChoice?: boolean;
   format?: string;
   /** Any change of it asks again. */
   state?: string;
@@ -275,7 +277,7 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     fill(
       notes,
       shown?.version && !shown.isApproved && h('p', t('preview.notApproved', { n: shown.version.number })),
-      shown && !shown.account && h('p', t('preview.noAccount')),
+      shown && !shown.account && !of.lacksChoice && h('p', t('preview.noAccount')),
       h('p', t('preview.exact')),
     );
   }

@@ -303,7 +303,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
 
   function previewOf(): PreviewOf {
     const { network, account, format, kind: known } = chosen();
-    const common = { network, account, format };
+    const common = { network, account, format, lacksChoice: !hub.isAccountChosen(network, account) };
     if (itemId) return { ...common, item: itemId, state: versionsKey(item()) };
     const [file] = files;
     if (file && file !== fileUrl?.file) fileUrl = { file, url: ctx.objectUrl(file) };
