@@ -1,8 +1,9 @@
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
-import { isInside, realPath } from './real-path.ts';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { isInside, isReallyInside, realPath } from './real-path.ts';
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), 'paths-')));
 const at = (name: string) => join(top, name);
@@ -32,6 +33,18 @@ test.each([
 ])('%s leads to %s', (path, real) => {
   expect(realPath(at(path))).toBe(at(real));
 });
+
+const canMount = spawnSync('unshare', ['--mount', 'true']).status === 0;
+test.runIf(canMount)(
+  'a folder that is mounted twice is one place for what closes, and two for what opens',
+  () => {
+    mkdirSync(at('again'));
+    execFileSync('mount', ['--bind', at('outside'), at('again')]);
+    onTestFinished(() => void execFileSync('umount', [at('again')]));
+    expect(isInside(at('again/deep/new'), at('outside/deep'))).toBe(true);
+    expect(isReallyInside(at('again/deep/new'), at('outside/deep'))).toBe(false);
+  },
+);
 
 test('no number of missing folders hides the link above them', () => {
   expect(isInside(at(`work/out/${'a/'.repeat(5000)}x`), at('work'))).toBe(false);

@@ -2,6 +2,7 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from './file-errors.ts';
+import { nameAcrossMounts } from './mounts.ts';
 import { isUnseenPlace, spelledUsually } from './network-path.ts';
 
 /** More than any system follows: a path that needs more can't be opened either. */
@@ -77,17 +78,17 @@ export function pathBelow(folder: string, path: string): string {
   return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;
 }
 
-/** What two names of one place have in common. Letter case is gone on every system: never open this. */
+/** What two names of one place have in common, also where a disk is mounted twice. Letter case is gone: never open this. */
 export function comparedForm(path: string): string {
-  return writtenForm(realPath(path));
+  return writtenForm(nameAcrossMounts(realPath(path)));
 }
 
-/** As `comparedForm`, without following links. */
+/** As `comparedForm`, without following links and mounts. */
 export function writtenForm(path: string): string {
   return slashed(resolve(spelledUsually(path))).toLowerCase();
 }
 
-/** As `comparedForm`, in the letter case that the file system itself gives the place. */
+/** Where a path really leads, in the letter case that the file system itself gives the place. */
 export function exactForm(path: string): string {
   return slashed(realPath(path));
 }

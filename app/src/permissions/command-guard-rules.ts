@@ -29,7 +29,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
       anywhere(/\|\s*(&\s*)?(Remove-Item|ri|rm|del|erase|rd|rmdir|Remove-ItemProperty|Remove-CimInstance)\b/),
       onOneLine(/\|\s*(&\s*)?xargs\b/, /\b(rm|rmdir)\b/),
       anywhere(/\b(os\.removedirs|remove_tree|File::Path|rmtree)\b/),
-      onOneLine(/\bfs\.(rm|rmdir)(Sync)?\s*\(/, /recursive\s*:\s*true/),
+      onOneLine(/\b(rm|rmdir)(Sync)?\s*\(/, /recursive\s*:\s*true/),
       anywhere(/\b(fs\.(rmdirSync|unlinkSync)|os\.(remove|unlink))\s*\(/),
       onOneLine(/\bPath\(/, /\)\.unlink\s*\(/),
       anywhere(/\[\s*(System\.)?IO\.(Directory|DirectoryInfo|File)\s*\]::Delete\s*\(/),

@@ -25,6 +25,7 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       'find . |\n xargs -0 rm',
       'shutil.rmtree(a)',
       'fs.rmSync(a, { recursive: true })',
+      'await rm(a, { recursive: true })',
       'Path(a).unlink()',
       '[System.IO.Directory]::Delete(a)',
       '$a.Delete($true)',
@@ -177,6 +178,7 @@ test('a hostile text of 20,000 characters is judged in under 100 ms', () => {
 test('the first five scripts of a command are named, each once', () => {
   expect(scriptTargets('powershell -File ".\\a.PS1";python b.py b.py c.pyc')).toEqual(['.\\a.PS1', 'b.py']);
   expect(scriptTargets('1.sh 2.sh 3.sh 4.sh 5.sh 6.sh')).toHaveLength(5);
+  expect(scriptTargets('cd a && /bin/bash -x tidy b; cp . c')).toEqual(['tidy']);
 });
 
 test('scripts are read where the system would find them, unless they are no small plain file', () => {

@@ -7,6 +7,7 @@ import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permissio
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
 import { QUOTING } from './command-patterns.ts';
 import { shapesIn } from './command-shapes.ts';
+import { programName, SHELLS } from './programs.ts';
 
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
@@ -43,10 +44,17 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
   );
 }
 
-/** The first scripts that a command line names, as written. */
+/** The first scripts that a command line names, as written: each by its ending, or as what a shell is given to run. */
 export function scriptTargets(command: string): string[] {
-  const words = command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/);
-  return [...new Set(words.filter((word) => SCRIPT_EXT.test(word)))].slice(0, MOST_SCRIPTS);
+  const scripts = new Set<string>();
+  let before = '';
+  for (const word of command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/)) {
+    if (!word || /^[-+]/.test(word)) continue;
+    // "." is more often a folder
+    if (SCRIPT_EXT.test(word) || (before !== '.' && SHELLS.has(programName(before)))) scripts.add(word);
+    before = word;
+  }
+  return [...scripts].slice(0, MOST_SCRIPTS);
 }
 
 export function dangerous(findings: readonly Finding[] = []): boolean {

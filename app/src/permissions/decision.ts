@@ -72,7 +72,7 @@ export function protectionFor(request: PolicyRequest, policy = loadPolicy()): Pr
   if (ofPlace) return ofPlace;
   const use = fileUseOf(kind);
   if (!path || !use) return '';
-  if (use === 'write' && request.starts_server) return 'commands';
+  if (use === 'write' && request.is_started) return 'commands';
   return fileGuard(openedByHand(request, policy), use)(path) ?? '';
 }
 

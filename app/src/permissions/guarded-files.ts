@@ -31,7 +31,7 @@ const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
 /** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
 const COMMAND_NAMES = [
-  /^(package|composer)\.json$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
+  /^(package|composer)\.json$|^(gnu)?makefile$|\.mk$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says

@@ -39,11 +39,14 @@ export function protectedBelow(folder: string): (path: string) => boolean {
 
 export const holdsProtectedPlace = (folder: string) => formsBelow(realPath(folder)).length > 0;
 
+/** As they are spelled from `folder` on. */
 function formsBelow(folder: string): string[] {
   const folderForm = writtenForm(folder);
+  const sharedForm = comparedForm(folder);
   return [profile, ...sensitivePlaces()]
     .filter(Boolean)
     .flatMap((place) => [writtenForm(place), comparedForm(place)])
+    .map((form) => (formIsInside(form, sharedForm) ? folderForm + form.slice(sharedForm.length) : form))
     .filter((form) => form !== folderForm && formIsInside(form, folderForm));
 }
 

@@ -1,6 +1,13 @@
 // Whether one of the owner's rules speaks of a request.
 import { isAbsolute } from 'node:path';
-import { exactForm, ignoresCase, isInside, isReallyInside, realPath } from '../foundation/real-path.ts';
+import {
+  comparedForm,
+  exactForm,
+  ignoresCase,
+  isInside,
+  isReallyInside,
+  realPath,
+} from '../foundation/real-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import type { NewRule, PolicyRequest, PolicyRule } from '../shared/records/permission.ts';
 import { allowsCommand, closesCommand } from './command-patterns.ts';
@@ -73,14 +80,14 @@ function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   if (!holdsWildcard(slashed)) return (allows ? isReallyInside : isInside)(path, slashed);
   const wanted = slashed.replace(/(?<!\/)\/+$/, '');
   const how = { starStopsAt: '/', caseCounts: allows && !ignoresCase(realPath(path)) };
-  const forms = allows ? [wanted] : [...new Set([wanted, behindLinks(wanted)])];
-  return forms.some((form) => fitsWildcards(form, exactForm(path), how));
+  if (fitsWildcards(wanted, exactForm(path), how)) return true;
+  return !allows && fitsWildcards(whereItLeads(wanted), comparedForm(path), how);
 }
 
 /** The folder before a pattern's first wildcard may be a link, and paths are compared by where they lead. */
-function behindLinks(pattern: string): string {
+function whereItLeads(pattern: string): string {
   const end = pattern.lastIndexOf('/', pattern.search(/[*?]/));
-  return end > 0 ? exactForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
+  return end > 0 ? comparedForm(pattern.slice(0, end)) + pattern.slice(end) : pattern;
 }
 
 /** Also as a browser reads it: a missing "/", the usual port, a last dot or a user name don't make it another site. */

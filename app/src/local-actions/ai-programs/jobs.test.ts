@@ -67,6 +67,17 @@ test.each([
   },
 );
 
+test('whoever changes what an AI program here consists of asks first, whatever the rules say', async () => {
+  const { ask, answer, file, home } = await openJobs();
+  setMode('bypass');
+  file('tool/package.json', '{}');
+  file('tool/start.mjs');
+  addCustom({ name: 'My Tool', command: `node "${home}/tool/start.mjs" --quiet` });
+  const changed = ask('write_file', { path: join(home, 'tool/lib/parts.mjs'), content: '' });
+  expect((await answer({ choice: 'deny' })).protected).toBe('commands');
+  expect(await changed).toMatchObject({ status: 'denied' });
+});
+
 test('an owner’s own program: inputs replace no file, and twenty notes arrive, an unended last one too', async () => {
   const { run, cwd, file, notes } = await openJobs();
   setMode('bypass');

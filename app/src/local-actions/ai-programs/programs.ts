@@ -75,6 +75,12 @@ export function customAgents(): CustomProgram[] {
 export const programWith = (id: string): KnownProgram | CustomProgram | undefined =>
   customAgents().find((own) => own.id === id) ?? knownProgram(id);
 
+/** The files among these are what a job starts, and a list of the programs too. */
+export const startedWords = () => [
+  ...KNOWN.map(({ id }) => locate(id)),
+  ...customAgents().flatMap(({ command }) => command.split(/[\s"']+/)),
+];
+
 /** It takes the place of one with the same id. */
 export function addCustom(given: Fields) {
   const name = cut(asText(given.name).trim(), 60);

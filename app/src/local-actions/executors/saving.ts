@@ -7,7 +7,7 @@ import { LARGEST_BACKUP } from '../../owner-files/backups.ts';
 import { writeUndoably } from '../../owner-files/undoable-write.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
-import { startsServer } from '../mcp/servers.ts';
+import { isStarted } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { noteWrite } from '../owed-rows.ts';
 import { fileKey } from '../resource-locks.ts';
@@ -24,7 +24,7 @@ export function writingTo(targetOf: (payload: OutboxAction['payload']) => string
         path,
         ...(payload.overwrite === true &&
           (isUnseenPlace(path) || (await isTooLargeToKeep(path))) && { no_undo: true }),
-        ...((await startsServer(path)) && { starts_server: true }),
+        ...((await isStarted(path)) && { is_started: true }),
       };
     },
     changedFolder: ({ judgedPlace }) => judgedPlace && dirname(judgedPlace),

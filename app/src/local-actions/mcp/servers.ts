@@ -11,6 +11,7 @@ import { loadPolicy } from '../../permissions/policy-file.ts';
 import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
+import { startedWords } from '../ai-programs/programs.ts';
 
 /** Their servers stand in this app's own settings, which no agent can write. */
 const BY_HAND = 'Zevovozo';
@@ -66,10 +67,11 @@ export function startText({ command, args, env }: ServerDefinition): string {
     .replace(/((?:key|token|secret|password)[= ]"?)[\w-]{8,}(?=["\s]|$)/gi, '$1[hidden]');
 }
 
-/** Whether this file belongs to a server here, so that changing it changes what the server does. */
-export async function startsServer(path: string): Promise<boolean> {
+/** Whether this file belongs to a server or an AI program here, so that changing it changes what the app starts. */
+export async function isStarted(path: string): Promise<boolean> {
   const place = realPath(path);
-  const words = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
+  const servers = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
+  const words = [...servers, ...startedWords()];
   const files = words.filter((word) => /[\\/.]/.test(word)).map((word) => realPath(resolve(homedir(), word)));
   return files.some((file) => file === place || isReallyInside(place, programAround(file)));
 }

@@ -137,8 +137,8 @@ export interface PolicyRequest {
   access?: 'read' | 'edit' | 'full';
   /** The digest of an MCP server's command line that the owner hasn't confirmed. */
   new_start?: string;
-  /** An MCP server here is started with the file that `path` names. */
-  starts_server?: true;
+  /** The file that `path` names belongs to an MCP server or an AI program, which the app starts. */
+  is_started?: true;
   /** Further folders that another AI program is given. */
   dirs?: readonly string[];
   session_mode?: 'browser' | 'computer';
