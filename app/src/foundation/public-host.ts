@@ -1,4 +1,5 @@
 /** What an outsider names may come from the internet, never from this computer or the network around it. */
+import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
 
 const privateNetworks = new BlockList();
@@ -24,6 +25,14 @@ export function isPrivateHost(host: string): boolean {
   const version = isIP(name);
   if (version) return privateNetworks.check(name, version === 6 ? 'ipv6' : 'ipv4');
   return name === 'localhost' || /\.(local|localhost|internal)$/.test(name);
+}
+
+/** Whether a web address leads to this computer or the network around it, also when only its name's address says so. */
+export async function liesHere(address: string): Promise<boolean> {
+  const { hostname } = new URL(address);
+  if (isPrivateHost(hostname)) return true;
+  const found = await lookup(hostname, { all: true }).catch(() => []);
+  return found.some((one) => isPrivateHost(one.address));
 }
 
 export type IsPublic = (address: string) => boolean;

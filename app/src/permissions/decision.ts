@@ -135,6 +135,7 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   if (folder_access && READ_KINDS.has(request.kind))
     return { ...allow('inside a work folder'), folder_access };
   if (mode === 'accept_edits') {
+    if (request.own_network) return ask("this download comes from the owner's own network");
     if (folder_access === 'write' && WRITE_KINDS.has(request.kind)) {
       return { ...allow('edits inside a work folder are accepted'), folder_access };
     }

@@ -23,6 +23,8 @@ export interface RequestOptions extends Content {
   business?: boolean;
   /** False answers a redirect as it is, which is not OK. */
   follow?: boolean;
+  /** Fails where a redirect may not lead. */
+  checkRedirect?(address: string): unknown;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
   /** Of a change that got no answer: reads what has become of it. See `Write`. */
@@ -172,6 +174,7 @@ async function send(address: URL, headers: Headers, options: RequestOptions): Pr
     const next = follow && redirects < MOST_REDIRECTS && nextHop(hop, answer);
     if (!next) return answer;
     await answer.body?.cancel();
+    await options.checkRedirect?.(next.address.href);
     hop = next;
   }
 }

@@ -2,7 +2,8 @@
 import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
 import { asText } from '../../foundation/outside-values.ts';
-import { requestOutside } from '../../platform/request.ts';
+import { liesHere } from '../../foundation/public-host.ts';
+import { isPlatformAddress, requestOutside, type RequestOptions } from '../../platform/request.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
 import type { Asked, KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -23,7 +24,11 @@ const shownAsNew = new WeakSet<OutboxAction>();
 
 export const downloadFile: KindRow = {
   ...writing,
-  request: async (action) => ({ ...(await writing.request(action)), url: asText(action.payload.url) }),
+  async request(action) {
+    const url = asText(action.payload.url);
+    const own_network = await isOnOwnNetwork(url);
+    return { ...(await writing.request(action)), url, ...(own_network && { own_network }) };
+  },
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
@@ -34,9 +39,11 @@ export const downloadFile: KindRow = {
   },
 
   async execute(allowed) {
-    const { url = '' } = allowed.request;
+    const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    const { body, content_type } = await fetchWhole(url, allowed.signal);
+    const { body, content_type } = await fetchWhole(url, allowed.signal, {
+      checkRedirect: own_network || isPlatformAddress(url) ? undefined : checkStaysOutside,
+    });
     await checkDownload(allowed); // a transfer takes its time
     allowed.signal.throwIfAborted();
     const saved = await save(allowed, body, { overwrite: wantsOverwrite(allowed) });
@@ -49,6 +56,17 @@ export const downloadFile: KindRow = {
     };
   },
 };
+
+/** What only this computer sees, such as a router's page, is more than a new file in a folder. */
+const isOnOwnNetwork = async (url: string) =>
+  isWebAddress(url) && !isPlatformAddress(url) && (await liesHere(url));
+
+async function checkStaysOutside(address: string) {
+  if (!(await isOnOwnNetwork(address))) return;
+  throw new Error(
+    `this address leads on to ${address}, in the owner's own network. Ask for that one itself.`,
+  );
+}
 
 /** True when it would replace a file. */
 async function checkDownload(asked: Asked) {
@@ -66,14 +84,24 @@ async function checkDownload(asked: Asked) {
 }
 
 /** Every other write waits for a download, so a server that never begins its answer counts as stalled too. */
-export async function fetchWhole(url: string, signal: AbortSignal, idleTimeoutMs = 30_000) {
+export async function fetchWhole(
+  url: string,
+  signal: AbortSignal,
+  {
+    idleTimeoutMs = 30_000,
+    checkRedirect,
+  }: { idleTimeoutMs?: number } & Pick<RequestOptions, 'checkRedirect'> = {},
+) {
   const silence = new AbortController();
   const deadline = setTimeout(
     () => silence.abort(new DOMException('transfer stalled', 'TimeoutError')),
     idleTimeoutMs,
   );
   try {
-    const answer = await requestOutside(url, { signal: AbortSignal.any([signal, silence.signal]) });
+    const answer = await requestOutside(url, {
+      signal: AbortSignal.any([signal, silence.signal]),
+      checkRedirect,
+    });
     clearTimeout(deadline);
     if (!answer.ok) {
       await answer.body?.cancel();

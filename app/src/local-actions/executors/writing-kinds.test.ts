@@ -228,6 +228,24 @@ test('a download lands in the folder it names and never carries the session', as
   expect(fetched.map(({ cookie }) => cookie)).toEqual([false, false, false, false]);
 });
 
+test('accepted edits bring no page of a router along: what lies in the owner’s network is asked about', async () => {
+  const { ask, answer, at, folder, platform } = await openFiles();
+  addFolder(folder, { access: 'write' });
+  setMode('accept_edits');
+  const download = (url: string) => ask('download_file', { url, path: at('a.txt') });
+  for (const url of ['http://192.168.1.1/', 'http://localhost:9/']) {
+    const report = download(url);
+    expect(await answer({ choice: 'deny' })).toMatchObject({ subject: expect.stringContaining(url) });
+    expect((await report).status).toBe('denied');
+  }
+  const url = `${platform.address}/practice/files/elsewhere.txt`;
+  expect((await download(url)).status).toBe('completed');
+
+  const leadsHome = (address: string) => Promise.reject(new Error(`to ${address}`));
+  const { signal } = new AbortController();
+  await expect(fetchWhole(url, signal, { checkRedirect: leadsHome })).rejects.toThrow('to http://localhost');
+});
+
 test('a download that fails leaves the file as it was', async () => {
   const { ask, at, folder, platform } = await openFiles({ 'own.pdf': 'own' });
   const files = `${platform.address}/practice/files`;
@@ -242,9 +260,13 @@ test('a download that fails leaves the file as it was', async () => {
   expect(readFolder(folder)).toEqual({ 'own.pdf': 'own' });
 
   const { signal } = new AbortController();
-  await expect(fetchWhole(`${files}/stalled.pdf`, signal, 200)).rejects.toThrow('transfer stalled');
+  await expect(fetchWhole(`${files}/stalled.pdf`, signal, { idleTimeoutMs: 200 })).rejects.toThrow(
+    'transfer stalled',
+  );
   platform.answer('GET /practice/files/{name}', { never: true });
-  await expect(fetchWhole(`${files}/silent.pdf`, signal, 200)).rejects.toThrow('transfer stalled');
+  await expect(fetchWhole(`${files}/silent.pdf`, signal, { idleTimeoutMs: 200 })).rejects.toThrow(
+    'transfer stalled',
+  );
   await expect
     .poll(() => platform.requests('GET /practice/files/{name}').some(({ open }) => open))
     .toBe(false);

@@ -137,6 +137,8 @@ export interface PolicyRequest {
   access?: 'read' | 'edit' | 'full';
   /** The digest of an MCP server's command line that the owner hasn't confirmed. */
   new_start?: string;
+  /** The address to download from lies on this computer or in the network around it. */
+  own_network?: true;
   /** The file that `path` names belongs to an MCP server or an AI program, which the app starts. */
   is_started?: true;
   /** Further folders that another AI program is given. */
