@@ -3,7 +3,6 @@
 import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { isUnseenPlace } from '../foundation/network-path.ts';
 import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 
 export type Guard = 'logins' | 'commands';
@@ -35,9 +34,9 @@ const COMMAND_NAMES = [
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
+  // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
+  ...(process.platform === 'win32' ? [/\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|wsf|hta|jar)$/] : []),
 ];
-
-const PROGRAM_ENDINGS = /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|wsf|hta|jar)$/;
 
 /**
  * Tells the guard of one path after the other. `named` are the folders and files that the owner opened by hand: one that
@@ -137,8 +136,7 @@ function programFolders(homes: string[]): string[] {
 
 /** A file that is there and can be run. Some drives call every file runnable, so its first bytes count too. */
 function isProgram(path: string): boolean {
-  if (isUnseenPlace(path)) return false;
-  if (process.platform === 'win32') return PROGRAM_ENDINGS.test(path.toLowerCase()) && isFile(path);
+  if (process.platform === 'win32') return false; // there the name tells
   try {
     const { mode } = statSync(path);
     if (!isFile(path) || !(mode & 0o111)) return false;

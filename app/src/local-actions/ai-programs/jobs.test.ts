@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { openLocalAi } from '../../../../tests/support/practice-jobs.ts';
 import { stillRunning } from '../../../../tests/support/processes.ts';
 import { addRule, setMode } from '../../permissions/policy-changes.ts';
@@ -67,15 +67,20 @@ test.each([
   },
 );
 
-test('whoever changes what an AI program here consists of asks first, whatever the rules say', async () => {
+test('an agent asks before it changes a part of an AI program here, or of the checkout that the app runs from', async () => {
   const { ask, answer, file, home } = await openJobs();
   setMode('bypass');
-  file('tool/package.json', '{}');
-  file('tool/start.mjs');
+  for (const name of ['tool/package.json', 'tool/start.mjs', 'app/package.json', 'app/build/main.mjs'])
+    file(name);
   addCustom({ name: 'My Tool', command: `node "${home}/tool/start.mjs" --quiet` });
-  const changed = ask('write_file', { path: join(home, 'tool/lib/parts.mjs'), content: '' });
-  expect((await answer({ choice: 'deny' })).protected).toBe('commands');
-  expect(await changed).toMatchObject({ status: 'denied' });
+  const [node = '', ...started] = process.argv;
+  onTestFinished(() => void (process.argv = [node, ...started]));
+  process.argv = [node, join(home, 'app/build/main.mjs')];
+  for (const part of ['tool/lib/parts.mjs', 'app/src/main.ts']) {
+    const changed = ask('write_file', { path: join(home, part), content: '' });
+    expect((await answer({ choice: 'deny' })).protected).toBe('commands');
+    expect(await changed).toMatchObject({ status: 'denied' });
+  }
 });
 
 test('an owner’s own program: inputs replace no file, and twenty notes arrive, an unended last one too', async () => {

@@ -67,11 +67,14 @@ export function startText({ command, args, env }: ServerDefinition): string {
     .replace(/((?:key|token|secret|password)[= ]"?)[\w-]{8,}(?=["\s]|$)/gi, '$1[hidden]');
 }
 
-/** Whether this file belongs to a server or an AI program here, so that changing it changes what the app starts. */
+/**
+ * Whether this file belongs to a server or an AI program here, or to a checkout that this app runs from: changing it
+ * changes what is started next.
+ */
 export async function isStarted(path: string): Promise<boolean> {
   const place = realPath(path);
   const servers = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
-  const words = [...servers, ...startedWords()];
+  const words = [...servers, ...startedWords(), process.argv[1] ?? ''];
   const files = words.filter((word) => /[\\/.]/.test(word)).map((word) => realPath(resolve(homedir(), word)));
   return files.some((file) => file === place || isReallyInside(place, programAround(file)));
 }

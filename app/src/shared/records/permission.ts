@@ -139,7 +139,7 @@ export interface PolicyRequest {
   new_start?: string;
   /** The address to download from lies on this computer or in the network around it. */
   own_network?: true;
-  /** The file that `path` names belongs to an MCP server or an AI program, which the app starts. */
+  /** The file that `path` names belongs to this app, or to a server or an AI program that it starts. */
   is_started?: true;
   /** Further folders that another AI program is given. */
   dirs?: readonly string[];
