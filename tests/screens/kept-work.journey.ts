@@ -46,6 +46,14 @@ test('an owner who typed nothing, or removed it again, is never asked', async ()
   await leaveScreen(app);
   const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
   await expect.poll(() => app.page.evaluate(kept)).toEqual([]);
+
+  await openScreen(app, 'timeclock', '/time-clock/employees');
+  await press(app, 'Add employee');
+  const name = app.page.getByRole('dialog').getByLabel('Full name');
+  await name.fill('Dana');
+  await name.fill('');
+  await app.page.keyboard.press('Escape');
+  await expect.poll(() => app.page.locator('dialog').count()).toBe(0);
 });
 
 test('half-written replies stay each with its own person, also in another window', async () => {

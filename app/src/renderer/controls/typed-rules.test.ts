@@ -15,6 +15,7 @@ test.each([
 test('a text has left once a call that stores something took it, however it was written there', () => {
   const isTaken = isTakenBy(['POST', '/api/notes', { body: JSON.stringify({ text: 'Two "rye"\nloaves' }) }]);
   expect([isTaken(' Two "rye"\nloaves\n'), isTaken('Three loaves')]).toEqual([true, false]);
+  expect([isTaken('Rye'), isTaken('not')]).toEqual([true, false]); // of "notes"
   expect(
     [
       { name: 'api', values: ['POST', '/api/notes', {}] },

@@ -17,12 +17,24 @@ export function isStoring({ name, values }: { name: string; values: unknown[] })
   return !ASKING.includes(name) && method !== 'GET' && !(typeof path === 'string' && ASKS_ONLY.test(path));
 }
 
-/** Whatever became of its blanks, its lines and its quotes on the way. */
+const SURELY_LONG = 8;
+
+/** Whatever became of its blanks, its lines and its quotes on the way. A short text must be there as words of its own. */
 export function isTakenBy(values: unknown[]): (text: string) => boolean {
-  const sent = bare(
+  const sent = wordsOf(
     JSON.stringify(values, (_, value: unknown) => (ArrayBuffer.isView(value) ? '' : value)) ?? '',
   );
-  return (text) => sent.includes(bare(text));
+  const joined = sent.join('');
+  const apart = ` ${sent.join(' ')} `;
+  return (text) => {
+    const words = wordsOf(text);
+    const whole = words.join('');
+    return whole.length < SURELY_LONG ? apart.includes(` ${words.join(' ')} `) : joined.includes(whole);
+  };
 }
 
-const bare = (text: string) => text.replace(/\\+[nrt]/g, ' ').replace(/[^\p{L}\p{N}]+/gu, '');
+const wordsOf = (text: string) =>
+  text
+    .replace(/\\+[nrt]/g, ' ')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -35,8 +35,12 @@ const WRITTEN =
 const PASSING =
   '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly])';
 const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
-const HEADINGS = ':scope > :is(h1, h2, h3, h4, legend, summary), :scope > header :is(h1, h2)';
+const NAMED_TEXT = 'input:is(:not([type]), [type=text], [type=email], [type=url])';
+const HEADING = 'h1, h2, h3, h4, legend, summary';
+const FORM = 'form, [role=form], dialog';
+const ROW = 'li, tr, article, [role=listitem], [role=row]';
 const STORE_AFTER_MS = 300;
+const LOOK_AFTER_MS = 200;
 
 const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
@@ -51,6 +55,8 @@ const gone = new Set<Typed>();
 let pressed: { box?: Element | null; givesUp?: boolean } = {};
 /** Since the owner last typed they have pressed something that doesn't lead elsewhere, or Enter. */
 let hasActed = false;
+/** Since the last press: a view that refuses a text isn't given it again and again. */
+let given = new WeakSet<Field>();
 let isFollowing = false;
 
 /** From now on the place keeps what is typed in `root`, and in the dialogs over it. The answer is called at its leave. */
@@ -114,6 +120,7 @@ export function follow() {
   };
   hear('focusin', ofField(noteBefore));
   hear('input', ofField(noteTyped));
+  hear('pointerdown', () => void (given = new WeakSet()));
   hear('click', ({ target }) => notePress(target as Element));
   hear('keydown', (event) => void (hasActed ||= (event as KeyboardEvent).key === 'Enter'));
   hear(
@@ -122,13 +129,27 @@ export function follow() {
   );
   window.addEventListener('pagehide', storeDue);
   onCarriedOut((call) => held() && isStoring(call) && settle(call.values));
-  new MutationObserver(() => {
+  let isLookDue = false;
+  new MutationObserver((changes) => {
     if (!touched.size && ![...open.values()].some(({ texts }) => texts.size)) return;
     review();
-    giveBack();
+    if (changes.some(bringsField)) giveBack();
+    else if (!isLookDue) {
+      // a heading or a value may have come; but a reply that streams in changes the page with every frame
+      isLookDue = true;
+      setTimeout(() => {
+        isLookDue = false;
+        giveBack();
+      }, LOOK_AFTER_MS);
+    }
     gone.clear();
   }).observe(document.body, { childList: true, subtree: true });
 }
+
+const bringsField = ({ addedNodes }: MutationRecord) =>
+  [...addedNodes].some(
+    (node) => node instanceof Element && (node.matches(WRITTEN) || !!node.querySelector(WRITTEN)),
+  );
 
 const held = () => touched.size || [...places.values()].some(({ texts }) => texts.size);
 
@@ -144,6 +165,7 @@ function noteTyped(field: Field) {
   if (!before.has(field)) noteFrom(field, '');
   touched.add(field);
   hasActed = false;
+  pressed = {}; // what was given up before has nothing to do with this
   const place = placeOf(field);
   const { name, value } = before.get(field)!;
   if (!place || !name || !isKept(field)) return;
@@ -180,9 +202,18 @@ function forgetIn(box: Element) {
 /** A call that the platform, or this computer, has carried out took these texts with it. */
 function settle(values: unknown[]) {
   const isTaken = isTakenBy(values);
-  for (const field of touched)
-    if (isChanged(field) && isTaken(field.value))
-      before.set(field, { ...before.get(field)!, value: field.value });
+  const changed = [...touched].filter(isChanged);
+  const taken = changed.filter(({ value }) => isTaken(value));
+  const forms = new Set(taken.map((field) => field.closest(FORM)));
+  for (const field of changed) {
+    // a date, an amount or a phone number may have left in another form than it was typed in
+    const isTakenToo = !/\p{L}/u.test(field.value) && forms.has(field.closest(FORM));
+    if (!isTakenToo && !taken.includes(field)) continue;
+    const own = before.get(field)!;
+    before.set(field, { ...own, value: field.value });
+    const place = placeOf(field);
+    if (place) forget(place, own.name);
+  }
   for (const place of places.values())
     for (const [name, { text }] of place.texts) if (isTaken(text)) forget(place, name);
 }
@@ -197,7 +228,7 @@ function review() {
         touched.delete(field);
         if (pressed.givesUp || (pressed.box && !pressed.box.isConnected)) forget(place, name);
         else if (place.texts.has(name)) gone.add(place.texts.get(name)!);
-      } else if (recordOf(field) !== own.record) {
+      } else if (recordOf(field) !== own.record || isOfAnother(field, place.texts.get(name)?.text)) {
         // one field for all records, such as the reply beside a list of conversations
         if (pressed.givesUp) forget(place, name);
         place.fields.delete(name);
@@ -212,6 +243,10 @@ function review() {
   for (const field of touched) if (!field.isConnected) touched.delete(field);
 }
 
+/** Its view has filled it with something else, and stands under another name. */
+const isOfAnother = (field: Field, typed: string | undefined) =>
+  isChanged(field) && field.value !== typed && namesIn(boxOf(field)).get(field) !== before.get(field)!.name;
+
 function giveBack() {
   for (const [root, place] of open) {
     if (place.texts.size <= place.fields.size) continue;
@@ -225,6 +260,8 @@ function giveBack() {
           forget(place, name); // drawn anew at once, it was emptied by what the owner did
           continue;
         }
+        if (!isThere && given.has(field)) continue;
+        given.add(field);
         before.set(field, { value: typed.from, name, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);
@@ -237,6 +274,8 @@ function giveBack() {
 function type(field: Field, text: string) {
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
   field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  // some take a text only once it is complete
+  if (document.activeElement !== field) field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
 }
 
 // places and names
@@ -258,15 +297,14 @@ function recordOf(field: Field) {
   return id || record || '';
 }
 
-/** Each field by the records and headings that it stands under, and its own label. */
+/** Each field by what it stands under, and its own label. */
 function namesIn(box: Element | null): Map<Field, string> {
   const under = new Map<Element, string>();
   function nameOf(part: Element): string {
     const known = under.get(part);
     if (known !== undefined) return known;
-    const { id = '', record = '' } = (part as HTMLElement).dataset;
-    const own = id || record || part.querySelector(HEADINGS)?.textContent || '';
-    const name = [part === box ? '' : nameOf(part.parentElement!), own].filter(Boolean).join(' > ');
+    const names = [part === box ? '' : nameOf(part.parentElement!), titleOf(part as HTMLElement)];
+    const name = names.filter(Boolean).join(' > ');
     under.set(part, name);
     return name;
   }
@@ -279,6 +317,39 @@ function namesIn(box: Element | null): Map<Field, string> {
     names.set(field, count ? `${name} ${count}` : name);
   }
   return names;
+}
+
+/**
+ * Which record a part shows, as far as every screen tells it anyway: by its name for a screen reader, its heading, what a
+ * row begins with, and the first text that a form came filled in with.
+ */
+function titleOf(part: HTMLElement): string {
+  const { id, record } = part.dataset;
+  if (id || record) return (id || record)!;
+  const title = part.ariaLabel || headingOf(part) || (part.matches(ROW) ? rowText(part) : '');
+  return part.matches(FORM) ? `${title} ${givenText(part)}`.trim() : title;
+}
+
+/** Among its children, since a part may be a long conversation. */
+function headingOf({ children }: Element) {
+  for (const child of children) {
+    const heading = child.matches(HEADING)
+      ? child
+      : child.localName === 'header' && child.querySelector('h1, h2');
+    if (heading) return heading.textContent;
+  }
+  return '';
+}
+
+const rowText = (row: Element) =>
+  row.querySelector('[dir=auto]:not(input, textarea), bdi')?.textContent ?? '';
+
+function givenText(form: Element) {
+  for (const field of form.querySelectorAll<Field>(NAMED_TEXT)) {
+    const text = touched.has(field) ? before.get(field)!.value : field.value;
+    if (text && !isPassing(field)) return text;
+  }
+  return '';
 }
 
 function labelOf({ ariaLabel, labels, placeholder, name }: Field) {

@@ -1,6 +1,6 @@
 // The window's way into the host. It is fetched with the first screen, and brings the styles that all screens share.
 import './host.css';
-import { follow, keepTyped } from '../../controls/typed-texts.ts';
+import { keepTyped } from '../../controls/typed-texts.ts';
 import { makeCtx, type Screen } from './context.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
@@ -8,14 +8,22 @@ import type { MountedScreen, ScreenOpening } from './screen.ts';
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {
   const { owner, business, name, title } = opening;
   const life = new AbortController();
-  follow();
-  // a web screen sleeps, and keeps its fields by itself
-  const id = [owner, business, name].join('|');
-  const leave = opening.paths ? () => {} : keepTyped(root, id, title);
+  const keep = () => keepTyped(root, [owner, business, name].join('|'), title);
+  let leave = keep();
   try {
     const mounted = screen.mount(root, makeCtx(opening, life.signal)) ?? {};
+    const { refresh } = mounted;
     return {
       ...mounted,
+      // it may draw all fields anew
+      refresh:
+        refresh &&
+        (() => {
+          leave();
+          const done = refresh();
+          leave = keep();
+          return done;
+        }),
       destroy() {
         leave();
         life.abort();

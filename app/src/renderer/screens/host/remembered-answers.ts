@@ -1,5 +1,6 @@
 // The last answer of a read, shown at once while the fresh one is on its way. It belongs to one owner and one business.
 // It is for looking: what replaces a whole record, or costs money, waits for the fresh one.
+import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenOpening } from './screen.ts';
 import { dropAnswer, storeAnswer, storedAnswer } from './stored-answers.ts';
 
@@ -9,6 +10,7 @@ export interface Keeping {
 }
 
 const memory = new Map<string, unknown>();
+const works = new Map<string, UnsavedWork>();
 
 type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
 
@@ -65,6 +67,14 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
       const value = (memory.get(at) as Value | undefined) ?? first;
       memory.set(at, value);
       return value;
+    },
+    /** While it `waits`, what is kept under the key stands nowhere else, and the window's end asks about it by name. */
+    asksAbout(key: string, name: () => string, waits: boolean) {
+      const at = cacheKey(key);
+      const work = works.get(at) ?? { name, waits: true };
+      works.set(at, work);
+      if (waits) holdWork(work);
+      else releaseWork(work);
     },
   };
 }

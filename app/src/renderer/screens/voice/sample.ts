@@ -1,5 +1,4 @@
 // The file that a voice is made from. It waits while the owner looks elsewhere; only the window's end would lose it.
-import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import type { ScreenContext } from '../host/index.ts';
 import { W } from './words.ts';
 
@@ -10,15 +9,10 @@ const KEY = 'sample';
 export const recordingName = (type: string) =>
   `voice.${type.includes('mp4') ? 'm4a' : type.includes('ogg') ? 'ogg' : 'webm'}`;
 
-const works = new Map<string, UnsavedWork>();
-
 export const waitingSample = (ctx: ScreenContext) => ctx.kept<File>(KEY);
 
 /** Without a file nothing waits any more. */
 export function keepSample(ctx: ScreenContext, file?: File) {
-  const work = works.get(ctx.business) ?? { name: () => W('voiceStudio.newVoice'), waits: true };
-  works.set(ctx.business, work);
   ctx.keep(KEY, file);
-  if (file) holdWork(work);
-  else releaseWork(work);
+  ctx.asksAbout(KEY, () => W('voiceStudio.newVoice'), !!file);
 }

@@ -1,4 +1,5 @@
 // The one picture of the open business. Reads of the platform replace its parts whole, so keep no reference to them.
+import { keptTexts } from './kept-texts.ts';
 import type { Mission, PassiveDelegation, MissionDelegation } from './mission-records.ts';
 import type { Agent, Delegation, OpsRecord } from './records.ts';
 import type { Status } from './status-names.ts';
@@ -39,7 +40,7 @@ export const S = {
   convLook: new Map<string, Promise<string>>(),
   lastMission: new Map<string, Mission>(),
   /** By agent: what was written and not sent. */
-  drafts: new Map<string, string>(),
+  drafts: keptTexts('agentsLive.drafts'),
   live: new Map<NodeKey, Overlay>(),
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */

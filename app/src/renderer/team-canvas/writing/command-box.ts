@@ -113,7 +113,10 @@ export function buildCmd(around: Surroundings) {
     ),
     DEMO && h('p.muted', t('demoNote')),
   );
-  ta.oninput = autoGrow;
+  ta.oninput = () => {
+    autoGrow();
+    saveDraft(CB.agentId, ta.value, box.act);
+  };
   ta.onkeydown = (event) => {
     if (isComposing(event)) return;
     if (event.key === 'Enter' && !event.shiftKey) doSend();

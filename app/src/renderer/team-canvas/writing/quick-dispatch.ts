@@ -71,6 +71,7 @@ export function palBuild() {
   ta.oninput = () => {
     PAL.note = '';
     PAL.idx = PAL.agentId ? -1 : 0;
+    if (PAL.agentId) keepTyped();
     palPaint();
   };
   ta.onkeydown = palKey;

@@ -319,7 +319,12 @@ export default function CampaignComposer(props: Props) {
           : say('Confirm schedule');
 
   return (
-    <section className="cmp" ref={box} aria-label={title}>
+    <section
+      className="cmp"
+      data-record={draft?.id ?? (initial.id as string | undefined)}
+      ref={box}
+      aria-label={title}
+    >
       <header className="cmp-head">
         <h2>{title}</h2>
         {!isEditing && <DraftStatus keeper={keeper} disabled={isLocked} />}

@@ -54,9 +54,16 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   );
 
+  const node = h(
+    '.ns-card.ns-stack.ct-inspector',
+    { dataset: { record: editor.selected } },
+    way.node,
+    form.node,
+  );
   return {
-    node: h('.ns-card.ns-stack.ct-inspector', way.node, form.node),
+    node,
     update() {
+      node.dataset.record = editor.selected;
       way.update();
       form.update();
     },

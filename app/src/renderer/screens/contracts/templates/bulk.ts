@@ -21,23 +21,28 @@ async function textOf(file: File): Promise<string> {
   }
 }
 
+interface Work {
+  sheet?: Sheet;
+  mapping: Mapping;
+  preview?: { rows: RowAnswer[]; revision: number };
+  results?: RowAnswer[];
+  requestKey: string;
+}
+
 export function bulkWizard(shell: Shell, template: () => Template): HTMLElement {
   const { api } = shell;
-  let sheet: Sheet | undefined;
-  let mapping: Mapping = {};
-  let preview: { rows: RowAnswer[]; revision: number } | undefined;
-  let results: RowAnswer[] | undefined;
-  let requestKey = newId();
+  // which rows became drafts, and which didn't, stands nowhere else
+  const work = shell.ctx.host.begun<Work>(`bulk:${template().id}`, { mapping: {}, requestKey: newId() });
   const targets = () => csvTargets(template());
-  const entries = () => csvEntries(template(), targets(), sheet!, mapping);
+  const entries = () => csvEntries(template(), targets(), work.sheet!, work.mapping);
   const canMake = () => shell.canEdit() && !template().archived;
 
   /** Another file or mapping is another request. */
   function begin(next?: Sheet) {
-    sheet = next;
-    mapping = next ? firstMapping(targets(), next) : {};
-    preview = results = undefined;
-    requestKey = newId();
+    work.sheet = next;
+    work.mapping = next ? firstMapping(targets(), next) : {};
+    work.preview = work.results = undefined;
+    work.requestKey = newId();
     part.update();
   }
 
@@ -53,25 +58,25 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
     );
   const validate = () =>
     shell.attempt(async () => {
-      const key = requestKey;
+      const key = work.requestKey;
       const answer = await api.previewRows(template().id, entries());
-      if (key !== requestKey) return;
-      preview = answer;
+      if (key !== work.requestKey) return;
+      work.preview = answer;
       part.update();
     });
   const create = () =>
     shell.attempt(async () => {
-      if (!preview) return;
-      const key = requestKey;
-      const answer = await api.createRows(template().id, entries(), key, preview.revision);
-      if (key !== requestKey) return;
-      results = answer;
+      if (!work.preview) return;
+      const key = work.requestKey;
+      const answer = await api.createRows(template().id, entries(), key, work.preview.revision);
+      if (key !== work.requestKey) return;
+      work.results = answer;
       part.update();
       await shell.reload();
     });
 
   function steps() {
-    const current = !sheet ? 0 : preview ? 2 : 1;
+    const current = !work.sheet ? 0 : work.preview ? 2 : 1;
     return h(
       'ol.ct-steps',
       ['Upload', 'Map columns', 'Review and create'].map((word, at) =>
@@ -95,7 +100,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   }
 
   function mappingView({ headers, rows }: Sheet) {
-    const isReady = !!preview && preview.rows.every(({ error }) => !error);
+    const isReady = !!work.preview && work.preview.rows.every(({ error }) => !error);
     const options = [
       { value: '', label: C('No column') },
       ...headers.map((header, at) => ({ value: String(at), label: `${at + 1}. ${header}` })),
@@ -105,19 +110,19 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
       h(
         '.ct-fields',
         targets().map((target) => {
-          const chosen = mapping[target.key] ?? '';
+          const chosen = work.mapping[target.key] ?? '';
           const box = select(options, chosen);
           box.onchange = () => {
-            mapping = { ...mapping, [target.key]: box.value };
-            preview = undefined;
-            requestKey = newId();
+            work.mapping = { ...work.mapping, [target.key]: box.value };
+            work.preview = undefined;
+            work.requestKey = newId();
             part.update();
           };
           const example = chosen && `${C('Example')}: ${rows[0]?.[Number(chosen)] ?? ''}`;
           return field(labelOf(target), box, example || undefined);
         }),
       ),
-      preview && (isReady ? readyRows(preview.rows) : refusedRows(preview.rows)),
+      work.preview && (isReady ? readyRows(work.preview.rows) : refusedRows(work.preview.rows)),
       h(
         '.ns-row',
         button(C('Replace file'), () => begin(), { kind: 'plain' }),
@@ -168,11 +173,11 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
 
   const part = livePart(
     'ns-stack',
-    () => [sheet, mapping, preview, results, canMake()],
+    () => [work.sheet, work.mapping, work.preview, work.results, canMake()],
     () => [
       muted(C('Each row creates a separate draft. Invitations are never sent automatically.')),
       steps(),
-      results ? resultsView(results) : sheet ? mappingView(sheet) : uploadView(),
+      work.results ? resultsView(work.results) : work.sheet ? mappingView(work.sheet) : uploadView(),
     ],
   );
 

@@ -119,6 +119,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     show(next: Conversation) {
       conversation = next;
       isStopping = false;
+      node.dataset.record = next.state.id;
       box.value = drafts.read(next.state.id);
       paint();
     },

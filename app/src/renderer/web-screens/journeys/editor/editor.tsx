@@ -365,7 +365,14 @@ export function JourneyEditor(props: EditorProps) {
   );
 
   return (
-    <div ref={box} className="journey-editor" data-own-keys="MOD+K" aria-busy={busy} onKeyDown={onKeyDown}>
+    <div
+      ref={box}
+      className="journey-editor"
+      data-record={journey.id}
+      data-own-keys="MOD+K"
+      aria-busy={busy}
+      onKeyDown={onKeyDown}
+    >
       <header className="journey-head">
         <BackButton disabled={busy} onClick={async () => (await mayLeave()) && onClose()}>
           {say('All workflows')}

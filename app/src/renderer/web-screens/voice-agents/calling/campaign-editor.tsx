@@ -70,7 +70,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   }
 
   return (
-    <form ref={form} className="vc-form" noValidate onSubmit={save}>
+    <form ref={form} className="vc-form" data-record={initial?.id} noValidate onSubmit={save}>
       <header className="vc-head">
         <h2>{initial ? say('Edit campaign') : say('New campaign')}</h2>
         <button type="button" disabled={isSaving} onClick={onCancel}>

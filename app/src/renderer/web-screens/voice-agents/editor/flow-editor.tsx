@@ -276,7 +276,14 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   ];
 
   return (
-    <div ref={box} className="voice-editor" aria-busy={busy} onKeyDown={onKeyDown} onBlur={endTyping}>
+    <div
+      ref={box}
+      className="voice-editor"
+      data-record={profile.id}
+      aria-busy={busy}
+      onKeyDown={onKeyDown}
+      onBlur={endTyping}
+    >
       <header className="voice-toolbar">
         <div>
           <h2>

@@ -94,7 +94,7 @@ export function LeadDetail(props: Props) {
   }
 
   return (
-    <div className="voice-page">
+    <div className="voice-page" data-record={lead.id}>
       <div className="voice-heading">
         <button type="button" className="ghost back-button" autoFocus disabled={busy} onClick={leave}>
           <Icon name="chevron" />

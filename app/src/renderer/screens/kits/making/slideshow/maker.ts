@@ -1,7 +1,7 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
 import { listeners } from '../../../../shared/listeners.ts';
 import type { MakingContext } from '../context.ts';
-import { newBrief, type HistoryItem, type Slide, type Slideshow } from './records.ts';
+import { newBrief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
 import { slideshowRoutes } from './routes.ts';
 import {
   isResearched,
@@ -13,6 +13,8 @@ import {
 } from './rules.ts';
 import { failureWords, T } from './words.ts';
 
+const BRIEF = 'slideshow';
+
 export type Maker = ReturnType<typeof openMaker>;
 
 export function openMaker(ctx: MakingContext) {
@@ -20,8 +22,15 @@ export function openMaker(ctx: MakingContext) {
   const painters = listeners();
   const shown = listeners<Slideshow>();
   const beginHistory = ctx.newest();
+  /** The owner comes back to it, also to its pictures. */
+  const begun = ctx.host.begun(BRIEF, { brief: newBrief(), madeOf: [] as Photo[] });
   const state = {
-    brief: newBrief(),
+    get brief() {
+      return begun.brief;
+    },
+    set brief(brief) {
+      begun.brief = brief;
+    },
     isGenerating: false,
     isTakingPhotos: false,
     error: '',
@@ -33,7 +42,11 @@ export function openMaker(ctx: MakingContext) {
     isLoadingMore: false,
     isSaving: false,
   };
-  const paint = () => ctx.alive && painters.tell();
+  function paint() {
+    const { photos } = begun.brief;
+    ctx.host.asksAbout(BRIEF, () => T('cr_gr_ss_title'), photos.length > 0 && photos !== begun.madeOf);
+    if (ctx.alive) painters.tell();
+  }
   function say(error: string) {
     state.error = error;
     paint();
@@ -74,7 +87,10 @@ export function openMaker(ctx: MakingContext) {
     Object.assign(state, { isGenerating: true, show: undefined });
     say('');
     try {
-      present(await routes.generate(brief, mode));
+      const { photos } = brief;
+      const made = await routes.generate(brief, mode);
+      begun.madeOf = photos;
+      present(made);
     } catch (failure) {
       state.error = failureWords(failure);
     }

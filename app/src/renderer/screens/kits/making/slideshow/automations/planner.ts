@@ -56,7 +56,15 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
+  /** The owner comes back to it. */
+  const begun = ctx.host.begun('automation', { draft: newDraft(language) });
   const state = {
+    get draft() {
+      return begun.draft;
+    },
+    set draft(draft) {
+      begun.draft = draft;
+    },
     readiness: undefined as Readiness | undefined,
     automations: [] as Automation[],
     loadFailure: undefined as unknown,
@@ -66,7 +74,6 @@ export function openPlanner(ctx: MakingContext) {
     /** The slideshow whose settings are being read, and the one whose settings stand in the form. */
     loadingId: '',
     loadedId: '',
-    draft: newDraft(language),
     isBusy: false,
     message: '',
     isTrouble: false,

@@ -1,0 +1,17 @@
+import { expect, test, vi } from 'vitest';
+import { keptTexts } from './kept-texts.ts';
+
+test('the next page finds what was written and not sent', () => {
+  const disk = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => disk.get(key) ?? null,
+    setItem: (key: string, value: string) => disk.set(key, value),
+    removeItem: (key: string) => disk.delete(key),
+  });
+  const texts = keptTexts('drafts');
+  texts.set('omar', 'Order the flour').set('noa', 'Call the mill');
+  texts.delete('noa');
+  expect([...keptTexts('drafts')]).toEqual([['omar', 'Order the flour']]);
+  texts.delete('omar');
+  expect(disk.size).toBe(0);
+});
