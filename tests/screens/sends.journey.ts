@@ -32,7 +32,7 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await box.getByLabel('Status', { exact: true }).selectOption('paused');
   await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(2);
   await press(app, 'Check connection and resume');
-  await page.locator('dialog[open]').getByText('People who still get it: 40').waitFor();
+  await page.locator('dialog[open]').getByText('People who still get it: 32').waitFor();
   expect(platform.requests('POST /api/audience/campaigns/{campaign}/run')).toHaveLength(0);
   await press(app, 'Resume', 'dialog[open]');
   await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });

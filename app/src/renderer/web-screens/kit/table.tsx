@@ -99,7 +99,7 @@ export function Table<Row extends object>(props: TableProps<Row>) {
     () => (sort && valueOf ? sortRows(props.rows, valueOf, sort.direction, lang) : props.rows),
     [props.rows, sort?.key, sort?.direction, lang],
   );
-  const { rows: held, gone, place } = useHeldPlaces(sorted, keyOf, props.keepsPlaces);
+  const { rows: held, gone, place } = useHeldPlaces(sorted, keyOf, !!props.keepsPlaces);
   const { rows, end } = useGrownRows(held, props.search);
   if (!rows.length && empty !== undefined)
     return typeof empty === 'string' ? <p className="empty">{empty}</p> : empty;
