@@ -1,5 +1,6 @@
 // From a saved slideshow to TikTok and Instagram. Sign-ins happen in the browser, and the boxes notice them.
 import { asRecord, asText, errorText, fmtDate, h, listIn } from '../../../host/index.ts';
+import { joined } from '../../../../words/figures.ts';
 import { isolated } from '../../../../words/isolated.ts';
 import { button, field, input, select, textarea } from '../elements.ts';
 import { detailText } from '../generation.ts';
@@ -16,6 +17,8 @@ const POST_MS = 15_000;
 interface Account {
   id: string;
   name: string;
+  /** It must be connected again before anything goes out on it. */
+  isLost: boolean;
 }
 
 /** What both boxes have: a caption, now or later, and how the last try went. */
@@ -70,13 +73,15 @@ export function publishing(maker: Maker) {
   async function loadInstagram() {
     const answer = await routes.instagram();
     const accounts = listIn(answer, 'accounts').flatMap((entry): Account[] => {
-      const { platform, account_id, display_name, username } = asRecord(entry);
+      const { platform, account_id, display_name, username, status } = asRecord(entry);
+      if (platform !== 'instagram') return [];
       const id = asText(account_id);
-      return platform === 'instagram' ? [{ id, name: asText(display_name) || asText(username) || id }] : [];
+      const name = asText(display_name) || asText(username) || id;
+      return [{ id, name, isLost: status === 'needs_reconnect' }];
     });
     zernio = { isUsable: answer.configured === true && answer.enabled !== false, accounts };
     const kept = chosen.filter((id) => accounts.some((one) => one.id === id));
-    chosen = kept.length ? kept : accounts.map(({ id }) => id);
+    chosen = kept.length ? kept : accounts.filter(({ isLost }) => !isLost).map(({ id }) => id);
     maker.paint();
   }
 
@@ -120,8 +125,11 @@ export function publishing(maker: Maker) {
       await ctx.openOutside(await address());
       let left = SIGN_IN_READS;
       const stop = ctx.every(SIGN_IN_MS, async () => {
-        if (--left <= 0) stop();
-        await load().catch(() => {});
+        const isDone = (await load().catch(() => {})) === true;
+        if (isDone || --left <= 0) stop();
+        if (!isDone) return;
+        on.message = '';
+        maker.paint();
       });
       return T('cr_gr_connect_browser');
     });
@@ -281,11 +289,11 @@ export function publishing(maker: Maker) {
       h(
         '.ss-chips',
         { role: 'group', ariaLabel: W('carousel.publish.accounts') },
-        zernio.accounts.map(({ id, name }) =>
+        zernio.accounts.map(({ id, name, isLost }) =>
           h(
             'button.ss-chip',
             { type: 'button', ariaPressed: String(chosen.includes(id)), onclick: toggleAccount(id) },
-            name,
+            joined(name, isLost && T('cr_gr_au_reconnect')),
           ),
         ),
         button('', connectInstagram, {
