@@ -47,9 +47,13 @@ export function CampaignReview(props: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
   const isCounted = !audience.isLoading && !audience.error;
-  const people = isCounted ? say('Matching now: {0}', [formatCount(audience.count, lang)]) : '';
+  const people = isCounted && [
+    say('Matching now: {0}', [formatCount(audience.count, lang)]),
+    audience.leftOut > 0 &&
+      say('Left out, since they opted out or have no address: {0}', [formatCount(audience.leftOut, lang)]),
+  ];
   const rows: [StepId, label: string, value: string][] = [
-    ['audience', say('Audience'), [source, people].filter(Boolean).join('\n')],
+    ['audience', say('Audience'), [source, people].flat().filter(Boolean).join('\n')],
     ['message', say('Message'), messageSummary(form, templates, speech)],
     ...(isWhatsApp(form) ? [['reply', say('After a reply'), reply] as [StepId, string, string]] : []),
     ['timing', say('Timing'), timingSummary(form, speech)],
