@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { sha256 } from '../../app/src/foundation/file-digest.ts';
 import { payloadFiles } from '../../app/src/loader/payload-archive.ts';
+import { writeState } from '../../app/src/loader/staged-state.ts';
 import { word } from '../../practice-platform/documents/office-files.ts';
 import { filesIn } from '../../tools/signed-release.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
@@ -17,9 +18,9 @@ async function install() {
   const installed = await installApp();
   onTestFinished(async () => {
     const log = join(installed.computer.profile, 'crash-log.jsonl');
-    const crashes = existsSync(log) ? readFileSync(log, 'utf8') : '';
+    const crashes = existsSync(log) ? readFileSync(log, 'utf8').split('\n') : [];
     await installed.remove();
-    expect(crashes).toBe('');
+    expect(crashes.filter((entry) => entry && !entry.includes('"where":"updating"'))).toEqual([]);
   });
   return installed;
 }
@@ -97,7 +98,7 @@ test(
 test(
   'the full installer ends here with its reason; a required update gates the window, also offline, until it is taken',
   async () => {
-    const { launch, restartedBy, releases, platform, state } = await install();
+    const { launch, restartedBy, releases, computer, platform, state } = await install();
     await releases.publish('full-install');
     let app = await launch();
     await app.mainView();
@@ -106,7 +107,7 @@ test(
     await app.page.locator('#btn-open-updates').click();
     await app.page.locator('#workspace').getByRole('button', { name: 'Update now' }).click();
     await text(app, '#workspace .update-failure:visible').toBe(
-      'The update didn’t finish: signature checks need Windows',
+      'The update didn’t finish: This update has to be installed from the Zevovozo website.',
     );
     await app.page.getByRole('button', { name: 'Download in browser' }).click();
     await text(app, '#workspace').toContain('Couldn’t open the download page.');
@@ -114,7 +115,7 @@ test(
     await releases.publish('other-key');
     await app.qv2.updateCheck();
     await text(app, '#updates-state').toBe(
-      'Couldn’t update the app: signature does not match any trusted key.',
+      'Couldn’t update the app. The update couldn’t be verified, so it wasn’t installed.',
     );
     const reconnect = platform.goAway();
     await app.qv2.updateCheck();
@@ -146,6 +147,14 @@ test(
     await app.mainView();
     expect(await app.qv2.updateStatus()).toMatchObject({ running_version: required, required: false });
     expect([await app.page.locator('#update-gate').count(), state().pending_boot]).toEqual([0, null]);
+
+    // killed twice before its first window, it would have been given up
+    await app.quit();
+    writeState(join(computer.profile, 'updates'), { current: null, bad: [required] });
+    app = await launch();
+    app = await restartedBy(() => app.page.locator('#update-gate .primary').click());
+    await app.mainView();
+    expect(await app.qv2.updateStatus()).toMatchObject({ running_version: required, required: false });
   },
   LONG,
 );

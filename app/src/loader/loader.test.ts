@@ -67,6 +67,14 @@ test('a version whose window never comes is started twice, then given up; a late
   ]);
 });
 
+test('a version that has run well is passed over once after starts that were cut off, and then runs again', async () => {
+  stage();
+  writeState(root, { ran_well: '1.1.0' });
+  for (let count = 0; count < 4; count++) await launch();
+  expect(starts()).toEqual(['1.1.0', '1.1.0', '1.0.0 did_not_start', '1.1.0']);
+  expect(readState(root).bad).toBeUndefined();
+});
+
 test('after a payload that throws the installed version comes back by itself, also when that can’t be noted', async () => {
   stage('1.1.0', { 'src/main.mjs': 'throw new Error("broken")' });
   await launch('--hidden');
@@ -111,9 +119,16 @@ test.each<[string, () => unknown]>([
       writeState(root, { current: { version: '1.1.0', staged_at: '' } })
     ),
   ],
-  ['needs_a_newer_loader', () => stage('1.1.0', {}, { min_loader: 2 })],
   ['payload: payload hash is not the signed one', () => changeByte(stage().archive)],
   ['payload: payload size 9 is not the signed', () => fs.truncateSync(stage().archive, 9)],
+])('a damaged copy is let go, and its version isn’t blamed: %s', (reason, prepare) => {
+  prepare();
+  expect(pick()).toEqual({ payload: null, reason: expect.stringContaining(reason) });
+  expect(readState(root)).toEqual({ current: null, pending_boot: null });
+});
+
+test.each<[string, () => unknown]>([
+  ['needs_a_newer_loader', () => stage('1.1.0', {}, { min_loader: 2 })],
   ['payload: an entry leaves its folder', () => stage('1.1.0', { 'src/../../outside': '' })],
 ])('given up: %s', (reason, prepare) => {
   prepare();

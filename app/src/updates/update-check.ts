@@ -5,6 +5,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { asText } from '../foundation/outside-values.ts';
+import { recordCrash } from '../foundation/crash-log.ts';
 import { badVersions, versionFolder } from '../loader/staged-state.ts';
 import { checkPayload, verifyManifest, type UpdateKey } from '../loader/update-verify.ts';
 import { appVersion } from '../settings/build-identity.ts';
@@ -107,6 +108,7 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     if (update) await take(update, answered);
     else if (!staged) settleWithoutUpdate(latest, answered);
   } catch (failure) {
+    if (offered) recordCrash('main_exception', failure, { where: 'updating' }); // the owner reads a sentence
     if (staged) {
       const { phase, latest, update, progress, last_check_at } = staged;
       return set({ phase, latest, update, progress, last_check_at });
@@ -141,7 +143,9 @@ async function take(offered: OfferedUpdate, check: Check) {
 
   const state = storedState();
   const update = { ...shown, version };
-  if (badVersions(state).includes(version)) return set({ ...found, phase: 'blocked', update });
+  const isBad = badVersions(state).includes(version);
+  // one that failed is still a way out for an owner who has no other
+  if (isBad && !(manual && updateView().required)) return set({ ...found, phase: 'blocked', update });
   if (state.current?.version === version && updateView().phase === 'ready') return;
   if (state.auto === false && !manual && !updateView().required)
     return set({ ...found, phase: 'available', update });
@@ -156,13 +160,14 @@ async function take(offered: OfferedUpdate, check: Check) {
   checkPayload(manifest, bytes);
   // in one turn, so that the tidying of a boot confirmation never meets a folder that the state doesn't name yet
   stage(versionFolder(loader.updates_root, version), bytes, offered);
-  store({ current: { version, staged_at: last_check_at }, pending_boot: null });
+  const bad = badVersions(state).filter((other) => other !== version);
+  store({ current: { version, staged_at: last_check_at }, pending_boot: null, ...(isBad && { bad }) });
   set({ phase: 'ready', progress: 1, update: { ...update, ...stagedNotes(loader.updates_root, version) } });
 }
 
 function stage(folder: ReturnType<typeof versionFolder>, bytes: Buffer, offered: OfferedUpdate) {
   const partial = `${folder.archive}.part`;
-  const durably = { flush: true }; // what a power cut leaves half written would put the version on the bad list
+  const durably = { flush: true }; // what a power cut leaves half written would have to be fetched again
   rmSync(folder.dir, { recursive: true, force: true });
   mkdirSync(folder.dir, { recursive: true, mode: 0o700 });
   writeFileSync(partial, bytes, durably);

@@ -56,7 +56,8 @@ export function confirmBoot() {
   try {
     const kept = [appVersion(), storedState().current?.version];
     const last_started = { version: appVersion(), source: running.source, at: new Date().toISOString() };
-    store({ pending_boot: null, last_started });
+    const ran_well = running.source === 'update' ? { ran_well: appVersion() } : {};
+    store({ pending_boot: null, last_started, ...ran_well });
     for (const name of readdirSync(root))
       if (isVersion(name) && !kept.includes(name)) rmSync(join(root, name), { recursive: true, force: true });
   } catch (failure) {

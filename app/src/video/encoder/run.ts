@@ -1,5 +1,6 @@
 /** One run of the encoder or the media reader: its progress, its lines, its end, and a stop that is felt at once. */
 import type { Readable } from 'node:stream';
+import { recordCrash } from '../../foundation/crash-log.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
 
 export interface RunOptions {
@@ -74,7 +75,9 @@ export async function run(
   if (exitCode === 0 && !UNFINISHED.test(stderr)) return { code: 0, stderr };
   const told = stderr.split('\n').filter((line) => line.trim() && !STATISTICS.test(line));
   const tail = told.slice(-6).join(' | ').slice(0, 900);
-  throw Object.assign(new Error(`ffmpeg failed (${exitCode}): ${tail}`), { stderr });
+  const ended = new Error(`ffmpeg failed (${exitCode}): ${tail}`);
+  recordCrash('process_gone', ended, { where: 'making a video' });
+  throw Object.assign(ended, { stderr });
 }
 
 /** What a short program prints on its standard output; fails as the program does. */

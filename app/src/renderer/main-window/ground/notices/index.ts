@@ -20,6 +20,7 @@ export {
   onUpdateState,
   refreshUpdateState,
   takeUpdateState,
+  updateFailure,
   updateState,
   updateStateLine,
 } from './update-line.ts';

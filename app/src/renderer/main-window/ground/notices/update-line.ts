@@ -4,7 +4,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
-import { t, tf } from '../../../words/lookup.ts';
+import { t, tf, type WordKey } from '../../../words/lookup.ts';
 
 const changed = listeners();
 let known: UpdateStatus | null = null;
@@ -47,11 +47,21 @@ export function updateStateLine(state = updateState()): string {
   return tf('updates_current', { version: running });
 }
 
-/** What any call can meet (no network, a full disk) has a sentence in the owner's language; a refusal is quoted. */
-function failureLine(error: string) {
-  const failed = t('updates_error');
-  if (!error) return failed;
-  const sentence = friendlyError(error, 'updates_error');
-  const isKnown = sentence !== failed && !error.endsWith(sentence);
-  return isKnown ? `${failed} ${sentence}` : tf('updates_failed', { reason: isolate(error) });
+const failureLine = (error: string) => [t('updates_error'), updateFailure(error)].filter(Boolean).join(' ');
+
+/** The updater's refusals, which were written for the crash log. */
+const refusals: [RegExp, WordKey][] = [
+  [/newer app|no full installer|Windows only|need Windows/, 'updates_by_hand'],
+  [/^payload |different size|not the size|larger than|checksum does not match/, 'updates_damaged'],
+  [/signature|signed by|trusted|manifest|update key|checksum|address|our server/, 'updates_untrusted'],
+];
+
+/** Why an update has failed, as a sentence; empty when no sentence says more than that it has. */
+export function updateFailure(cause: unknown): string {
+  const message = String(cause ?? '');
+  const refusal = refusals.find(([form]) => form.test(message));
+  if (refusal) return t(refusal[1]);
+  const sentence = friendlyError(cause, 'updates_error');
+  // what any call can meet, such as a full disk, has words in every language
+  return sentence === t('updates_error') || message.endsWith(sentence) ? '' : sentence;
 }

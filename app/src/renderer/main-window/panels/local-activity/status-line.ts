@@ -61,6 +61,9 @@ const ERRORS: Wording = [
   ['stopped before it finished', 'log_cut_short'],
   ['the run that asked for this was stopped', 'log_run_stopped'],
   [/^outcome_unknown: /, 'log_outcome_unknown'],
+  // a program's own output, for the agent and the crash log
+  [/^(?:cannot read .*: )?ffmpeg failed|\b0x[\da-f]{6,}/s, 'log_program_failed'],
+  [/\bERR_[A-Z]/, 'log_page_failed'],
 ];
 
 /** These tell the agent what the answer tells the owner. */

@@ -3,9 +3,7 @@ import type { UpdateStatus } from '../../../../shared/records/update.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayDropWork } from '../../../shared/unsaved-work.ts';
-import { friendlyError } from '../../../words/failure-sentences.ts';
-import { isolate } from '../../../words/isolated.ts';
-import { refreshUpdateState } from '../../ground/notices/index.ts';
+import { refreshUpdateState, updateFailure } from '../../ground/notices/index.ts';
 import { t } from './words.ts';
 
 /** By then the app has normally restarted, or closed for the installer. */
@@ -21,10 +19,8 @@ export const updateNowBusy = () => isBusy;
 export const updateNowError = () => failure?.() ?? '';
 
 export function failedBecause(cause: unknown) {
-  const reason = friendlyError(cause, 'updates_error');
-  if (reason !== t('updates_error')) return t('upd_failed', { reason });
-  // the updater's refusals exist only in English, and say more than no reason at all
-  return cause && typeof cause === 'string' ? t('upd_failed', { reason: isolate(cause) }) : reason;
+  const reason = updateFailure(cause);
+  return reason ? t('upd_failed', { reason }) : t('updates_error');
 }
 
 export async function runUpdateNow() {
