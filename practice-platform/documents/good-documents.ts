@@ -51,9 +51,10 @@ export const goodDocuments = {
       Sales: workbook.rows(sales),
       מחירים: workbook.rows(hebrewPrices),
       Orders: workbook.rows([
-        ['Order', 'Customer', ...numbers(8).map((week) => `Week ${week}`)],
+        ['Order', 'Date', 'Customer', ...numbers(8).map((week) => `Week ${week}`)],
         ...numbers(500).map((order) => [
           1000 + order,
+          new Date(Date.UTC(2026, 0, order)),
           `Customer ${order}`,
           ...numbers(8).map((week) => (order * week * 7) % 40),
         ]),
@@ -76,6 +77,7 @@ export const goodDocuments = {
 
   'Customers.csv': () =>
     'Name,Town,Note\r\nDana Levi,Haifa,"Rye, sliced"\r\nנועה כהן,חיפה,"Says ""thanks"""\r\n',
+  'Invoices.csv': () => Buffer.from('Kunde;Betrag\r\nMüller, Jörg;1.240,50\r\n', 'latin1'),
   'Tab-separated.csv': () => sales.map((row) => row.join('\t')).join('\n'),
   'Opening hours.txt': () => 'Opening hours\n\nSunday to Thursday   7:00-19:00\nבימי שישי סוגרים בשתיים.\n',
   'Recipe.md': () =>

@@ -77,12 +77,19 @@ const typedRelationships = (parts: (readonly [type: string, target: string])[]) 
 const columnName = (at: number): string =>
   (at < 26 ? '' : columnName(Math.floor(at / 26) - 1)) + String.fromCharCode(65 + (at % 26));
 
+/** As workbooks count them. */
+const daysUntil = (date: Date) => date.getTime() / 86_400_000 + 25_569;
+
+/** The second one is that of a date. */
+const STYLES = `<styleSheet ${SHEETS}><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellStyleXfs><xf/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14" applyNumberFormat="1"/></cellXfs></styleSheet>`;
+
 /** Complete: owners save them, and spreadsheet programs open no other. */
 export const workbook = {
-  rows: (rows: (string | number)[][]) =>
+  rows: (rows: (string | number | Date)[][]) =>
     each(rows, (row, below) => {
       const cells = each(row, (value, beside) => {
         const place = `${columnName(beside)}${below + 1}`;
+        if (value instanceof Date) return `<c r="${place}" s="1"><v>${daysUntil(value)}</v></c>`;
         return typeof value === 'number'
           ? `<c r="${place}" t="n"><v>${value}</v></c>`
           : `<c r="${place}" t="inlineStr"><is><t>${escaped(value)}</t></is></c>`;
@@ -103,6 +110,7 @@ export const workbook = {
     const parts = [
       ...all.map(({ part }) => ['worksheet', part] as const),
       ['sharedStrings', 'sharedStrings.xml'] as const,
+      ['styles', 'styles.xml'] as const,
     ];
     const types = each(
       parts,
@@ -114,6 +122,7 @@ export const workbook = {
       'xl/workbook.xml': `<workbook ${SHEETS} xmlns:r="${RELATIONS}"><sheets>${list}</sheets></workbook>`,
       'xl/_rels/workbook.xml.rels': typedRelationships(parts),
       'xl/sharedStrings.xml': `<sst ${SHEETS}>${each(strings, (string) => `<si>${string}</si>`)}</sst>`,
+      'xl/styles.xml': STYLES,
     };
     for (const { part, rows } of all) {
       entries[`xl/${part}`] = `<worksheet ${SHEETS}><sheetData>${rows}</sheetData></worksheet>`;

@@ -41,6 +41,8 @@ test('documents are drawn as paper, each text in its own direction', async () =>
   await followToDocument(app, 'Orders.xlsx');
   await drawn(app, 'h3').toEqual(['Sales', 'מחירים', 'Orders']);
   await drawn(app, '.doc-sheet:last-child tr').toHaveLength(300);
+  await drawn(app, '.doc-sheet:last-child tr:nth-child(2) td:nth-child(2)').toEqual(['1/1/2026']);
+  await drawn(app, '.doc-sheet:last-child > p').toEqual([expect.stringContaining('first 300 of 501 rows')]);
   const lastCell = app.page.locator('.doc-sheet:last-child td').last();
   await app.page.locator('.doc-sheet').last().scrollIntoViewIfNeeded();
   const isLaidOut = () => lastCell.evaluate((cell) => cell.checkVisibility({ contentVisibilityAuto: true }));

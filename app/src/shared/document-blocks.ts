@@ -13,12 +13,12 @@ export interface Paragraph {
   runs: Run[];
 }
 
-/** Rows are not padded to one length. A picture's `src` is a data address. */
+/** Rows are not padded to one length; `allRows` is their number where only the first are here. A picture's `src` is a data address. */
 export type Block =
   | Paragraph
-  | { t: 'table'; rows: string[][] }
+  | { t: 'table'; rows: string[][]; allRows?: number }
   | { t: 'img'; src: string }
-  | { t: 'sheet'; name: string; rows: string[][] }
+  | { t: 'sheet'; name: string; rows: string[][]; allRows?: number }
   | { t: 'slide'; items: Block[] };
 
 export interface DocumentContent {

@@ -1,13 +1,20 @@
 import Papa from 'papaparse';
-import { MAX_COLS, MAX_ROWS } from './limits.ts';
+import { separatorIn } from '../../shared/table-text.ts';
+import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
 
-/** The rows with content. Cells are separated by tabs when the first line holds one, else by commas. */
-export function csv(text: string): string[][] {
-  const { data } = Papa.parse<string[]>(text.replaceAll('\r\n', '\n'), {
-    delimiter: /^[^\n\t]*\t/.test(text) ? '\t' : ',',
+/** The rows with content. */
+export function csv(text: string) {
+  const rows: string[][] = [];
+  let allRows = 0;
+  Papa.parse<string[]>(text.replaceAll('\r\n', '\n'), {
+    delimiter: separatorIn(text),
     newline: '\n',
-    preview: MAX_ROWS,
     fastMode: false, // it would split the whole file into lines first
+    step({ data }) {
+      if (!data.some(Boolean)) return;
+      allRows++;
+      if (rows.length < MAX_ROWS) rows.push(data.slice(0, MAX_COLS));
+    },
   });
-  return data.filter((row) => row.some(Boolean)).map((row) => row.slice(0, MAX_COLS));
+  return firstRows(rows, allRows);
 }

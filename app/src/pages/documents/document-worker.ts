@@ -3,5 +3,6 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { parse } from './parse.ts';
 import type { Reading } from './read-document.ts';
 
-const { bytes, extension } = workerData as Reading;
-parentPort?.postMessage(parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length), extension));
+const { bytes, extension, language } = workerData as Reading;
+const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+parentPort?.postMessage(parse(file, extension, language));

@@ -10,6 +10,11 @@ export const MAX_PICTURES = 32 * MIB;
 /** Of a body or of one slide; the lines of a text. */
 export const MAX_BLOCKS = 1500;
 export const MAX_ROWS = 300;
+/** What stands at the end, such as the total, is missing then, so that the window says how many rows there are. */
+export const firstRows = (rows: string[][], allRows = rows.length) => ({
+  rows: rows.slice(0, MAX_ROWS),
+  ...(allRows > MAX_ROWS && { allRows }),
+});
 export const MAX_COLS = 40;
 export const MAX_SLIDES = 80;
 /** The characters of a text file. */

@@ -128,6 +128,28 @@ test('cells stand in their columns, and empty rows and sheets close up', () => {
   ]);
 });
 
+test('values are shown as the sheet’s own formats do, in the owner’s language', () => {
+  const value = (v: number, s: number, t = 'n') => `<c s="${s}" t="${t}"><v>${v}</v></c>`;
+  const row = value(46090, 1) + value(0.19, 2) + value(1, 0, 'b') + value(1240.5, 3) + value(46090, 4);
+  const styles = `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="d mmmm yyyy"/></numFmts>
+    <cellStyleXfs><xf numFmtId="1"/></cellStyleXfs>
+    <cellXfs><xf/><xf numFmtId="164"/><xf numFmtId="9"/><xf numFmtId="4"/><xf numFmtId="14"/></cellXfs></styleSheet>`;
+  const file = (date1904 = 0) =>
+    zip({
+      'xl/workbook.xml': `<workbook><workbookPr date1904="${date1904}"/><sheet r:id="r1"/></workbook>`,
+      'xl/_rels/workbook.xml.rels': '<Relationship Id="r1" Target="sheet.xml"/>',
+      'xl/sheet.xml': `<row>${row}</row>`,
+      'xl/styles.xml': styles,
+    });
+  const shown = (...[bytes, language]: [Buffer, string]) => {
+    const [sheet] = parse(bytes, 'xlsx', language).blocks;
+    return sheet && 'rows' in sheet && sheet.rows[0];
+  };
+  expect(shown(file(), 'en')).toEqual(['9 March 2026', '19%', 'TRUE', '1,240.50', '3/9/2026']);
+  expect(shown(file(), 'de')).toEqual(['9 März 2026', '19%', 'WAHR', '1.240,50', '09.03.2026']);
+  expect(shown(file(1), 'en')).toContain('10 March 2030');
+});
+
 test.each([
   [
     '\uFEFFa,"b, ""c""\nd"\r\n,\n\ne,',
@@ -151,6 +173,13 @@ test.each([
       ['next', '3'],
     ],
   ],
+  [
+    'Müller, Anna;1.240,50\n"a;b";2',
+    [
+      ['Müller, Anna', '1.240,50'],
+      ['a;b', '2'],
+    ],
+  ],
   ['', []],
 ])('separated values: %j', (text, rows) => {
   expect(parse(Buffer.from(text), 'csv').blocks).toEqual([{ t: 'sheet', name: '', rows }]);
@@ -168,9 +197,12 @@ test('a text is its lines with their own blanks', () => {
 describe('limits', () => {
   test('of blocks, rows, columns, slides and characters', () => {
     const wide = numbers(400).map(() => numbers(50));
-    const cutTable = [{ rows: numbers(300).map(() => numbers(40).map(String)) }];
+    const cutTable = [{ rows: numbers(300).map(() => numbers(40).map(String)), allRows: 400 }];
     expect(sheets({ a: workbook.rows(wide) })).toMatchObject(cutTable);
     expect(parse(Buffer.from(wide.join('\n')), 'csv').blocks).toMatchObject(cutTable);
+    expect(sheets({ a: workbook.rows(numbers(4000).map(() => numbers(9))) })).toMatchObject([
+      { allRows: 4000 },
+    ]);
     expect(body([word.paragraph('x').repeat(1600)])).toHaveLength(1500);
     expect(parse(slide.file(numbers(90).map(String)), 'pptx').blocks).toHaveLength(80);
     const { text, blocks } = parse(Buffer.from('line\n'.repeat(50_000)), 'txt');

@@ -1,6 +1,7 @@
 // From a file's bytes to its blocks.
 import { cut } from '../../shared/cut.ts';
 import type { Block, DocumentContent, DrawnEnding } from '../../shared/document-blocks.ts';
+import { textOfFile } from '../../shared/table-text.ts';
 import { csv } from './csv.ts';
 import { drawable } from './drawable.ts';
 import { MAX_BLOCKS, MAX_TEXT } from './limits.ts';
@@ -8,23 +9,26 @@ import { slides, wordBody } from './word-and-slides.ts';
 import { sheets } from './workbook.ts';
 import { unzip } from '../../foundation/zip.ts';
 
-const readers: Record<DrawnEnding, (bytes: Buffer) => DocumentContent> = {
+const readers: Record<DrawnEnding, (bytes: Buffer, language: string) => DocumentContent> = {
   docx: (bytes) => ({ kind: 'doc', blocks: wordBody(unzip(bytes)) }),
-  xlsx: (bytes) => ({ kind: 'sheet', blocks: sheets(unzip(bytes)) }),
+  xlsx: (bytes, language) => ({ kind: 'sheet', blocks: sheets(unzip(bytes), language) }),
   pptx: (bytes) => ({ kind: 'slides', blocks: slides(unzip(bytes)) }),
-  csv: (bytes) => ({ kind: 'sheet', blocks: [{ t: 'sheet', name: '', rows: csv(textOf(bytes)) }] }),
+  csv: (bytes) => ({ kind: 'sheet', blocks: [{ t: 'sheet', name: '', ...csv(textOfFile(bytes)) }] }),
   txt: (bytes) => ({ kind: 'doc', ...lines(bytes) }),
   md: (bytes) => ({ kind: 'md', ...lines(bytes) }),
 };
 
-/** Fails for a file that is broken, or unpacks to more than a document may. */
-export function parse(bytes: Buffer, extension: DrawnEnding): DocumentContent {
-  const content = readers[extension](bytes);
+/**
+ * Numbers and dates are written as `language` does. Fails for a file that is broken, or unpacks to more than a document
+ * may.
+ */
+export function parse(bytes: Buffer, extension: DrawnEnding, language = 'en'): DocumentContent {
+  const content = readers[extension](bytes, language);
   return { ...content, blocks: drawable(content.blocks) };
 }
 
 function lines(bytes: Buffer) {
-  const text = cut(textOf(bytes), MAX_TEXT);
+  const text = cut(textOfFile(bytes), MAX_TEXT);
   const blocks = text
     .split(/\r?\n/)
     .filter((line) => line.trim())
@@ -32,6 +36,3 @@ function lines(bytes: Buffer) {
     .map((x): Block => ({ t: 'p', runs: [{ x }] }));
   return { blocks, text };
 }
-
-/** Without a byte-order mark. */
-const textOf = (bytes: Buffer) => new TextDecoder().decode(bytes);

@@ -1,6 +1,7 @@
 // A document's address becomes blocks. The file is read in a thread with limits, so no file can hold up or end the app.
 import { Worker } from 'node:worker_threads';
 import { makeTurns } from '../../foundation/turns.ts';
+import { currentLang } from '../../settings/main-words.ts';
 import { cut } from '../../shared/cut.ts';
 import {
   fileEnding,
@@ -18,6 +19,7 @@ type ReadFile = (url: string) => Promise<{ ok: true; body: Buffer } | ({ ok: fal
 export interface Reading {
   bytes: Uint8Array;
   extension: DrawnEnding;
+  language: string;
 }
 
 const usualThread = {
@@ -38,7 +40,8 @@ export function documentReader(readFile: ReadFile, thread = usualThread) {
       if (!file.ok) return file;
       try {
         // one at a time, or the limit of memory would be none
-        const content = await turns.take(['thread'], () => inThread({ bytes: file.body, extension }, thread));
+        const reading = { bytes: file.body, extension, language: currentLang() };
+        const content = await turns.take(['thread'], () => inThread(reading, thread));
         return content.blocks.length ? { ok: true, ...content } : { ok: false, status: 'no_view' };
       } catch (failure) {
         return { ok: false, status: 'no_view', reason: cut(messageOf(failure), 160) };

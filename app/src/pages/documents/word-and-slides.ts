@@ -1,6 +1,6 @@
 // The body of a word-processing document and the slides of a presentation: paragraphs, tables and pictures in their order.
 import type { Block, Paragraph, Run } from '../../shared/document-blocks.ts';
-import { MAX_BLOCKS, MAX_COLS, MAX_ROWS, MAX_SLIDES } from './limits.ts';
+import { firstRows, MAX_BLOCKS, MAX_COLS, MAX_SLIDES } from './limits.ts';
 import { picturesOf, type Pictures } from './pictures.ts';
 import { readPart, relsOf, type PartReader, type Tag } from './xml-parts.ts';
 import type { Archive } from '../../foundation/zip.ts';
@@ -21,7 +21,7 @@ export function slides(archive: Archive): Block[] {
 function flow(archive: Archive, part: string, pictures: Pictures): Block[] {
   const targets = relsOf(archive, part);
   const blocks: Block[] = [];
-  const table = tableReader((rows) => blocks.push({ t: 'table', rows }));
+  const table = tableReader((rows) => blocks.push({ t: 'table', ...firstRows(rows) }));
   let paragraph: Paragraph | undefined;
   let run: Omit<Run, 'x'> | undefined;
   let inText = false;
@@ -126,7 +126,7 @@ function tableReader(put: (rows: string[][]) => void) {
         cell = undefined;
         covered = 0;
       } else if (local === 'tbl' && --depth === 0 && rows.length) {
-        put(rows.slice(0, MAX_ROWS));
+        put(rows);
         rows = [];
       }
     },

@@ -1,21 +1,24 @@
-// The sheets of a workbook. Values stay as they are stored: a date is its number, a formula its last result.
+// The sheets of a workbook. A formula is its last result.
 import type { Block } from '../../shared/document-blocks.ts';
-import { MAX_COLS, MAX_ROWS } from './limits.ts';
+import { valueTexts, type CellText } from './cell-formats.ts';
+import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
 import { readPart, relsOf, type Tag } from './xml-parts.ts';
 import type { Archive } from '../../foundation/zip.ts';
 
 const WORKBOOK = 'xl/workbook.xml';
 
 /** Those with content, in the workbook's order. */
-export function sheets(archive: Archive): Block[] {
+export function sheets(archive: Archive, language: string): Block[] {
   const strings = sharedStrings(archive);
   const parts = relsOf(archive, WORKBOOK);
+  const { number, truth } = valueTexts(archive, language);
+  const texts = { s: (index: string) => strings[parseInt(index, 10)] ?? '', b: truth, n: number };
   const blocks: Block[] = [];
   readPart(archive, WORKBOOK, {
     open({ local, attributes }) {
       const part = local === 'sheet' && parts.get(attributes['r:id']);
-      const rows = part ? rowsOf(archive, part, strings) : [];
-      if (rows.length) blocks.push({ t: 'sheet', name: attributes.name ?? '', rows });
+      const found = part && rowsOf(archive, part, texts);
+      if (found && found.rows.length) blocks.push({ t: 'sheet', name: attributes.name ?? '', ...found });
     },
   });
   return blocks;
@@ -41,19 +44,19 @@ function sharedStrings(archive: Archive): string[] {
   return strings;
 }
 
-/** Empty rows close up. */
-function rowsOf(archive: Archive, part: string, strings: string[]): string[][] {
+/** Empty rows close up. `texts` are by the type of a cell, "n" where it names none. */
+function rowsOf(archive: Archive, part: string, texts: Partial<Record<string, CellText>>) {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = { v: '', t: '' };
   let inside = '';
+  let skipped = 0;
 
-  function putCell({ r: place, t: type }: Tag['attributes']) {
+  function putCell({ r: place, t: type = 'n', s: style }: Tag['attributes']) {
     const column = columnOf(place) ?? row.length;
     if (column >= MAX_COLS) return;
     while (row.length < column) row.push('');
-    if (type === 's') row[column] = strings[parseInt(cell.v, 10)] ?? '';
-    else row[column] = type === 'inlineStr' ? cell.t : cell.v;
+    row[column] = type === 'inlineStr' ? cell.t : (texts[type]?.(cell.v, style) ?? cell.v);
   }
 
   readPart(archive, part, {
@@ -68,11 +71,23 @@ function rowsOf(archive: Archive, part: string, strings: string[]): string[][] {
     close({ local, attributes }) {
       inside = '';
       if (local === 'c') putCell(attributes);
-      else if (local === 'row' && row.some(Boolean)) rows.push(row);
+      else if (local === 'row') {
+        if (row.some(Boolean)) rows.push(row);
+        row = [];
+      }
     },
     hasEnough: () => rows.length >= MAX_ROWS,
+    rest(xml) {
+      skipped = rowsIn(xml, row.some(Boolean));
+    },
   });
-  return rows.slice(0, MAX_ROWS);
+  return firstRows(rows, rows.length + skipped);
+}
+
+/** Counted as text: to read each cell of a long sheet takes many seconds. Its first row may have been begun before. */
+function rowsIn(xml: string, hasBegun: boolean): number {
+  const rows = xml.split(/<\/(?:\w+:)?row>/).slice(0, -1);
+  return rows.filter((row, at) => (hasBegun && !at) || /<(?:\w+:)?[vt][ >]/.test(row)).length;
 }
 
 /** "A7" is in column 0, "AA7" in column 26. */

@@ -19,6 +19,8 @@ export interface PartReader {
   text?(text: string): void;
   /** Once it says yes, the rest of the part may be skipped. */
   hasEnough?(): boolean;
+  /** Gets what was skipped. */
+  rest?(xml: string): void;
 }
 
 const BYTES_AT_ONCE = 64 * 1024;
@@ -43,9 +45,11 @@ export function readPart(archive: Archive, part: string, reader: PartReader) {
   parser.on('error', () => {});
 
   const decoder = new TextDecoder();
-  for (let at = 0; at < bytes.length && !reader.hasEnough?.(); at += BYTES_AT_ONCE) {
+  let at = 0;
+  for (; at < bytes.length && !reader.hasEnough?.(); at += BYTES_AT_ONCE) {
     parser.write(decoder.decode(bytes.subarray(at, at + BYTES_AT_ONCE), { stream: true }));
   }
+  if (at < bytes.length) reader.rest?.(decoder.decode(bytes.subarray(at)));
 }
 
 /** The names of the entries that a part points to, by the ids it uses for them. */

@@ -3,8 +3,11 @@ import './paper.css';
 import { cut } from '../../../../shared/cut.ts';
 import type { Block, DocumentContent, Run } from '../../../../shared/document-blocks.ts';
 import { el } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
 import { markdownView } from '../../../shared/markdown/draw.ts';
 import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { formatNumber } from '../../../words/figures.ts';
+import { tf } from '../../../words/lookup.ts';
 import { drawTable } from './document-table.ts';
 
 const TILE = { blocks: 14, rows: 12, cells: 6 };
@@ -49,19 +52,23 @@ async function drawInTurns(paper: HTMLElement, blocks: Block[]) {
 
 function forTile(block: Block): Block {
   if (!('rows' in block)) return block;
-  return { ...block, rows: block.rows.slice(0, TILE.rows).map((row) => row.slice(0, TILE.cells)) };
+  const rows = block.rows.slice(0, TILE.rows).map((row) => row.slice(0, TILE.cells));
+  return { ...block, rows, allRows: undefined };
 }
 
 function drawBlock(block: Block): HTMLElement {
   switch (block.t) {
     case 'table':
-      return directedTable(block.rows);
+      return block.allRows
+        ? h('div', directedTable(block.rows), rowsLeftOut(block.rows, block.allRows))
+        : directedTable(block.rows);
     case 'sheet': {
       const sheet = el('section', 'doc-sheet');
       const table = directedTable(block.rows, 'grid');
       sheet.dir = table.dir;
       if (block.name) sheet.append(directed(el('h3', '', block.name), block.name));
       sheet.append(table);
+      if (block.allRows) sheet.append(rowsLeftOut(block.rows, block.allRows));
       return sheet;
     }
     case 'slide': {
@@ -79,6 +86,11 @@ function drawBlock(block: Block): HTMLElement {
     }
   }
 }
+
+const rowsLeftOut = (rows: string[][], all: number) =>
+  el('p', 'muted', () =>
+    tf('preview_first_rows', { shown: formatNumber(rows.length), all: formatNumber(all) }),
+  );
 
 /** As an address, megabytes would be read and checked several times over, and the window would wait for it. */
 function drawPicture(dataAddress: string): HTMLElement {

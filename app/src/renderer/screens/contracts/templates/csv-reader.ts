@@ -1,4 +1,5 @@
 // A customer spreadsheet, read as data. It refuses what a forgiving reader would guess at, since each row binds somebody.
+import { separatorIn } from '../../../../shared/table-text.ts';
 import { problem } from '../errors.ts';
 
 const LARGEST = 1_048_576;
@@ -24,21 +25,8 @@ export function parseCsv(text: string): Sheet {
   return { headers, rows };
 }
 
-/** The sign that is most frequent in the first line, outside quotes. */
-function delimiterOf(text: string): string {
-  const counts = new Map([',', ';', '\t'].map((sign) => [sign, 0]));
-  let isQuoted = false;
-  for (const sign of text) {
-    if (sign === '"') isQuoted = !isQuoted;
-    else if (isQuoted) continue;
-    else if (sign === '\r' || sign === '\n') break;
-    else if (counts.has(sign)) counts.set(sign, counts.get(sign)! + 1);
-  }
-  return [...counts].reduce((best, one) => (one[1] > best[1] ? one : best))[0];
-}
-
 function rowsIn(text: string): string[][] {
-  const delimiter = delimiterOf(text);
+  const delimiter = separatorIn(text);
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';

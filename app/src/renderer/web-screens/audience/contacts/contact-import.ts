@@ -1,4 +1,5 @@
 import type { Speech } from '../../runtime/index.ts';
+import { plainListFile } from '../../kit/list-file.ts';
 import type { AudienceApi, ImportResult } from '../audience-api.ts';
 
 export interface ContactImportForm {
@@ -29,7 +30,7 @@ export async function importContactsToList(
   list: string,
   { mode, file, raw, full_name, phone, email }: ContactImportForm,
 ): Promise<ImportResult> {
-  if (mode === 'file' && file) return api.importFile(list, file);
+  if (mode === 'file' && file) return api.importFile(list, await plainListFile(file));
   if (mode === 'paste') return api.importText(list, raw);
   await api.addContact({ full_name, phone, email, list_ids: [list] });
   return { imported: 1, skipped: 0 };

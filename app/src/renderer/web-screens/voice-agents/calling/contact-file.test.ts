@@ -7,10 +7,12 @@ test('a workbook goes byte for byte, whatever its size', async () => {
   expect(Buffer.from(xlsx_base64!, 'base64').equals(bytes)).toBe(true);
 });
 
-test('Hebrew is read in either code page', async () => {
-  const old = Uint8Array.of(0xf0, 0xe5, 0xf2, 0xe4, 0x2c, 0x30, 0x35);
+test('a text goes in UTF-8 and separated by commas, however the spreadsheet has saved it', async () => {
   const read = async (content: BlobPart) => (await readContactFile(new File([content], 'a.csv'))).csv;
-  expect([await read(old), await read('נועה,05')]).toEqual(['נועה,05', 'נועה,05']);
+  expect(await read(Uint8Array.of(0xf0, 0xe5, 0xf2, 0xe4, 0x2c, 0x30, 0x35))).toBe('נועה,05');
+  expect(await read(Buffer.from('Name;Phone\nMüller, Jörg;05', 'latin1'))).toBe(
+    'Name,Phone\r\n"Müller, Jörg",05',
+  );
 });
 
 test('7 MB are allowed, and a byte more isn’t', () => {

@@ -1,4 +1,5 @@
 // A contact list out of a file, as it goes to the platform: a workbook byte for byte, anything else as text.
+import { listText } from '../../kit/list-file.ts';
 
 export interface ChosenList {
   xlsx_base64?: string;
@@ -13,7 +14,7 @@ export const isTooLarge = ({ size }: Blob) => size > LARGEST_FILE;
 
 export async function readContactFile(file: File): Promise<ChosenList> {
   if (/\.xlsx$/i.test(file.name)) return { xlsx_base64: await base64Of(file) };
-  return { csv: textOf(await file.arrayBuffer()) };
+  return { csv: await listText(file) };
 }
 
 /** In small steps, between which the window stays quick. */
@@ -24,13 +25,4 @@ async function base64Of(file: Blob): Promise<string> {
     pieces.push(btoa(String.fromCharCode(...bytes)));
   }
   return pieces.join('');
-}
-
-/** Spreadsheets still save Hebrew in its old code page. */
-function textOf(bytes: ArrayBuffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1255').decode(bytes);
-  }
 }

@@ -1,0 +1,65 @@
+// How a workbook shows its numbers: it stores a date as a count of days, and 19 % as 0.19.
+import { format, getFormatFromId, isDateFormat } from 'numfmt';
+import type { Archive } from '../../foundation/zip.ts';
+import { readPart } from './xml-parts.ts';
+
+/** The days from the start of 1900 to that of 1904, from which some workbooks count. */
+const DAYS_TO_1904 = 1462;
+/** Without a pattern of their own these would show the money of the owner's country, whatever the workbook means. */
+const MONEY = [5, 6, 7, 8, 42, 44];
+const PLAIN_MONEY = 4;
+/** From here on a workbook brings the pattern along. */
+const FIRST_OWN = 164;
+
+/** Of what a cell stores, and of the style that it names. */
+export type CellText = (stored: string, style: string | undefined) => string;
+
+/** Written as `language` does. */
+export function valueTexts(archive: Archive, language: string): { number: CellText; truth: CellText } {
+  const [locale = 'en'] = Intl.getCanonicalLocales(language);
+  const patterns = patternsByStyle(archive, locale);
+  const dateShift = countsFrom1904(archive) ? DAYS_TO_1904 : 0;
+  return {
+    number(stored, style) {
+      const number = Number(stored);
+      if (!stored.trim() || Number.isNaN(number)) return stored;
+      const pattern = patterns[Number(style ?? 0)] ?? 'General';
+      const shift = isDateFormat(pattern) ? dateShift : 0;
+      return format(pattern, number + shift, { locale, throws: false, invalid: stored }).trim();
+    },
+    truth: (stored) => format('General', stored === '1', { locale }),
+  };
+}
+
+function patternsByStyle(archive: Archive, locale: string): string[] {
+  const own = new Map<string | undefined, string | undefined>();
+  const patterns: string[] = [];
+  let isOfCells = false;
+  readPart(archive, 'xl/styles.xml', {
+    open({ local, attributes: { numFmtId, formatCode } }) {
+      if (local === 'numFmt') own.set(numFmtId, formatCode);
+      else if (local === 'cellXfs') isOfCells = true;
+      else if (local === 'xf' && isOfCells)
+        patterns.push(own.get(numFmtId) ?? usual(Number(numFmtId), locale));
+    },
+    close({ local }) {
+      if (local === 'cellXfs') isOfCells = false;
+    },
+  });
+  return patterns;
+}
+
+function usual(id: number, locale: string): string {
+  if (!(id < FIRST_OWN)) return 'General';
+  return getFormatFromId(MONEY.includes(id) ? PLAIN_MONEY : id, locale);
+}
+
+function countsFrom1904(archive: Archive): boolean {
+  let found = false;
+  readPart(archive, 'xl/workbook.xml', {
+    open({ attributes: { date1904 } }) {
+      found ||= date1904 === '1' || date1904 === 'true';
+    },
+  });
+  return found;
+}

@@ -1,0 +1,16 @@
+// A list that a spreadsheet has saved as text, as the platform reads one: in UTF-8, separated by commas.
+import { separatorIn, textOfFile } from '../../../shared/table-text.ts';
+
+export async function listText(file: Blob): Promise<string> {
+  const text = textOfFile(new Uint8Array(await file.arrayBuffer()));
+  const delimiter = separatorIn(text);
+  if (delimiter === ',') return text;
+  const { parse, unparse } = (await import('papaparse')).default;
+  return unparse(parse<string[]>(text, { delimiter }).data);
+}
+
+/** For a route that takes the file itself. A workbook stays as it is. */
+export async function plainListFile(file: File): Promise<File> {
+  if (/\.xls[xm]$/i.test(file.name)) return file;
+  return new File([await listText(file)], file.name.replace(/\.tsv$/i, '.csv'), { type: 'text/csv' });
+}

@@ -1,0 +1,38 @@
+// Tables as text. Each country's spreadsheets save them with other separators, and old ones in the code page of their system.
+
+/** Without a byte-order mark. */
+export function textOfFile(bytes: Uint8Array): string {
+  const [first, second] = bytes;
+  if ((first === 0xff && second === 0xfe) || (first && second === 0)) return decoded(bytes, 'utf-16le');
+  if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return decoded(bytes, 'utf-16be');
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    const latin = decoded(bytes, 'windows-1252');
+    return isHebrew(latin) ? decoded(bytes, 'windows-1255') : latin;
+  }
+}
+
+const decoded = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding).decode(bytes);
+
+/** The bytes of Hebrew letters are those of accented ones, which seldom stand side by side and never without plain ones. */
+function isHebrew(latin: string): boolean {
+  const count = (marks: RegExp) => latin.slice(0, 100_000).match(marks)?.length ?? 0;
+  return count(/[à-ú]{2,}/g) > count(/[a-z][à-ú]|[à-ú][a-z]/gi);
+}
+
+/** What the first line holds most of, outside quotes. A comma within a number or before a blank seldom separates cells. */
+export function separatorIn(text: string): string {
+  const counts = { '\t': 0, ',': 0, ';': 0 };
+  let isQuoted = false;
+  for (let at = 0; at < text.length; at++) {
+    const sign = text[at]!;
+    if (sign === '"') isQuoted = !isQuoted;
+    else if (isQuoted) continue;
+    else if (sign === '\r' || sign === '\n') break;
+    else if (sign === ',' && /\d,\d|, /.test(text.slice(at - 1, at + 2))) continue;
+    else if (sign in counts) counts[sign as keyof typeof counts]++;
+  }
+  const most = Math.max(...Object.values(counts));
+  return Object.entries(counts).find(([, count]) => count && count === most)?.[0] ?? ',';
+}
