@@ -238,6 +238,11 @@ test.skipIf(!hasPracticeDesktop)(
     expect(await desktop.windows()).toEqual(before);
     expect((await windowOf())?.focused).toBe(false);
     await open('new');
+    // the owner looks at the answer, so no notice lies over it
+    await write(app, 'Hello');
+    await app.page.getByText('You wrote: "Hello"').waitFor();
+    await app.page.locator('#btn-send:not(.stop)').waitFor();
+    expect(desktop.notices.shown.filter(({ body }) => body.includes('You wrote'))).toEqual([]);
 
     await xdotool('windowminimize', id);
     await expect.poll(async () => (await windowOf())?.minimised).toBe(true);

@@ -16,6 +16,7 @@ import { findInputHelper } from './desktop/input-helper/find.ts';
 import { noDialogs } from './desktop/services.ts';
 import { openDialogs } from './dialogs.ts';
 import { openHiddenPages } from './hidden-pages.ts';
+import { followKeyboard, type KeyboardFocus } from './keyboard-focus.ts';
 import { makeLastGate } from './last-gate.ts';
 import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
@@ -58,6 +59,7 @@ export function openShell(options: ShellOptions) {
     screens: OpenScreens;
     services: Desktop;
     secrets: SecretStorage;
+    keyboard: KeyboardFocus | undefined;
   };
   let isStopping = false;
   let tellBrowser: (connection: Connection) => void;
@@ -96,7 +98,9 @@ export function openShell(options: ShellOptions) {
     });
     const heard = agentsHand.hearOnlyOwner(desktop.desktop);
     const services = { ...desktop.desktop, ...heard, clipboard: backRoom.clipboard, screens, dialogs };
-    found = { connection, desktop, screens, services, secrets };
+    const { display } = desktop;
+    const keyboard = display && !headless ? followKeyboard(display, windows) : undefined;
+    found = { connection, desktop, screens, services, secrets, keyboard };
     void connection.ended.then((exitCode) => {
       if (isStopping) return;
       const reason = exitCode === 0 ? 'clean-exit' : 'abnormal';
@@ -161,6 +165,7 @@ export function openShell(options: ShellOptions) {
       const ground = {
         connection: found.connection,
         display: headless ? null : found.desktop.display,
+        keyboard: found.keyboard,
         screens: found.screens,
         windowFailed(error: unknown) {
           console.error(error instanceof UnfitBrowser ? error.message : error);

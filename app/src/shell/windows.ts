@@ -15,6 +15,7 @@ import {
   type PageGround,
   type PageReport,
 } from './pages.ts';
+import type { KeyboardFocus } from './keyboard-focus.ts';
 import type { OpenScreens } from './screens.ts';
 import { makeViewStack, type View } from './views.ts';
 import { findFrame } from './window-frame.ts';
@@ -22,6 +23,8 @@ import { findFrame } from './window-frame.ts';
 export interface WindowGround extends PageGround {
   /** Null where no window manager can be asked. */
   display: Display | null;
+  /** Without it the documents' own word has to do. */
+  keyboard: KeyboardFocus | undefined;
   screens: OpenScreens;
   windowFailed(error: unknown): void;
   zoomWished(step: ZoomStep): void;
@@ -36,6 +39,8 @@ export interface OpenWindow extends ShellWindow {
   systemNumber(): number | undefined;
   /** The focus has gone to another window. */
   lostFocus(): void;
+  /** What is known of it from outside. */
+  noteFocus(now: boolean): void;
   /** Of a window that is closing: resolves once its page has had the chance to save. */
   lastWords(): Promise<void> | undefined;
 }
@@ -54,6 +59,8 @@ export function openWindow(
   const { browser } = connection;
   const events = makeEmitter<WindowEvents>();
   const isPanel = options.kind === 'panel';
+  /** Its documents believe that they have the focus. */
+  const isAgents = typeof options.page === 'object' && options.page.besideOwner;
   let bounds: Bounds = { x: 60, y: 60, width: options.width, height: options.height };
   let isPlaced = false; // else centred when it is first shown
   let state: State = 'normal';
@@ -138,6 +145,7 @@ export function openWindow(
     const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
     const frame = ground.display && (await findFrame(ground.display, setTitle));
     systemNumber = frame?.id;
+    ground.keyboard?.settle();
     await setTitle(options.title);
     if (frame && isUnseen) {
       await frame.hideAfresh({ isPanel });
@@ -176,8 +184,9 @@ export function openWindow(
   const leaveParent = options.parent?.on('closed', () => window.destroy());
 
   function hear(report: PageReport, from?: Page) {
-    if (report.event === 'focus') noteFocus(report.focused);
-    else if (report.event === 'zoom') ground.zoomWished(report.step);
+    if (report.event === 'focus') {
+      if (!ground.keyboard && !isAgents) noteFocus(report.focused);
+    } else if (report.event === 'zoom') ground.zoomWished(report.step);
     else if (report.event === 'other-pane') views.focusOtherThan(from);
     else if (report.event === 'theme' && isOwn && from === page) {
       const { theme } = report;
@@ -209,7 +218,7 @@ export function openWindow(
   /** Between two documents of one window the focus is nowhere for a moment. */
   function noteFocus(now: boolean) {
     clearTimeout(blurTimer);
-    if (now === isFocused) return;
+    if (now === isFocused || (now && !isVisible)) return;
     if (!now) {
       blurTimer = setTimeout(() => window.lostFocus(), 50);
       return;
@@ -269,7 +278,10 @@ export function openWindow(
       if (!isVisible) return;
       isVisible = false;
       window.lostFocus();
-      act(({ frame }) => frame?.hide());
+      act(async ({ frame }) => {
+        await frame?.hide();
+        ground.keyboard?.settle();
+      });
       events.emit('hidden');
     },
     minimise() {
@@ -314,6 +326,7 @@ export function openWindow(
       });
     },
     lastWords: () => ending,
+    noteFocus,
     lostFocus() {
       clearTimeout(blurTimer);
       if (!isFocused) return;

@@ -3,6 +3,7 @@ import { readNumbers, readProperty, type Display } from './x11.ts';
 
 const add = 1;
 const byTheOwner = 2; // window managers ignore some requests of mere programs
+const propertyChange = 0x400000;
 const toWindowManager = 0x180000; // whoever handles the substructure of the root window
 
 /** The browser tells no X11 window number, so the window is found by a title that `setTitle` gives it for a moment. */
@@ -23,6 +24,21 @@ export async function findWindow(
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
   throw new Error('The window manager does not list the window');
+}
+
+/** Tells which window has the keyboard, and each time that another gets it; 0 is none. */
+export function followActiveWindow(display: Display, tell: (id: number) => void) {
+  const { X, root, atoms } = display;
+  const read = () =>
+    readNumbers(display, root, atoms._NET_ACTIVE_WINDOW).then(
+      ([id = 0]) => tell(id),
+      () => {}, // the display has gone
+    );
+  X.ChangeWindowAttributes(root, { eventMask: propertyChange });
+  X.on('event', ({ name, atom }) => {
+    if (name === 'PropertyNotify' && atom === atoms._NET_ACTIVE_WINDOW) void read();
+  });
+  void read();
 }
 
 /** Asks for attention without taking the focus; ends when the window gets it. */

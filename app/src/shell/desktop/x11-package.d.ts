@@ -8,6 +8,8 @@ declare module 'x11' {
     /** KeyPress, KeyRelease */
     keycode: number;
     buttons: number;
+    /** PropertyNotify */
+    atom: number;
   }
 
   export interface XClient {
@@ -42,6 +44,7 @@ declare module 'x11' {
     SendEvent(window: number, propagate: boolean, mask: number, event: object): void;
     SendClientMessage(to: number, about: number, type: number, format: 8 | 16 | 32, data: number[]): void;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     QueryPointer(window: number, answer: Answer<{ rootX: number; rootY: number; keyMask: number }>): void;
