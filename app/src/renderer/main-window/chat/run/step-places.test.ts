@@ -40,10 +40,13 @@ test.each([
   ['joined:9 note joined:7 joined:3', 2],
   ['interim joined:3', 0],
   ['message joined:9', undefined],
-])('with "%s" above its answer, a group that began at 5 stands before row %s', (written, expected) => {
+  ['question:4 question:9', undefined],
+  ['question:9 question:4', 0],
+  ['question:9 interim note question:8 message', 3],
+])('with "%s" above its answer, a group from 5 to 7 stands before row %s', (written, expected) => {
   const rows = written.split(' ').map((row, index) => {
     const [kind, at] = row.split(':');
     return { kind: kind as RowAbove['kind'], at: Number(at ?? 0), index };
   });
-  expect(rowAfterGroup(rows, 5)?.index).toBe(expected);
+  expect(rowAfterGroup(rows, { startedAt: 5, ms: 2 })?.index).toBe(expected);
 });

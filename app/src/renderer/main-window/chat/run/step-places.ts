@@ -36,23 +36,26 @@ export function canAnswer(
 
 export interface RowAbove {
   /** `interim`: streamed and not stored. `joined`: the owner wrote it while the agent worked. `note`: no answer yet. */
-  kind: 'interim' | 'joined' | 'note' | 'message';
+  kind: 'interim' | 'joined' | 'note' | 'question' | 'message';
   at: number;
 }
 
 /**
  * The row that a group stands before, of those above its answer (nearest first); none when it is the answer itself.
- * What the owner wrote during the work stays between the steps before it and the steps after it.
+ * What the owner wrote during the work stays between the steps before it and the steps after it. A run that was stopped
+ * has led to no answer of its own, and its steps stay above what was asked later.
  */
 export function rowAfterGroup<Row extends RowAbove>(
   above: Iterable<Row>,
-  startedAt: number,
+  { startedAt, ms }: Pick<StepGroup, 'startedAt' | 'ms'>,
 ): Row | undefined {
+  const endedAt = startedAt ? startedAt + ms : Infinity;
   let found: Row | undefined;
   let touchesAnswer = true;
   for (const row of above) {
-    if (row.kind === 'message') break;
-    touchesAnswer &&= row.kind === 'interim';
+    const isAskedLater = row.kind === 'question' && row.at > endedAt;
+    if (row.kind === 'message' || (row.kind === 'question' && !isAskedLater)) break;
+    touchesAnswer = isAskedLater || (touchesAnswer && row.kind === 'interim');
     if (touchesAnswer || (row.kind === 'joined' && row.at > startedAt)) found = row;
   }
   return found;

@@ -210,7 +210,7 @@ function moveAboveAnswers(steps: WorkSteps) {
       block.element.remove();
       continue;
     }
-    const row = rowAfterGroup(rowsAbove(answer), block.group.startedAt)?.element ?? answer;
+    const row = rowAfterGroup(rowsAbove(answer), block.group)?.element ?? answer;
     transcript().keepBetween(block.element, topmost.get(row) ?? row);
     topmost.set(row, block.element);
   }
@@ -226,5 +226,6 @@ function* rowsAbove(answer: Element): Generator<RowAbove & { element: Element }>
 function kindOf(row: Element): RowAbove['kind'] {
   if (row.matches('[data-joined]')) return 'joined';
   if (row.matches('.interim')) return 'interim';
-  return row.matches('.msg-note') ? 'note' : 'message';
+  if (row.matches('.msg-note')) return 'note';
+  return row.matches('.user') ? 'question' : 'message';
 }
