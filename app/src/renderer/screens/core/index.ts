@@ -79,7 +79,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   });
   const team = openTeam(ctx, calls, {
-    changed: () => board.paint(),
+    changed: () => {
+      board.paint();
+      pinned.paint();
+    },
     placed: () => light?.still(),
     watch: (member, from) => showing(() => peek.watch(member, from)),
   });
@@ -129,8 +132,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
         board.paint();
       },
       read() {
-        if (peek.shows('system')) peek.paint();
-        else board.paint();
+        if (!peek.shows('system')) board.paint();
+        peek.paint();
       },
       note: (text, open) => thread.add('done', text, { open: open && (() => showing(open)) }),
       openAudience: (system) => peek.openProduct(ofSystem(system, 'audience')),

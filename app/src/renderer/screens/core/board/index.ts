@@ -4,7 +4,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { approvalWords, isChoosing, type Approvals } from '../approvals.ts';
 import type { Plans } from '../conversation/plan.ts';
-import { onTile, type Product, type Products } from '../results/products.ts';
+import { lookOf, onTile, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Approval } from '../routes.ts';
 import { sinceClock } from '../since-clock.ts';
@@ -252,7 +252,7 @@ export function openBoard(parts: Parts, events: Events) {
         const drawn = next.isCores ? h('span.core-mark') : member ? faceOf(member, ctx) : kindIcon(kind);
         face.replaceChildren(drawn);
       });
-      whenMedia([product?.url, product?.text?.length, kind], () =>
+      whenMedia([product && lookOf(product), kind], () =>
         media.replaceChildren(product ? views.make(product, kind) : sceneOf(kind)),
       );
       whenAsks(approval?.id, () => asks.replaceChildren(...(approval ? [approvalRow(approval)] : [])));

@@ -210,7 +210,6 @@ export function openConversation(parts: Parts, events: Events) {
       said.add(id);
       if (isWorkOn && at < oldest) continue;
       const line = plain(content);
-      if (thread.rows().some(({ kind, text }) => kind === 'answer' && text === line)) continue;
       const { text, isPassing } = thread.saying();
       thread.add('answer', content, { message: id });
       // a newer request is still being worked on, and keeps its own words

@@ -15,6 +15,14 @@ test('an answer is told once, whichever way it comes, and again when it is given
   expect(log.rows()[0]).toMatchObject({ text: 'Done. - One', full: 'Done.\n- One' });
 });
 
+test('two answers in the same words are two, also when the first was only heard', () => {
+  const log = openLog();
+  log.add('answer', 'Yes.');
+  expect(log.add('answer', 'Yes.', { message: 'm1' })).toBe('told');
+  log.add('you', 'And today?');
+  expect(log.add('answer', 'Yes.', { message: 'm2' })).toBe('added');
+});
+
 test('the newest 161 rows stay', () => {
   const log = openLog();
   for (let index = 1; index <= 200; index++) log.add('you', `Line ${index}`);

@@ -26,7 +26,10 @@ export type EntryExtra = Partial<Pick<Entry, 'full' | 'message' | 'detail' | 'op
 
 const MOST = 160;
 const LATEST = 12;
-/** The same answer comes from the run that is followed and from the conversation that is read again. */
+/**
+ * The same answer comes from the run that is followed and from the conversation that is read again. Its id tells it from
+ * another in the same words; one that was only heard has none.
+ */
 const SAME_ANSWER_MS = 90_000;
 
 export function openLog(clock = Date.now) {
@@ -34,14 +37,17 @@ export function openLog(clock = Date.now) {
   let count = 0;
 
   function isTold(kind: EntryKind, text: string, message?: string) {
+    const isSame = (row: Entry) => row.kind === kind && row.text === text;
+    if (message) {
+      const row =
+        rows.find((one) => one.message === message) ?? rows.findLast((one) => isSame(one) && !one.message);
+      if (row) row.message = message;
+      return row !== undefined;
+    }
     const last = rows.at(-1);
-    if (last?.kind === kind && last.text === text) return true;
-    if (message && rows.some((row) => row.message === message)) return true;
+    if (last && isSame(last)) return true;
     const since = clock() - SAME_ANSWER_MS;
-    return (
-      kind === 'answer' &&
-      rows.slice(-LATEST).some((row) => row.kind === 'answer' && row.text === text && row.at > since)
-    );
+    return kind === 'answer' && rows.slice(-LATEST).some((row) => isSame(row) && row.at > since);
   }
 
   return {

@@ -51,13 +51,13 @@ export function pinnedApprovals(
     paint();
   };
   const list = h('ul');
-  const rows = rowsById<Approval>(list, (approval) => ({
-    row: h(
-      'li',
-      h('strong', { dir: 'auto' }, nameOf(approval.agent_id ?? '') || t('title')),
-      rowOf(approval),
-    ),
-  }));
+  const rows = rowsById<Approval>(list, (approval) => {
+    const asking = h('strong', { dir: 'auto' });
+    // the team may come later
+    const update = () => void (asking.textContent = nameOf(approval.agent_id ?? '') || t('title'));
+    update();
+    return { row: h('li', asking, rowOf(approval)), update };
+  });
   const node = h('div.core-pinned', { hidden: true }, fold, list);
 
   function paint() {

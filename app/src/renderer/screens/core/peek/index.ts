@@ -16,7 +16,7 @@ import {
 import type { Mission } from '../board/mission.ts';
 import { kindIcon, sceneOf } from '../board/scenes.ts';
 import type { PagePictures } from '../results/page-pictures.ts';
-import { isShowable, typeOfAddress, type Product, type Products } from '../results/products.ts';
+import { isShowable, lookOf, typeOfAddress, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Calls, Manager } from '../routes.ts';
 import type { SystemMap } from '../system-map/map.ts';
@@ -144,10 +144,11 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     if (hadFocus) opener?.focus();
   }
 
-  /** Only what an agent without a card does is read here; all else comes with the board. */
+  /** What an agent without a card does, and what a system's record holds; all else comes with the board. */
   async function read() {
     const own = peek;
     if (own?.of === 'system') return systems.load(own.id);
+    if (own?.of === 'product' && own.product.system) return systems.load(own.product.system.id);
     if (own?.of !== 'agent' || isReading) return;
     isReading = true;
     try {
@@ -160,6 +161,11 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     own.isLoading = false;
     if (own === peek) paint();
   }
+
+  const asNowRead = (product: Product): Product => ({
+    ...product,
+    system: systems.of(product.system?.id ?? '') ?? product.system,
+  });
 
   function cardInFront(): Card | undefined {
     if (peek?.of === 'card') {
@@ -186,7 +192,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
     const hasPicture = (url: string) => pages.last(products.site.absolute(url)) !== undefined;
     const shown =
       peek.of === 'product'
-        ? [peek.product]
+        ? [asNowRead(peek.product)]
         : card
           ? products.of(card, kind).filter((product) => isShowable(card, product, hasPicture))
           : [];
@@ -278,7 +284,7 @@ export function openPeekView(parts: Parts, { changed }: Events) {
 
   function showLarge(product: Product) {
     const { type, url, title, text = '' } = product;
-    const isNew = fillWhenDifferent(view, ['large', url, text.length], () => {
+    const isNew = fillWhenDifferent(view, ['large', lookOf(product)], () => {
       previewPane.detach();
       view.dataset.url = url;
       const own = views.ofSystem(product, false);

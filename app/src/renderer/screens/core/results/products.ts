@@ -30,6 +30,18 @@ export interface Product {
   kind?: WorkKind;
 }
 
+/** All that a drawing of it shows. What a system's record holds changes under one address. */
+export const lookOf = ({ url, text, system, type }: Product) => [
+  url,
+  text?.length,
+  system && shownOf(system, type),
+];
+
+function shownOf({ name, posts, phone, whatsapp, audience }: BusinessSystem, type: ProductType) {
+  if (type === 'posts') return posts;
+  return type === 'call' ? [name, { ...phone, calls: 0 }, whatsapp?.isReady, whatsapp?.number] : audience;
+}
+
 const WANTED: Partial<Record<WorkKind, ProductType>> = {
   site: 'page',
   app: 'page',

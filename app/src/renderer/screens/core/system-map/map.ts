@@ -129,7 +129,7 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
       return;
     }
     if (waiting.isConnected) node.replaceChildren(strip, flow, people);
-    const { audience, parts, posts, page, mail, whatsapp, phone: agent, customers } = system;
+    const { name, audience, parts, posts, page, mail, whatsapp, phone: agent, customers } = system;
     whenStrip([audience?.title, audience?.lead], () => fill(strip, audience ? drawAudience(system) : null));
 
     const partFacts = (...kinds: string[]) =>
@@ -140,10 +140,10 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
       (stage) => shownCustomers(system).people.filter((one) => one.stage === stage).length,
     );
     const facts = [
-      [partFacts('social', 'video', 'image'), posts.length],
-      [partFacts('site', 'app'), page.url],
-      [counts, page.url],
-      [partFacts('mail', 'phone'), mail, whatsapp, agent],
+      [partFacts('social', 'video', 'image'), posts, name],
+      [partFacts('site', 'app'), page.url, name],
+      [counts, page.keepsCustomers],
+      [partFacts('mail', 'phone'), mail, whatsapp, agent, name],
     ];
     const nodes = [bringing, landing, keeping, bringingBack];
     for (const [at, { nodes: place, whenNew }] of columns.entries())
@@ -153,7 +153,8 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
       });
 
     const fresh = customers.filter((one) => systems.isFresh(one.id)).length;
-    const now = [shownCustomers(system).shown, systems.person(), systems.chat(), page.url, fresh];
+    const ways = [mail, whatsapp, agent].map(Boolean);
+    const now = [shownCustomers(system).shown, systems.person(), systems.chat(), page.url, ways, fresh];
     // a stage that is being chosen must not be drawn anew
     if (!people.querySelector('select:focus'))
       whenPeople(now, () =>
