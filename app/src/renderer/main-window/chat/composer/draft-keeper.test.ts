@@ -99,6 +99,22 @@ test('what is typed before an agent’s newest conversation is known comes along
   expect([box.text, stored]).toEqual(['Stored\n\nQuick', { a: 'Stored\n\nQuick' }]);
 });
 
+test('an agent leads back to the new conversation that was begun with it, until another was opened last', async () => {
+  const { enter, type, hasBegunNew } = composer({ '': 'Of last week' });
+  enter(at(''));
+  await settle();
+  expect(hasBegunNew()).toBe(false);
+  type(', and more');
+  expect(hasBegunNew()).toBe(true);
+  enter({ agentId: 'iris', conversationId: '' });
+  enter(at(''));
+  expect(hasBegunNew()).toBe(true);
+  enter(at('a'));
+  enter({ agentId: 'iris', conversationId: '' });
+  enter(at(''));
+  expect(hasBegunNew()).toBe(false);
+});
+
 test('a first message stays stored until it is delivered; what was typed since follows the conversation', async () => {
   const { enter, type, take, named, box, stored } = composer();
   enter(at(''));

@@ -43,6 +43,10 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   /** The owner changed the open draft, and the store doesn't have that yet. */
   let unsaved = false;
   let typedHere = false;
+  /** The open draft, as it was before the owner typed here. */
+  let found = emptyDraft;
+  /** Agents that were left with something in the box of their new conversation. */
+  const begunWith = new Set<string>();
   let saidSessionOnly = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let second: { place: DraftPlace; show(text: string): void; unsaved?: boolean } | undefined;
@@ -53,9 +57,12 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
 
   function enter(place: DraftPlace) {
     void saveNow();
+    if (!open.conversationId && hasContent(draftAt(open))) begunWith.add(open.agentId);
+    else begunWith.delete(open.agentId);
     open = { ...place };
     typedHere = saidSessionOnly = false;
-    show(draftAt(open));
+    found = draftAt(open);
+    show(found);
     if (open.agentId && !isKnown(open)) void restore(open);
   }
 
@@ -71,6 +78,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     try {
       const stored = { ...emptyDraft, text: (await read(place)).text };
       unread.delete(key);
+      if (key === keyOf(open)) found = stored;
       const typedMeanwhile = memory.get(key);
       if (!typedMeanwhile) put(place, stored);
       else if (stored.text) keep(place, joined(stored, typedMeanwhile));
@@ -168,6 +176,10 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     return (text) => add(place, text);
   }
 
+  /** Whether the owner has begun a new conversation here: left it with its text, or goes on with the text that was there. */
+  const hasBegunNew = () =>
+    !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
+
   /** For a move that the owner didn't make: what they are typing comes along. */
   function carryThrough(move: () => void) {
     if (!typedHere) return move();
@@ -206,8 +218,10 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     }
   }
 
-  return { enter, named, changed, saveNow, take, secondBox, lend, add, addLater, carryThrough };
+  return { enter, named, changed, saveNow, take, secondBox, lend, add, addLater, hasBegunNew, carryThrough };
 }
+
+const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;
 
 function joined(first: Draft, second: Draft): Draft {
   const texts = new Set([first.text, second.text].filter((text) => text.trim()));

@@ -10,7 +10,7 @@ import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent on the named conversation, else on its newest. Resolves once that is painted or its failure shown,
+ * Opens an agent on the named conversation, else on the new one that the owner has begun, else on its newest. Resolves once that is painted or its failure shown,
  * and never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
@@ -24,9 +24,10 @@ export async function loadIntoChat(agentId: string, conversationId = ''): Promis
   hideConversationPanel();
   moveTo(agentId, conversationId);
   renderChatLoading();
-  if (!conversationId) return openNewest();
+  if (!conversationId && !drafts.hasBegunNew()) return openNewest();
   // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
   if (!isListFresh) readConversations().catch(() => {});
+  if (!conversationId) return paintStart();
   return readAndPaint();
 }
 
@@ -82,7 +83,7 @@ async function openNewest() {
   try {
     const [newest] = await readConversations();
     if (!here()) return;
-    if (!newest) return paintStart();
+    if (!newest || drafts.hasBegunNew()) return paintStart();
     drafts.carryThrough(() => moveTo(place.agentId, newest.id));
     renderChatLoading(performance.now() - began);
   } catch (failure) {
