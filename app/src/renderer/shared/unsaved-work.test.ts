@@ -4,7 +4,9 @@ import {
   holdWork,
   mayDropThis,
   mayDropWork,
+  mayChangeLanguage,
   mayRebuildScreens,
+  mayRebuildThisScreen,
   releaseWork,
   type UnsavedWork,
 } from './unsaved-work.ts';
@@ -40,6 +42,23 @@ test('a draft is saved without a word, and the owner is asked about what remains
   for (const one of [campaign, offline, journey]) releaseWork(one);
   expect(await mayDropThis(journey)).toBe(true);
   expect(asked).toHaveLength(2);
+});
+
+test('a refresh asks about the screen in sight alone, and a language about none that takes its work along', async () => {
+  const [flow, journey] = [true, false].map((isConnected) => ({
+    ...work(isConnected ? 'Flow' : 'Journey'),
+    box: { isConnected } as Element,
+  }));
+  holdWork(flow!);
+  holdWork(journey!);
+  answer = false;
+  expect([await mayRebuildThisScreen(), await mayChangeLanguage(), await mayRebuildScreens()]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  expect(asked).toEqual([['Flow'], ['Flow', 'Journey']]);
+  for (const one of [flow!, journey!]) releaseWork(one);
 });
 
 test('what waits for the owner is asked about only before the window ends', async () => {

@@ -9,6 +9,8 @@ export interface UnsavedWork {
   save?(): Promise<unknown>;
   /** Its editor finds it again after another screen, business or language: only the window's end would lose it. */
   waits?: boolean;
+  /** The box of a screen that sleeps while the owner is elsewhere, and takes the work along into another language. */
+  box?: Element;
   /** It stands on this computer too, and is found again by the next window: only a sign-out would lose it. */
   isStored?: boolean;
 }
@@ -53,8 +55,19 @@ export const mayEndAccount = askedOnce(async () => {
 /** `find` names what an earlier window has left on this computer, and nobody has opened since. */
 export const findStoredWork = (find: () => Promise<string[]>) => void finders.push(find);
 
-/** The same before screens are only built anew, which leaves alone what waits. */
-export const mayRebuildScreens = askedOnce(() => [...held].filter(({ waits }) => !waits));
+/** The same before another business opens, which builds every screen anew and leaves alone what waits. */
+export const mayRebuildScreens = askedOnce(() => [...held].filter(isOfScreen));
+
+/** Before the open screen alone is built anew: one that sleeps keeps its work. */
+export const mayRebuildThisScreen = askedOnce(() =>
+  [...held].filter((work) => isOfScreen(work) && work.box?.isConnected !== false),
+);
+
+export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOfScreen(work) && !work.box));
+
+export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
+
+const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
 /** Asked again meanwhile, the question is the same one. */
 function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {

@@ -2,7 +2,7 @@ import { LANGUAGES, appLanguage } from '../../shared/languages.ts';
 import { $ } from '../shared/element.ts';
 import { qv2 } from '../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
-import { mayRebuildScreens } from '../shared/unsaved-work.ts';
+import { mayChangeLanguage } from '../shared/unsaved-work.ts';
 import { applyI18n, refreshLocalizedNodes } from './bound-texts.ts';
 import { loadLateWords } from './late-words.ts';
 import { loadWords, setLang } from './lookup.ts';
@@ -60,7 +60,7 @@ export function initLangPickers() {
   for (const id of pickers) {
     const picker = $<HTMLSelectElement>(id);
     picker.replaceChildren(...LANGUAGES.map(([code, name]) => new Option(name, code)));
-    picker.onchange = async () => ((await mayRebuildScreens()) ? changeLang(picker.value) : showChosen());
+    picker.onchange = async () => ((await mayChangeLanguage()) ? changeLang(picker.value) : showChosen());
   }
   showChosen();
 }

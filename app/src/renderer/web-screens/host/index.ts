@@ -1,1 +1,1 @@
-export { webScreen } from './web-screen.tsx';
+export { endSleepingScreens, webScreen } from './web-screen.tsx';

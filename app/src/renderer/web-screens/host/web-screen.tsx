@@ -14,6 +14,7 @@ import { createRoot } from 'react-dom/client';
 import { Route, Router, Routes } from 'react-router';
 import { drawsPath, openAddress, type Screen, type ScreenContext } from '../../screens/host/index.ts';
 import { h } from '../../shared/h.ts';
+import { holdsWorkIn } from '../../shared/unsaved-work.ts';
 import { lookupLanguage } from '../../words/lookup.ts';
 import { Guard } from '../kit/index.ts';
 import { I18nProvider } from '../runtime/i18n.tsx';
@@ -31,26 +32,39 @@ interface WebScreen {
   words?: { load(): Promise<void> };
 }
 
+/** What ends each screen that was left. */
+const sleeping = new Set<() => void>();
+
+export function endSleepingScreens() {
+  for (const end of sleeping) end();
+  sleeping.clear();
+}
+
 /** What the `index.ts` of a web screen exports: `export const { mount, words } = webScreen({ page, hebrew })`. */
 export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> {
   let standing: Standing | undefined;
   if (hebrew) speakHebrewOf(hebrew);
+  const end = () => {
+    standing?.end();
+    standing = undefined;
+  };
 
   return {
     words: { load: async () => void (await Promise.all([loadSpeech(lookupLanguage()), words?.load()])) },
     mount(root, ctx) {
       const path = typeof ctx.argument === 'string' ? ctx.argument : '';
-      if (standing && !standing.isFor(ctx)) {
-        standing.end();
-        standing = undefined;
-      }
+      sleeping.delete(end);
+      if (!standing?.isFor(ctx)) end();
       standing ??= build(page, ctx, path);
       standing.wake(root, ctx, path);
       return {
-        destroy: () => standing?.sleep(),
+        destroy() {
+          standing?.sleep();
+          sleeping.add(end);
+        },
         placeOf: () => standing?.place() ?? '',
         refresh() {
-          standing?.end();
+          end();
           standing = build(page, ctx, '');
           standing.wake(root, ctx, '');
         },
@@ -62,7 +76,7 @@ export function webScreen({ page, hebrew, words }: WebScreen): Required<Screen> 
 type Standing = ReturnType<typeof build>;
 
 function build(Page: ComponentType, made: ScreenContext, first: string) {
-  const { lang, business } = made;
+  const { business } = made;
   const paths = made.paths ?? { home: '/', routes: ['/'] };
   const isOwn = (path: string) => drawsPath(paths, path);
   let ctx = made;
@@ -80,7 +94,7 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
       root.render(
         <Activity mode={mode}>
           <ScreenStage value={{ ctx, portal, box }}>
-            <I18nProvider first={speechOf(lang)}>
+            <I18nProvider windows={speechOf(ctx.lang)}>
               <Marks />
               <Links follow={history.push}>
                 <Place history={history}>
@@ -100,7 +114,9 @@ function build(Page: ComponentType, made: ScreenContext, first: string) {
     );
 
   return {
-    isFor: (other: ScreenContext) => other.lang === lang && other.business === business,
+    /** In another language it is built anew, unless the owner has begun something in it. */
+    isFor: (other: ScreenContext) =>
+      other.business === business && (other.lang === ctx.lang || holdsWorkIn(box)),
     wake(pane: HTMLElement, now: ScreenContext, path: string) {
       ctx = now;
       pane.append(box);

@@ -1,4 +1,5 @@
 import { useInsertionEffect, useMemo, useRef } from 'react';
+import { useStage } from '../runtime/screen.ts';
 import { holdWork, mayDropThis, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 
 /**
@@ -9,12 +10,14 @@ import { holdWork, mayDropThis, releaseWork, type UnsavedWork } from '../../shar
 export function useUnsavedWork(name: string, save?: () => Promise<unknown>): () => Promise<boolean> {
   const latest = useRef({ name, save });
   const hasDraft = !!save;
+  const { box } = useStage();
   const work = useMemo<UnsavedWork>(
     () => ({
       name: () => latest.current.name,
       save: hasDraft ? async () => latest.current.save?.() : undefined,
+      box,
     }),
-    [hasDraft],
+    [hasDraft, box],
   );
   // the one kind of effect that lasts while a screen sleeps
   useInsertionEffect(() => {

@@ -8,16 +8,17 @@ const Spoken = createContext<{ speech: Speech; setLang(tag: string): void }>({
 });
 
 /** The host draws it around every screen, in the window's language. */
-export function I18nProvider({ first, children }: { first: Speech; children: ReactNode }) {
-  const [speech, setSpeech] = useState(first);
+export function I18nProvider({ windows, children }: { windows: Speech; children: ReactNode }) {
+  const [chosen, setChosen] = useState({ over: windows, speech: windows });
+  const speech = chosen.over.lang === windows.lang ? chosen.speech : windows;
   const spoken = useMemo(() => {
     /** For this screen alone, until the window's own language changes. A tag that names no language changes nothing. */
     async function setLang(tag: string) {
       const next = await loadSpeech(tag);
-      if (next.lang !== 'en' || /^\s*en/i.test(tag)) setSpeech(next);
+      if (next.lang !== 'en' || /^\s*en/i.test(tag)) setChosen({ over: windows, speech: next });
     }
     return { speech, setLang };
-  }, [speech]);
+  }, [speech, windows]);
   return <Spoken value={spoken}>{children}</Spoken>;
 }
 

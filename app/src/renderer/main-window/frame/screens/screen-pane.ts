@@ -21,7 +21,7 @@ import {
   MAKING_PREFIX,
   OWNED_PREFIX,
 } from '../../../shared/stored-choices.ts';
-import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
+import { mayRebuildThisScreen } from '../../../shared/unsaved-work.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { fetchWebScreenWords } from '../../../words/web-screen-words.ts';
 import { businesses } from '../../ground/businesses/index.ts';
@@ -83,8 +83,11 @@ export function startScreenPane() {
   window.addEventListener('desktop-language-change', () => afterwards(mount));
   // the canvas is loaded again by the main process
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
+  const webScreens = late(() => import('../../../web-screens/host/index.ts'));
+  // what is left of the last business, the owner has let go
+  onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
   // what the web screens share is longer than any whole screen
-  loadAtIdle(late(() => import('../../../web-screens/host/index.ts')));
+  loadAtIdle(webScreens);
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
@@ -221,7 +224,7 @@ function leave() {
 
 async function reload() {
   const opening = open;
-  if (!opening || !(await mayRebuildScreens()) || opening !== open) return;
+  if (!opening || !(await mayRebuildThisScreen()) || opening !== open) return;
   if (!open.mounted?.refresh) return mount(open);
   try {
     await open.mounted.refresh();
