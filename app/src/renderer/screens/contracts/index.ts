@@ -86,6 +86,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     if (isNew) {
       if (shown) places.set(shown.key, scroller()?.scrollTop ?? 0);
       shown?.view.leave?.();
+      shell.readings.clear();
       shown = { key, view: make() };
       body.replaceChildren(shown.view.node);
     }
@@ -129,7 +130,8 @@ function build(root: HTMLElement, ctx: MakingContext) {
   const refresh = () => {
     if (failure) return start();
     if (state.screen === 'detail') return shell.refreshDetail();
-    return state.screen === 'list' && shell.reload();
+    if (state.screen !== 'list') return undefined;
+    return Promise.all([shell.reload(), ...[...shell.readings].map((read) => read())]);
   };
   refreshes.set(ctx, refresh);
   ctx.whenUnsure(refresh);

@@ -1,7 +1,11 @@
 import type { Shell } from './shell.ts';
 
 /** One read of the platform with its states. `changed` runs whenever one of them has; a failure leaves the last answer. */
-export function readingOf<Answer>({ ctx }: Shell, load: () => Promise<Answer>, changed: () => void) {
+export function readingOf<Answer>(
+  { ctx, readings }: Shell,
+  load: () => Promise<Answer>,
+  changed: () => void,
+) {
   const begin = ctx.newest();
   const state = { answer: undefined as Answer | undefined, failure: undefined as unknown, isLoading: true };
   async function read() {
@@ -19,5 +23,6 @@ export function readingOf<Answer>({ ctx }: Shell, load: () => Promise<Answer>, c
     state.isLoading = false;
     changed();
   }
+  readings.add(read);
   return { state, read };
 }

@@ -283,6 +283,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     ctx,
     api,
     state,
+    /** What the view in front reads by itself, for "Refresh". */
+    readings: new Set<() => unknown>(),
     pictures: openPictures(api.pagePicture),
     workspace,
     canEdit: () => can('edit'),

@@ -57,7 +57,11 @@ export function integrationsView(shell: Shell): View {
 }
 
 /** Waits, then shows the answer, or the failure with a retry. */
-function loadedBox<Answer>({ ctx }: Shell, load: () => Promise<Answer>, paint: (answer: Answer) => Child) {
+function loadedBox<Answer>(
+  { ctx, readings }: Shell,
+  load: () => Promise<Answer>,
+  paint: (answer: Answer) => Child,
+) {
   const node = h('.ns-stack', loading());
   const begin = ctx.newest();
   async function reload() {
@@ -69,6 +73,7 @@ function loadedBox<Answer>({ ctx }: Shell, load: () => Promise<Answer>, paint: (
       if (isWanted()) fill(node, errNote(failure, reload));
     }
   }
+  readings.add(reload);
   void reload();
   return { node, reload };
 }

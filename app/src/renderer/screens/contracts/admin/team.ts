@@ -63,6 +63,7 @@ export function teamView(shell: Shell): View {
     address.value = '';
     await load();
   }
+  shell.readings.add(load);
   void load();
   return {
     node: h(

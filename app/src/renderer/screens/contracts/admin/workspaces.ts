@@ -20,6 +20,10 @@ export function workspacesView(shell: Shell): View {
       shell.chooseWorkspace(id);
     });
   }
+  shell.readings.add(async () => {
+    state.workspaces = await api.workspaces().catch(() => state.workspaces);
+    shell.draw();
+  });
   const list = livePart(
     '',
     () => [state.workspaces, state.wid],
