@@ -2,9 +2,10 @@
 import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
-import { asRecord, errorText, fill, h } from '../host/index.ts';
+import { asRecord, fill, h } from '../host/index.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { busyButton } from '../../controls/busy-button.ts';
+import { driveWhy } from './drive-refusals.ts';
 import { firstOf, readFolders, type DriveView, type Folder } from './drive-scope.ts';
 import type { Tab } from './frame.ts';
 import { openSaving, Unready } from './parts.ts';
@@ -51,7 +52,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
     } catch (failure) {
       if (!isWanted()) return;
       const again = busyButton('ghost', t('acc_retry'), () => open(path));
-      fill(list, h('p', { role: 'alert' }, errorText(failure, t('driveInstances.errFolders'))), again);
+      fill(list, h('p', { role: 'alert' }, driveWhy(t('driveInstances.errFolders'))(failure)), again);
     }
   }
 
@@ -79,7 +80,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
         scope: { all_drive: whole.checked, folders },
       });
     },
-    failed: t('driveInstances.errSaveFolders'),
+    failed: driveWhy(t('driveInstances.errSaveFolders')),
     onSaved,
   });
   submit.disabled = false;

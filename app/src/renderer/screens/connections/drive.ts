@@ -2,27 +2,15 @@
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { isolated } from '../../words/isolated.ts';
-import { asRecord, asText, badge, emptyNote, errorText, h, listIn, loadedView } from '../host/index.ts';
+import { asRecord, asText, badge, emptyNote, h, listIn, loadedView } from '../host/index.ts';
 import { rowActions } from '../kits/account/index.ts';
 import { providerTile } from '../kits/connections/index.ts';
 import { folderChooser } from './drive-folders.ts';
+import { driveWhy } from './drive-refusals.ts';
 import { readScope, scopeText, type DriveView } from './drive-scope.ts';
-import { refusalOf, type Tab, type TabPane } from './frame.ts';
+import type { Tab, TabPane } from './frame.ts';
 import { head, openShare } from './parts.ts';
 import { t } from './words.ts';
-
-const REFUSALS = {
-  'Google Drive connector is disabled': 'googleDriveCard.disabled',
-  'Google Drive OAuth is not configured': 'googleDriveCard.notConfigured',
-  'Google Drive OAuth state secret is not configured': 'googleDriveCard.notConfigured',
-} as const;
-
-function whyNot(failure: unknown, fallback: string) {
-  const refusal = refusalOf(failure);
-  return Object.hasOwn(REFUSALS, refusal)
-    ? t(REFUSALS[refusal as keyof typeof REFUSALS])
-    : errorText(failure, fallback);
-}
 
 const readStatus = (answer: unknown) => {
   const one = asRecord(answer);
@@ -58,7 +46,7 @@ export function driveTab(tab: Tab): TabPane {
       views.node.hidden = state.isPartners;
       return state.isPartners ? partnersLane(state) : accountCard(state);
     },
-    failed: t('googleDriveCard.errLoad'),
+    failed: driveWhy(t('googleDriveCard.errLoad')),
   });
 
   const views = loadedView(ctx, {
@@ -86,7 +74,7 @@ export function driveTab(tab: Tab): TabPane {
             )
           : emptyNote(t('driveInstances.empty', { button: t('driveInstances.newView') })),
       ],
-    failed: t('driveInstances.errLoad'),
+    failed: driveWhy(t('driveInstances.errLoad')),
   });
 
   function partnersLane({ isSetUp, isOn }: ReturnType<typeof readStatus>) {
@@ -135,7 +123,7 @@ export function driveTab(tab: Tab): TabPane {
       const { url } = asRecord(await ctx.get('/api/connections/google-drive/oauth/url'));
       await openAndWait(url);
     } catch (failure) {
-      say(whyNot(failure, t('googleDriveCard.errStart', { platform: 'Google Drive' })));
+      say(driveWhy(t('googleDriveCard.errStart', { platform: 'Google Drive' }))(failure));
     }
   }
 
@@ -155,7 +143,7 @@ export function driveTab(tab: Tab): TabPane {
       await work();
       await views.reload();
     } catch (failure) {
-      say(whyNot(failure, failed));
+      say(driveWhy(failed)(failure));
     }
   }
 
@@ -182,7 +170,7 @@ export function driveTab(tab: Tab): TabPane {
       id,
       title: t('driveInstances.shareTitle', { name: isolated(name) }),
       hint: t('driveInstances.shareHint', { scope: scopeText(scope) }),
-      failed: t('driveInstances.errSaveGrants'),
+      failed: driveWhy(t('driveInstances.errSaveGrants')),
       unread: t('driveInstances.errLoadGrants'),
     });
   }

@@ -1,7 +1,7 @@
 // Pieces of the tabs' pages.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { errorText, h, loadedView, type Child } from '../host/index.ts';
+import { errorText, h, loadedView, type Child, type Fallback } from '../host/index.ts';
 import { grantPicker, status, statusLine } from '../kits/account/index.ts';
 import { changeGrants, changesBetween, readGrants, type Grants } from '../kits/connections/index.ts';
 import type { Tab } from './frame.ts';
@@ -52,7 +52,7 @@ interface Share {
   title: string;
   hint: string;
   withApps?: boolean;
-  failed: string;
+  failed: Fallback;
   /** That it couldn't be read who has it now. */
   unread?: string;
 }
@@ -72,7 +72,7 @@ interface Saving {
   body: Child;
   save(): Promise<unknown>;
   /** Replaces a failure that names no reason. */
-  failed: string;
+  failed: Fallback;
   onSaved?(): unknown;
 }
 

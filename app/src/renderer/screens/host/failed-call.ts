@@ -5,8 +5,12 @@ import { t } from '../../words/lookup.ts';
 /** With these the platform says what it didn't like, which helps more than any sentence of ours. */
 const REFUSALS = [400, 409, 422];
 
-/** A failed call as one sentence. `fallback`, such as "Couldn't save the secret.", replaces those that name no reason. */
-export function errorText(failure: unknown, fallback?: string): string {
+/** What stands for a failure that names no reason, such as "Couldn't save the secret."; or a screen's own way to tell all. */
+export type Fallback = string | ((failure: unknown) => string);
+
+/** A failed call as one sentence. */
+export function errorText(failure: unknown, fallback?: Fallback): string {
+  if (typeof fallback === 'function') return fallback(failure);
   const { status, sentence } = readFailure(failure);
   if (sentence && REFUSALS.includes(status)) return sentence;
   const general = friendlyError(failure);

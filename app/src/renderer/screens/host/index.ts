@@ -5,7 +5,7 @@ export { readFailure } from '../../words/failure-sentences.ts';
 export { fmtDate } from '../../words/relative-time.ts';
 export type { ScreenName } from '../names.ts';
 export type { Screen, ScreenContext } from './context.ts';
-export { discreetText, errorText } from './failed-call.ts';
+export { discreetText, errorText, type Fallback } from './failed-call.ts';
 export { unansweredText } from '../../words/failure-sentences.ts';
 export { lifeOf, stepPause } from './life.ts';
 export { loadedView, type LoadedView } from './loaded-view.ts';

@@ -5,7 +5,7 @@ import { oldNote } from '../../controls/old-note.ts';
 import { h, type Child } from '../../shared/h.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
-import { errorText } from './failed-call.ts';
+import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
 import { repaint } from './repaint.ts';
 
@@ -18,7 +18,7 @@ interface Read<Answer> extends Keeping {
   /** What stands there until the first answer, in the place of the usual note. */
   waiting?: Child;
   /** What a failure says when it names no reason: "Couldn't load your secrets." */
-  failed?: string;
+  failed?: Fallback;
 }
 
 export interface LoadedView<Answer = unknown> {

@@ -10,7 +10,7 @@ import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc } from '../page/text.ts';
-import { relTime } from '../words/relative-time.ts';
+import { tellTimes, timeSince } from '../words/relative-time.ts';
 import { t, tKey } from '../words/words.ts';
 import { isPage, mediaKind, ownPath, platformRel } from './addresses.ts';
 import { merged, OUT_KINDS, readArtifacts, type Deliverable } from './artifacts.ts';
@@ -94,6 +94,7 @@ export function outPaint() {
     forgetTiles();
     fill(grid, state ? notes[state]() : list.map(tile));
   });
+  tellTimes(grid);
 }
 
 const note = (word: Parameters<typeof t>[0]) => h('p.muted', { role: 'status' }, t(word));
@@ -116,7 +117,7 @@ function tile(item: Deliverable) {
     { type: 'button', title, 'aria-label': label, onclick: () => outOpen(item, button) },
     outThumb(item),
     title && h('b', { dir: 'auto' }, title),
-    h('.out-by', avatarEl(agent), h('span', agent ? sayName(agent) : ''), h('small', relTime(at))),
+    h('.out-by', avatarEl(agent), h('span', agent ? sayName(agent) : ''), h('small', timeSince(at))),
   );
   return button;
 }

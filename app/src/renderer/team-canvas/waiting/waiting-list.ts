@@ -22,7 +22,7 @@ import { Live } from '../page/routes.ts';
 import { clamp, enc } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { RTL } from '../words/language.ts';
-import { relTime } from '../words/relative-time.ts';
+import { tellTimes, timeSince } from '../words/relative-time.ts';
 import { t } from '../words/words.ts';
 import { convOpen } from '../writing/conversation.ts';
 import {
@@ -185,6 +185,7 @@ export function waitPaint() {
     fill(list, places.rowsFor(list, now as HTMLElement[]));
     focusAgain();
   });
+  tellTimes(list);
 }
 
 const failure = () =>
@@ -198,7 +199,7 @@ const failure = () =>
 const section = (title: string, rows: HTMLElement[], more: Child = null) =>
   rows.length > 0 && [h('h3', { dataset: { id: title } }, title), rows, more];
 
-const row = (id: string, agent: Agent | undefined, text: string, kind: string, ...foot: Child[]) =>
+const row = (id: string, agent: Agent | undefined, text: Child, kind: string, ...foot: Child[]) =>
   h(
     `.wait-row.${kind}`,
     { dataset: { id } },
@@ -229,7 +230,13 @@ export function approvalActs(approval: Approval): Child[] {
 }
 
 const approvalRow = (approval: Approval) =>
-  row(approval.id, S.byId.get(approval.agentId), approval.words || t('c_apAsk'), 'ap', approvalActs(approval));
+  row(
+    approval.id,
+    S.byId.get(approval.agentId),
+    approval.words || t('c_apAsk'),
+    'ap',
+    approvalActs(approval),
+  );
 
 function moreApprovals() {
   const n = WAIT.approvals.length - MOST_APPROVALS;
@@ -240,7 +247,7 @@ const lines = { ask: 'tk_input', credits: 'wt_isCredits', stop: 'wt_isStop' } as
 
 function entryRow(entry: Entry) {
   const { agent, kind, at, words, key, taskId, convId } = entry;
-  const line = [forAgent(agent, t(lines[kind])), relTime(at)].filter(Boolean).join(' · ');
+  const line = forAgent(agent, t(lines[kind]));
   const go = () => {
     waitClose();
     convOpen(agent.id, convId, { focus: kind === 'ask' });
@@ -253,7 +260,7 @@ function entryRow(entry: Entry) {
   return row(
     key,
     agent,
-    [words, line].filter(Boolean).join('\n'),
+    [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],
     'ask',
     kind === 'credits' ? elsewhere('/upgrade', t('wt_addCredits')) : open,
     taskId && kind !== 'credits' && dropButton(entry),
@@ -294,7 +301,7 @@ function unreadRow({ agentId, convId, at, title }: Unread) {
     waitClose();
     convOpen(agentId, convId);
   };
-  const text = [title, relTime(at)].filter(Boolean).join(' · ');
+  const text = [title, title && ' · ', timeSince(at)];
   const open = h('button', { type: 'button', dataset: { key: `view ${convId}` }, onclick: view }, t('view'));
   return row(convId, S.byId.get(agentId), text, 'new', open);
 }

@@ -1,3 +1,4 @@
+import { h } from '../../shared/h.ts';
 import { nowRef } from '../live-model/clock.ts';
 import { LANG } from './language.ts';
 import { t } from './words.ts';
@@ -31,6 +32,16 @@ export function relTime(ms: number, now = nowRef()): string {
     return hours === 24 ? said('day', 1) : said('hour', hours);
   }
   return seconds < 45 * DAY ? said('day', seconds / DAY) : said('month', seconds / 30 / DAY);
+}
+
+/** The same where what stands around it isn't drawn again: `tellTimes` brings it up to date. */
+export const timeSince = (at: number) => h('time', { dataset: { at } }, relTime(at));
+
+export function tellTimes(list: HTMLElement) {
+  for (const time of list.querySelectorAll<HTMLElement>('time[data-at]')) {
+    const words = relTime(Number(time.dataset.at));
+    if (time.textContent !== words) time.textContent = words;
+  }
 }
 
 function said(unit: 'minute' | 'hour' | 'day' | 'month', amount: number): string {

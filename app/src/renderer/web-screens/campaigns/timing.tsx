@@ -159,7 +159,7 @@ function longName(zone: string, lang: string): string {
   if (name === undefined) {
     try {
       const parts = new Intl.DateTimeFormat(lang, { timeZone: zone, timeZoneName: 'longGeneric' });
-      name = parts.formatToParts(0).find(({ type }) => type === 'timeZoneName')?.value ?? zone;
+      name = parts.formatToParts().find(({ type }) => type === 'timeZoneName')?.value ?? zone;
     } catch {
       name = zone; // one that this computer doesn't know
     }

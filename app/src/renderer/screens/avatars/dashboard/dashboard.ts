@@ -90,12 +90,13 @@ export function dashboard(library: Library, { edit }: Acts) {
     const behavior = prefersStillness() ? 'auto' : 'smooth';
     requestAnimationFrame(() => workspace.scrollIntoView({ block: 'start', behavior }));
   }
+  const chosenName = h('h2', { dir: 'auto' });
   function paintWorkspace() {
+    chosenName.textContent = asText(library.rowOf(chosen?.id ?? '')?.config.name);
     changed(chosen, () =>
       repaint(workspace, () => {
         if (!chosen) return null;
         const { id, view } = chosen;
-        const name = asText(library.rowOf(id)?.config.name);
         const close = () => {
           chosen = undefined;
           paint();
@@ -103,7 +104,7 @@ export function dashboard(library: Library, { edit }: Acts) {
         return [
           h(
             '.ns-row',
-            h('.ns-grow', h('p.ns-faint', A('dashboardCopy.title')), h('h2', { dir: 'auto' }, name)),
+            h('.ns-grow', h('p.ns-faint', A('dashboardCopy.title')), chosenName),
             button('', close, { icon: 'close', title: A('dashboardCopy.close') }),
           ),
           buttons(

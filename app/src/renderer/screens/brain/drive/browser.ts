@@ -25,6 +25,8 @@ export function driveBrowser(
   const begin = life.newest();
   let path = [{ id: '', name: t('my_drive') }];
   let search = '';
+  /** Of the files on view. */
+  const ticks = new Map<string, HTMLInputElement>();
 
   const steps = h('nav.brain-path', { ariaLabel: t('folder_path') });
   const rows = h('ul.panel-rows');
@@ -45,7 +47,8 @@ export function driveBrowser(
   }
 
   /** `leftOut` stays until the choice changes. */
-  function showCount(leftOut = '') {
+  function showChoice(leftOut = '') {
+    for (const [id, tick] of ticks) tick.checked = choice.has(id);
     const n = choice.ids().length;
     fill(count, t('n_selected', { n, max: most }), leftOut && h('strong.brain-left-out', leftOut));
     importing.disabled = !n;
@@ -71,6 +74,7 @@ export function driveBrowser(
     try {
       const answer = await routes.listDrive({ folder: path.at(-1)!.id, search, page, size: PAGE });
       if (!isWanted()) return;
+      if (!page) ticks.clear();
       const found = answer.files.map(itemRow);
       if (page) rows.append(...found);
       else fill(rows, found.length ? found : h('li.empty', t(search ? 'no_match' : 'drive_empty')));
@@ -101,7 +105,7 @@ export function driveBrowser(
         else if (!isAll)
           leftOut = t('drive_left_out', { folder: isolated(name), file: isolated(choice.lastName()) });
       } finally {
-        showCount(leftOut);
+        showChoice(leftOut);
       }
     });
 
@@ -120,13 +124,11 @@ export function driveBrowser(
       );
 
     const tick = h('input', { type: 'checkbox', checked: choice.has(id), disabled: !can_import });
+    ticks.set(id, tick);
     tick.onchange = () => {
       if (!tick.checked) choice.remove(id);
-      else if (!choice.add(item)) {
-        tick.checked = false;
-        ctx.toast(t('drive_full', { max: most }));
-      }
-      showCount();
+      else if (!choice.add(item)) ctx.toast(t('drive_full', { max: most }));
+      showChoice();
     };
     const facts = joined(
       sizeText(item.size),
@@ -136,7 +138,7 @@ export function driveBrowser(
     return h('li', h('label.brain-choice', tick, h('span', h('bdi', name), h('span.ns-faint', facts))));
   }
 
-  showCount();
+  showChoice();
   void enter(path);
   return h(
     '.ns-stack',

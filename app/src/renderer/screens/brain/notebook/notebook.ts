@@ -27,7 +27,7 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
 
   const { book, start, close } = openBook(brain, link);
   const talk = conversation(brain, book);
-  const logs = queryLogs(brain, book, () => labels.forEach((paint) => paint()));
+  const logs = queryLogs(brain, book, () => bar && update());
 
   function makeTabs() {
     const rows = notebookTabs.map(({ id, label, isOffered, make }) => {

@@ -112,7 +112,7 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
   function update(newer: Source) {
     source = newer;
     const { summary, faq, source_text_preview, source_text_chars, status, ...facts } = newer;
-    ifHeadDiffers({ ...facts, source_text_chars, status }, paintHead);
+    ifHeadDiffers({ ...facts, source_text_chars, status, showsCosts: administrator.is }, paintHead);
     ifAboutDiffers({ summary, faq }, paintAbout);
     // the platform names no version of a text; whatever else is made of it changes with it
     ifTextDiffers({ summary, faq, source_text_preview, source_text_chars, status }, readText);
