@@ -121,7 +121,7 @@ const missingOf = (programs) =>
 
 const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
 
-async function installFromSystem(packages, failure) {
+export async function installFromSystem(packages, failure) {
   // Another checkout may be installing too, and apt fails where it finds its lists locked: they take turns.
   const apt = (...args) =>
     mustRun('flock', ['/etc/apt', 'apt-get', '-o', 'DPkg::Lock::Timeout=300', ...args], failure);

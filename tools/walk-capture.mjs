@@ -1,10 +1,14 @@
-// Captures a whole application with the settings that an owner gets, and says what it took and whether anything changed.
-// It takes an hour or more, so no test runs it.
+// Captures a whole application with the settings that an owner gets, and says what it took, what was seen and missed, and
+// whether anything changed or any secret got out. It takes up to an hour, so no test runs it.
 //
-//   node tools/walk-capture.mjs                the practice application
+//   node tools/walk-capture.mjs                     the practice application
+//   node tools/walk-capture.mjs request-tracker     another, from the system's packages: also wiki and project-tracker
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
+//
+// `--from /orders` starts at that page, and `--settings '{"maxScreens":20}'` ends sooner.
 import { parseArgs } from 'node:util';
-import { installMissing } from './install.mjs';
+import { installFromSystem, installMissing } from './install.mjs';
+import { run } from './run.mjs';
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -12,12 +16,23 @@ const { values, positionals } = parseArgs({
     user: { type: 'string' },
     password: { type: 'string' },
     file: { type: 'string' },
+    from: { type: 'string' },
     settings: { type: 'string' },
   },
 });
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends what it has started
 process.env.QV_BROWSER = await installMissing();
 await import('./typescript.mjs');
 const { build } = await import('./build.mjs');
 const { walk } = await import('../tests/switching/walk.ts');
+const { applications } = await import('../tests/switching/applications/index.ts');
+const [name] = positionals;
+if (name && !/^https?:/.test(name)) {
+  if (!applications[name])
+    throw new Error(`Unknown application. There are: ${Object.keys(applications).join(', ')}`);
+  const { packages } = applications[name];
+  if ((await run('dpkg', ['--status', ...packages])).code !== 0)
+    await installFromSystem(['--no-install-recommends', ...packages], `${name} can’t be installed.`);
+}
 await build();
-process.exit((await walk({ address: positionals[0], ...values })) ? 0 : 1);
+process.exit((await walk({ name, ...values })) ? 0 : 1);

@@ -1,4 +1,4 @@
-// Pages that a capture can't save: each stops it with a sentence.
+// Pages that a capture can’t simply save. None of them ends it.
 import { html } from '../server/page.ts';
 import type { Pages } from './visit.ts';
 import { officePage, type Link } from './look.ts';

@@ -83,6 +83,7 @@ test('a refused write waits in the page and the session runs out: after a new si
   await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
   old.endSession();
   await expect.poll(() => bar.locator('#bar-primary').innerText(), LONG).toBe('Sign in again');
+  await app.text('.sw-steps + .sw-error').toContain('sign-in');
   await start(bar);
   await until('the window to be made anew', () => source.isClosed());
   const again = await pageAt(app, old.address);
@@ -99,7 +100,7 @@ test('a refused write waits in the page and the session runs out: after a new si
 }, 180_000);
 
 test.for(['dead', 'blank', 'password'])(
-  'a %s page pauses with a sentence, and is passed over after that',
+  'a %s page stops nothing: it is passed over and told, or is captured without its secret',
   { timeout: 180_000 },
   async (kind) => {
     const old = await startOld();
@@ -108,16 +109,17 @@ test.for(['dead', 'blank', 'password'])(
     const { bar, source } = await enter(app, `${old.address}/corner`);
     await signIn(source, `${old.address}/trouble/${kind}`);
     await start(bar);
-    await expect.poll(() => bar.locator('#bar-status').innerText(), LONG).toBe('Capture paused');
-    await expect.poll(() => bar.locator('#bar-error').innerText()).toMatch(/could not load|sign-in/);
-    if (kind === 'password') {
-      await start(bar); // signs in again, and comes back to the page that asks for a new password
-      await until('the window to be made anew', () => source.isClosed());
-      await (await pageAt(app, `${old.address}/bad/password`)).locator('[name=new]').waitFor();
-      await start(await pageAt(app, barAddress));
-    } else await start(bar);
-    await says(app, 'Scan saved with gaps');
-    expect(await titles(app)).toEqual(['Before', 'Afterwards']);
+    await says(app, /ready for review|saved with gaps/);
+    const asksForPassword = kind === 'password';
+    expect(await titles(app)).toEqual([
+      'Before',
+      ...(asksForPassword ? ['Change your password'] : []),
+      'Afterwards',
+    ]);
+    const skipped = Object.keys((await captureOf(app)).stats['warnings'] as object).filter((one) =>
+      one.startsWith('source_page_skipped'),
+    );
+    expect(skipped).toHaveLength(asksForPassword ? 0 : 1);
     expect(changes(old)).toEqual([]);
   },
 );

@@ -70,6 +70,7 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
     notify() {},
     keepAlive() {},
     release() {},
+    onPaused() {},
     onFinished: async (result) => void (summary = result),
   };
   const engine = core.createEngine(host, core.createClient(host));

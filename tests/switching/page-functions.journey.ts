@@ -109,6 +109,42 @@ test('a page that loads, is empty or asks for a sign-in is known as such', async
   }
 });
 
+test('a link that a script turns into a change is a control, and leads to no page', async () => {
+  const { page, show, run } = await openMarkup();
+  const changes = ['data-method="post"', 'data-confirm="Sure?"', 'hx-delete="/x"', 'data-turbo-method="put"'];
+  const links = [...changes, 'data-remote="true"', 'data-method="get"', ''];
+  await show(
+    `<base href="http://a.example/"><nav>${links.map((more, at) => `<a href="/${at}" ${more}>${at}</a> `).join('')}</nav>`,
+  );
+  const { interactive, nav } = await run(page.swCollectPage, { safety: SAFETY });
+  expect(interactive.map(({ high_stakes }) => high_stakes)).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
+  expect(interactive.slice(0, 5).map(({ kind }) => kind)).toEqual(Array(5).fill('action'));
+  expect(nav.map(({ href }) => href).filter(Boolean)).toEqual(['http://a.example/5', 'http://a.example/6']);
+});
+
+test('what a page calls a key is known as a secret and painted over, wherever it stands', async () => {
+  const { page, show, run, look } = await openMarkup();
+  const random = (place: number) => `a7f3c9e1b5d20846fe9a${place}b2c4d6e8f01357`;
+  await show(`<h2>API access key</h2><div><pre>${random(1)}</pre></div>
+    <h2>Contact</h2><p>Token: <b>${random(2)}</b></p><label>Mail secret <input value="${random(3)}"></label>
+    <table><tr><th>Name</th><th>Key</th></tr><tr><td>Till</td><td>${random(4)}</td></tr></table>
+    <h2>Changes</h2><p>${'Stock was counted again. '.repeat(12)}<a href="#x">${random(5)}</a></p>
+    <p>request-tracker5-standalone 2026-12-28T04:25:19</p>`);
+  expect((await run(page.swShownSecrets)).sort()).toEqual([1, 2, 3, 4].map(random));
+  expect(await look('CSS.highlights.get("qve2-switching-secret").size')).toBe(3);
+  expect(await look('getComputedStyle(document.querySelector("input")).webkitTextFillColor')).toBe(
+    'rgba(0, 0, 0, 0)',
+  );
+});
+
 test('panes are scrolled to their end and put back', async () => {
   const { page, show, run } = await openMarkup();
   await show(

@@ -69,11 +69,19 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
     expect(grids[0]!.pager!.candidates.map(({ dir, sub }) => dir + sub)).toEqual(['page0', 'next1']);
     expect((await run(page.swCollectPage, { safety: SAFETY })).tables).toHaveLength(1);
   }
-  await show(`<section><div>${grid(1)}${grid(2, 'aria-rowcount="70"')}</div>${pager('')}</section>`);
+  const filters = `<table><tr><td>Status</td><td><select><option>open</select></td><td><input></td></tr></table>`;
+  const next = { candidates: [{ dir: 'page' }, { dir: 'next' }] };
+  await show(`<form>${filters}${grid(2)}</form>${pager('')}`);
+  expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
+  await show(
+    `<section><div style="display:flex">${grid(2)}${grid(2)}</div>${pager('')}</section>`, // nobody can tell which
+  );
   expect((await probe()).grids).toMatchObject([
     { stopped_because: 'shared-pager', pager: null },
     { stopped_because: 'shared-pager' },
   ]);
+  await show(`<section><div>${grid(1)}${grid(2, 'aria-rowcount="70"')}</div>${pager('')}</section>`);
+  expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
   expect(await run(page.swGridRead, { metaIndex: 1, maxRows: 1 })).toMatchObject({
     rows: [['1', 'Flour', '4']],
     truncated: true,

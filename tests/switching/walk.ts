@@ -1,76 +1,134 @@
 // One capture from beginning to end, as an owner starts it: for `tools/walk-capture.mjs`.
-import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
+import type { KeptCapture } from '../../practice-platform/captures/area.ts';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { until } from '../support/until.ts';
+import { applications } from './applications/index.ts';
+import { digestOf, type RunningApplication } from './applications/application.ts';
 import { enter, openPanel, pageAt, start } from './capture.ts';
+import { changedRows, keptSecrets, listsOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
-  /** Of an application that runs already; else the practice application. */
-  address?: string;
+  /** One of `applications`, or the address of one that runs already; else the practice application. */
+  name?: string;
   user?: string;
   password?: string;
-  /** Its database: the capture must leave it as it is. */
+  /** The database of one that runs already. */
   file?: string;
+  /** A page to start at, in place of the first. */
+  from?: string;
   /** What differs from the owner's settings, as JSON: `{"probe":false}` only follows links. */
   settings?: string;
 }
 
 /** Each stop is told and then got past, as an owner would. */
 const MOST_STOPS = 20;
+const PORT = 4870;
 
-export async function walk({
-  address = '',
-  user = '',
-  password = '',
-  file,
-  settings = '{}',
-}: Wish): Promise<boolean> {
-  const old = address ? undefined : await startOldApplication();
+async function practiceApplication(): Promise<RunningApplication> {
+  const old = await startOldApplication();
+  return {
+    address: `${old.address}/returned`,
+    ...{ user: '', password: '', secrets: [], marks: /^$/ },
+    menus: { pages: ['/'], links: 'nav a' },
+    rows: async () => new Map([['writes', old.writes()]]),
+    stop: () => void old.stop(),
+  };
+}
+
+const runningAlready = ({ name = '', user = '', password = '', file }: Wish): RunningApplication => ({
+  ...{ address: name, user, password, secrets: password ? [password] : [], marks: /^$/ },
+  menus: { pages: [new URL(name).pathname], links: 'nav a' },
+  rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
+  stop() {},
+});
+
+export async function walk(wish: Wish): Promise<boolean> {
+  const { name = '', settings = '{}' } = wish;
+  const folder = mkdtempSync(join(tmpdir(), 'walk-'));
+  const place = Object.keys(applications).indexOf(name);
+  const old = await (place >= 0
+    ? applications[name]!.begin(folder, PORT + place)
+    : name
+      ? runningAlready(wish)
+      : practiceApplication());
   const app = await startPracticeApp({ env: { DRIVEN_CAPTURE: settings } });
-  const stateNow = () =>
-    file ? createHash('sha256').update(readFileSync(file)).digest('hex') : String(old?.writes().length ?? 0);
   try {
     await app.mainView();
     await openPanel(app);
-    const { bar, source } = await enter(app, old ? `${old.address}/returned` : address);
-    await signIn(source, user, password);
+    const { bar, source } = await enter(app, old.address);
+    await signIn(source, old);
     await pause(3000);
-    const before = stateNow();
+    const menu = await menuOf(source, old);
+    if (wish.from) {
+      const page = new URL(wish.from, old.address).href;
+      await source.evaluate((address) => void (location.href = address), page);
+      await source.waitForURL(page);
+      await pause(3000);
+    }
+    const before = await old.rows();
     const began = Date.now();
     await start(bar);
-    const [capture] = await startedCaptures(app);
-    for (let stops = 0; capture!.status !== 'completed' && stops < MOST_STOPS;) {
+    const capture = await startedCapture(app);
+    const stops: string[] = [];
+    for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS;) {
       await pause(5000);
-      if (capture!.status !== 'paused') continue;
-      stops++;
+      if (Date.now() - told > 60_000) {
+        told = Date.now();
+        const { queued, captured, probes, current } = await app.qv2.switching.status();
+        const done = `${captured} screens, ${probes} clicks, ${queued} waiting`;
+        console.log(`${minutesSince(began)} min: ${done}, now ${current}`);
+      }
+      if (capture.status !== 'paused') continue;
       const barNow = await pageAt(app, barAddress);
-      console.log(`Stopped: ${await barNow.locator('#bar-error').innerText()}`);
+      const { last_error } = await app.qv2.switching.status();
+      stops.push(`${last_error}: ${await barNow.locator('#bar-error').innerText()}`);
+      console.log(`Stopped: ${stops.at(-1)}`);
       await start(barNow);
       await pause(5000);
     }
-    const minutes = ((Date.now() - began) / 60_000).toFixed(1);
-    const { screens, probes, writesBlocked, warnings } = capture!.stats;
-    const isUnchanged = stateNow() === before;
-    console.log(
-      `${capture!.status}: ${String(screens)} screens, ${String(probes)} clicks, ${String(writesBlocked)} refused writes, ${minutes} minutes`,
+    const { probes, writesBlocked, warnings } = capture.stats;
+    const changed = changedRows(before, await old.rows(), old.marks);
+    const report = {
+      minutes: minutesSince(began),
+      ...{ status: capture.status, screens: capture.screens.size, probes, writesBlocked, stops },
+      ...pagesOf(capture, menu),
+      lists: listsOf(capture),
+      changed,
+      secrets: keptSecrets(capture, old.secrets),
+      warnings,
+    };
+    mkdirSync('.local/walks', { recursive: true });
+    writeFileSync(
+      `.local/walks/${name.replace(/\W+/g, '-') || 'practice'}.json`,
+      JSON.stringify(report, null, 2),
     );
-    console.log(isUnchanged ? 'Nothing in the application has changed.' : 'THE APPLICATION HAS CHANGED.');
-    if (old && !isUnchanged) console.log(old.writes().join('\n'));
-    console.log(JSON.stringify(warnings, null, 1));
-    return isUnchanged && capture!.status === 'completed';
+    console.log(JSON.stringify(report, null, 1));
+    return capture.status === 'completed' && !stops.length && !changed.length && !report.secrets.length;
   } finally {
     await app.stop();
-    await old?.stop();
+    old.stop();
+    rmSync(folder, { recursive: true, force: true });
   }
 }
 
-async function signIn(page: Page, user: string, password: string) {
+const minutesSince = (began: number) => Math.round((Date.now() - began) / 6000) / 10;
+
+async function signIn(page: Page, { user, password }: RunningApplication) {
   await page.waitForLoadState('load');
+  const hasForm = () => page.locator('input[type=password]').count();
+  if (user && !(await hasForm()))
+    await page
+      .getByRole('link', { name: /^(?:sign|log) ?in$/i })
+      .first()
+      .click();
+  if (user) await page.locator('input[type=password]').first().waitFor();
   // typed keys go to the page that has the focus, which the driver can't move
   await page.evaluate(
     (given) => {
@@ -79,14 +137,36 @@ async function signIn(page: Page, user: string, password: string) {
       if (!secret || !name || !given.user) return;
       name.value = given.user;
       secret.value = given.password;
-      secret.form!.requestSubmit();
+      const button = secret.form!.querySelector<HTMLElement>('[type=submit]');
+      secret.form!.requestSubmit(button);
     },
     { user, password },
   );
 }
 
-async function startedCaptures({ platform }: Awaited<ReturnType<typeof startPracticeApp>>) {
+/** Where the application's own menus lead, also those that only open under the pointer. */
+async function menuOf(page: Page, { menus, address }: RunningApplication): Promise<string[]> {
+  await page.waitForLoadState('load');
+  const found = await page.evaluate(async ({ pages, links }) => {
+    const all: string[] = [];
+    for (const path of pages) {
+      const text = await (await fetch(path)).text();
+      const there = new DOMParser().parseFromString(text, 'text/html');
+      for (const link of there.querySelectorAll(links))
+        all.push(new URL(link.getAttribute('href') ?? '#', new URL(path, location.href)).href);
+    }
+    return all;
+  }, menus);
+  const { origin } = new URL(address);
+  return [...new Set(found.map((one) => one.replace(/#.*/s, '')))].filter((one) =>
+    one.startsWith(`${origin}/`),
+  );
+}
+
+async function startedCapture({
+  platform,
+}: Awaited<ReturnType<typeof startPracticeApp>>): Promise<KeptCapture> {
   const { captures } = await platform.area('captures');
   await until('the capture to begin', () => captures().length, 60_000);
-  return captures();
+  return captures()[0]!;
 }

@@ -34,7 +34,7 @@ const crawlFailures: Record<string, string> = {
   source_readiness_unavailable: 'sw_error',
 };
 const crawlFailure = (reason = '') =>
-  reason.startsWith('source_http_') ? 'sw_load_failed' : (crawlFailures[reason] ?? '');
+  /^(?:source_http_|ERR_)/.test(reason) ? 'sw_load_failed' : (crawlFailures[reason] ?? '');
 
 export interface ControlBarOptions {
   getState(): Promise<CaptureStatus>;

@@ -47,7 +47,7 @@ export interface CrawlerHostOptions {
 /** The members that concern the page; the service adds those that concern the platform and the owner. */
 export type PageHost = Omit<
   CaptureHost,
-  'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onFinished'
+  'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onPaused' | 'onFinished'
 >;
 
 function listenerList<Listener extends (...values: never[]) => void>() {

@@ -30,6 +30,8 @@ export interface CaptureServiceOptions {
   pagesFolder: string;
   /** Brings the owner back to the main window. */
   onReturn(): void;
+  /** The capture has paused by itself, wherever the owner is looking. */
+  onPaused(needsLogin: boolean): void;
   /** Of the main window: the bar lives apart and can't ask for it. */
   theme(): Promise<string>;
   show?: boolean;
@@ -156,7 +158,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (!isCurrent()) throw new Error('capture_session_ended');
       if (answer.status === 401) {
         abort.abort();
-        interrupt('sign_in_required').catch(() => {}); // the answer says it too
+        interruptUnseen('sign_in_required').catch(() => {}); // the answer says it too
       }
       return answer;
     }
@@ -173,6 +175,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         }),
       keepAlive: () => source.window?.keepAwake(true),
       release: () => source.window?.keepAwake(false),
+      onPaused: (reason) => isCurrent() && options.onPaused(/^login/.test(reason)),
       async onFinished(result) {
         if (!isCurrent()) return;
         summary = { ...(result as unknown as CaptureStatus), active: false, gaps: [...source.gaps] };
@@ -298,6 +301,13 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     await engine.load();
   }
 
+  /** What paused it stands before nobody's eyes. */
+  async function interruptUnseen(reason: string) {
+    const wasRunning = crawl()?.status === 'running';
+    await interrupt(reason);
+    if (wasRunning) options.onPaused(false);
+  }
+
   async function endCapture() {
     const own = capture;
     capture = undefined;
@@ -367,7 +377,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     busy: () => crawl() !== undefined,
     /** Whether there is a window that has to be emptied before it closes. */
     isOpen: () => Boolean(capture?.source.window),
-    interrupt,
+    interrupt: interruptUnseen,
     disconnect() {
       abort.abort();
       epoch++;

@@ -2,7 +2,9 @@
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import type { CaptureService, CaptureServiceOptions } from '../switching/index.ts';
+import { tm } from '../settings/main-words.ts';
 import { mainWindow, showMain } from './main-window.ts';
+import { notify } from './notices.ts';
 
 const LONGEST_END_MS = 15_000;
 
@@ -25,13 +27,18 @@ export function hurryCaptures(given: Surroundings['settings']) {
 export function captures(): Promise<CaptureService> {
   return (opening ??= import('../switching/index.ts').then(
     ({ makeCaptureService }) =>
-      (service = makeCaptureService({ settings, ...surroundings, onReturn, theme })),
+      (service = makeCaptureService({ settings, ...surroundings, onReturn, onPaused, theme })),
   ));
 }
 
 function onReturn() {
   showMain();
   tellWindow('switching:show');
+}
+
+function onPaused(needsLogin: boolean) {
+  const reason = tm(needsLogin ? 'notify_capture_login' : 'notify_capture_failed');
+  notify(tm('notify_capture'), reason, () => tellWindow('switching:show'));
 }
 
 async function theme(): Promise<string> {

@@ -5,7 +5,9 @@ import { STAMP, type Seal } from './seal.ts';
 
 export type Clicks = ReturnType<typeof makeClicks>;
 
-export function makeClicks({ exec }: PageCalls, seal: Seal, { withHudHidden }: Readout) {
+export function makeClicks(calls: PageCalls, seal: Seal, { withHudHidden }: Readout) {
+  const { exec } = calls;
+
   /** In the window, whatever frame it stands in. */
   async function pointOf(swid: number | string, attribute: string, frameId?: number) {
     const centre = await exec(page.swElementCenter, [attribute, swid], frameId);
@@ -16,6 +18,7 @@ export function makeClicks({ exec }: PageCalls, seal: Seal, { withHudHidden }: R
 
   /** As the owner's mouse would, which only the seal allows. */
   async function press(point: { x: number; y: number }) {
+    calls.stirred++;
     const send = (type: string, more = {}) =>
       seal.command('Input.dispatchMouseEvent', { type, ...point, ...more });
     await send('mouseMoved');

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createClient } from './client.ts';
-import { evidence, scrub } from './secrets.ts';
+import { evidence, hideEverywhere, isSecretKey, scrub } from './secrets.ts';
 
 function clientOf(...answers: Response[]) {
   const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));
@@ -91,4 +91,15 @@ test('a secret is hidden whole, however a text spells its quotes, and what stand
   expect(JSON.parse(String(scrub(JSON.stringify({ field }))))).toEqual({
     field: '<input name="a" value="[redacted]">',
   });
+});
+
+test('a name in brackets is a secret’s by its last part, and what a page calls a key is hidden wherever it stands', () => {
+  const names = ['settings[mail_api_key]', 'user[password][]', 'rows[token][at]', 'settings[mail_host]'];
+  expect(names.filter(isSecretKey)).toEqual(names.slice(0, 2));
+  const key = 'a7f3c9e1b5d20846fe9a1b2c4d6e8f01357+/';
+  hideEverywhere([key]);
+  expect(scrub({ text: `Yours: ${key}.`, cut: key.slice(0, 20) })).toEqual({
+    ...{ text: 'Yours: [redacted]', cut: '[redacted]' },
+  });
+  expect(evidence('html', `<pre>${key}</pre>`)).toBe('<pre>[redacted]</pre>');
 });

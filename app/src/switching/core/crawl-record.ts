@@ -103,8 +103,16 @@ export interface CrawlRecord {
   scriptBytes?: number;
   /** Each kind of form is filled once. */
   filledForms?: Record<string, { at: number; screen: string }>;
-  /** Items that failed before, and how: the same failure a second time skips them. */
+  /** Items that failed before, and how: the next failure skips them. */
   failures?: Record<string, string>;
+  /** The first and the last page that came. */
+  proven?: string[];
+  /** Kinds of page that ask for a password of themselves. */
+  passwordPages?: Record<string, true>;
+  /** What pages of one kind hold, and how many of them held nothing new. */
+  alike?: Record<string, { looks: string[]; times: number }>;
+  /** How long the capture has walked, without its pauses. */
+  walkedMs?: number;
 }
 
 const KEY = 'switching_state';
@@ -144,6 +152,8 @@ export function openCrawl({ storage }: CaptureHost) {
   const crawl = {
     record: undefined as CrawlRecord | undefined,
     lastError: '',
+    /** What controls have done. Pressed again after a restart, they do no harm. */
+    pressed: new Map<string, string>(),
     /** While the loop runs the record is its own: reading it anew would take the crawl back. */
     isWalking: false,
     /** For steps that only run while there is a capture. */
@@ -168,6 +178,7 @@ export function openCrawl({ storage }: CaptureHost) {
     },
     async clear() {
       crawl.record = undefined;
+      crawl.pressed.clear();
       await storage.local.remove([KEY]);
     },
     count(name: Counter, by = 1) {

@@ -5,9 +5,11 @@ import { makeClicks } from './clicks.ts';
 import { makeCodeIntelligence } from './code-intelligence.ts';
 import { newRecord, openCrawl, textOf, type CrawlItem } from './crawl-record.ts';
 import { makeExploration } from './exploration.ts';
+import { makeFailedPages } from './failed-pages.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { makeFormFilling } from './form-filling.ts';
 import { makeGridHarvest } from './grid-harvest.ts';
+import { makeKnownControls } from './known-controls.ts';
 import { makeLoop } from './loop.ts';
 import { makeNetworkEvidence } from './network-evidence.ts';
 import { makeOverlayProbing } from './overlay-probing.ts';
@@ -58,13 +60,14 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const filling = makeFormFilling(crawl, host, report, calls, network, seal, settling, clicks);
   const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks);
   const tried = [crawl, report, calls, seal, settling, queue, screens, trying] as const;
-  const probing = makeProbing(...tried, makeOverlayProbing(...tried), filling);
+  const probing = makeProbing(...tried, makeKnownControls(crawl), makeOverlayProbing(...tried), filling);
   const harvest = makeGridHarvest(
     ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures] as const),
   );
   const explore = makeExploration(crawl, harvest, probing);
   const advisor = makeAdvisor(crawl, client, report);
-  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, advisor, {
+  const failedPages = makeFailedPages(crawl, report, settling);
+  const runLoop = makeLoop(crawl, host, report, seal, settling, queue, walkScreen, advisor, failedPages, {
     finish,
     publishPause,
   });
@@ -88,6 +91,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
 
   async function publishPause() {
     if (crawl.record?.status !== 'paused') return;
+    if (crawl.record.pause_reason) host.onPaused(crawl.record.pause_reason);
     warnOfGaps();
     await tellPlatform('paused');
   }
@@ -182,8 +186,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     },
     load: crawl.load,
     /** A page that asks for a password of itself, as the one to change it does: the capture has met it before. */
-    knowsAsPasswordPage: (url: string) =>
-      crawl.record?.failures?.[normalizeUrl(url).normalized] === 'source_login',
+    knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };
 }
 

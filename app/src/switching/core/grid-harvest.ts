@@ -71,16 +71,20 @@ export function makeGridHarvest(
     const hasTime = () => Date.now() < deadline;
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, hasTime);
     const results: GridResult[] = [];
+    const grids = (await probe(pass))?.grids ?? [];
+    const isMoved = grids.some(
+      ({ scroll, horizontal, pager }) => scroll || horizontal || pager?.candidates.length,
+    );
     try {
       const isSealed = await seal.raise();
       await settling.whileTrying(async () => {
-        for (const grid of (await probe(pass))?.grids ?? [])
+        for (const grid of grids)
           if (crawl.isRunning() && hasTime())
             results.push(await walkGrid(pass, grid, seen, hasTime, isSealed));
       });
       await tellRequests(screen.id);
     } finally {
-      await returnFrom(pass);
+      await returnFrom(pass, isMoved);
     }
     if (seen.hasSkipped()) report.warn(`visual_grid_snapshots_incomplete: ${item.url}`);
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
@@ -92,10 +96,10 @@ export function makeGridHarvest(
   }
 
   /** A pause here ends the screen, which is walked again then; any other failure only keeps its controls alone. */
-  async function returnFrom(pass: Pass) {
+  async function returnFrom(pass: Pass, isMoved: boolean) {
     await settling.clearSubStamps(pass.frameId);
     try {
-      if (!(await bringBack(pass, settling))) pass.screen.isUnsafeToProbe = true;
+      if (isMoved && !(await bringBack(pass, settling))) pass.screen.isUnsafeToProbe = true;
     } catch {
       pass.screen.isUnsafeToProbe = true;
       if (crawl.isRunning()) report.warn('לא ניתן לחזור בבטחה למסך; בדיקת הכפתורים שלו נעצרה');
@@ -112,10 +116,9 @@ export function makeGridHarvest(
     hasTime: () => boolean,
     isSealed: boolean,
   ): Promise<GridResult> {
-    const { meta_index, pager, headers, rows_in_dom, page_size, stopped_because } = grid;
+    const { pager, headers, rows_in_dom, page_size, stopped_because } = grid;
     const { total_reported = 0, total_pages = 0, current = 0, candidates = [] } = pager ?? {};
     const deep = newDeepRecord({ rows_in_dom, total_reported, total_pages, page_size, stopped_because });
-    if (stopped_because) return { meta_index, deep };
     const scope = current ? `page:${current}` : `url:${pass.item.url}`;
     const rows = holdRows(deep, headers, crawl.now.settings.rowsPerGrid, scope);
     const walk: Walk = { pass, grid, deep, rows, pictures: seen, hasTime };

@@ -92,5 +92,7 @@ export interface CaptureHost {
   notify(title: string, body: string): void | Promise<void>;
   keepAlive(): void;
   release(): void;
+  /** By itself, and not because the owner wished it. */
+  onPaused(reason: string): void;
   onFinished(summary: Fields): Promise<void>;
 }

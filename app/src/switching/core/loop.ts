@@ -1,16 +1,13 @@
-// The walk: one address after the other, a whole depth before the next.
+// The walk: one address after the other, each kind of page before a second one of its kind.
 import type { Advisor } from './advisor.ts';
 import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord } from './crawl-record.ts';
+import type { FailedPages } from './failed-pages.ts';
 import type { CaptureHost } from './host.ts';
 import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
 import type { Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
-
-/** What lies with the page itself: met again after the owner has resumed, it is passed over. */
-const OF_THE_PAGE =
-  /^source_(?:http_\d+|blank|still_loading|visual_unstable|redirect_out_of_scope|login|readiness_unavailable|screenshot_unavailable|screen_refused)$/;
 
 const MOST_ADVICE_MS = 3000;
 
@@ -28,6 +25,7 @@ export function makeLoop(
   queue: Queue,
   walkScreen: (item: CrawlItem, normalized: string) => Promise<void>,
   { consultAdvisor }: Advisor,
+  failedPages: FailedPages,
   ends: { finish(status: string): Promise<unknown>; publishPause(): Promise<void> },
 ) {
   /** As if it had never been taken. */
@@ -53,44 +51,32 @@ export function makeLoop(
     await crawl.save();
   }
 
-  /** Whether a page that asks for a sign-in does so by itself, and not because the session has run out. */
-  const standsAtItem = async ({ url }: CrawlItem) =>
-    normalizeUrl((await settling.tab().catch(() => ({ url: '' }))).url).normalized ===
-    normalizeUrl(url).normalized;
-
-  /** True when the page is passed over, since it has failed in just this way before. */
-  async function passesOver(item: CrawlItem, reason: string, record: CrawlRecord): Promise<boolean> {
-    const { normalized, template } = normalizeUrl(item.url);
-    if (!OF_THE_PAGE.test(reason) || (reason === 'source_login' && !(await standsAtItem(item)))) return false;
-    const failures = (record.failures ??= {});
-    const ofKind = `kind:${template}`;
-    const isKnown = failures[normalized] === reason || failures[ofKind] === reason;
-    failures[normalized] = reason;
-    if (!isKnown) return false;
-    failures[ofKind] = reason;
-    return true;
+  /** What ended it stays told when the owner has paused or stopped the capture meanwhile. */
+  function stop(record: CrawlRecord, reason: string) {
+    if (record.status !== 'running') return;
+    crawl.fail(reason);
+    Object.assign(record, { status: 'paused', pause_reason: pauseReasons[reason] ?? 'capture_failed' });
   }
 
   async function walk(item: CrawlItem, normalized: string) {
     const record = crawl.now;
+    const began = Date.now();
     try {
       await walkScreen(item, normalized);
+      failedPages.notePage(item);
     } catch (failure) {
       const reason = textOf(failure);
       const wasStopped = reason === 'capture_interrupted' && record.status !== 'running';
       if (!wasStopped) {
         crawl.count('errors');
         report.say('error', `שגיאה: ${reason.slice(0, 80)}`);
-        if (await passesOver(item, reason, record)) {
-          report.warn(`source_page_skipped:${reason}`);
-          crawl.count('skipped');
-          return;
-        }
-        crawl.fail(failure);
-        record.status = record.status === 'stopped' ? 'stopped' : 'paused';
-        record.pause_reason = pauseReasons[reason] ?? 'capture_failed';
+        const verdict = await failedPages.judge(item, reason);
+        if ('pause' in verdict) stop(record, verdict.pause);
+        else if (verdict.isPassedOver) return crawl.count('skipped');
       }
       giveBack(item, record);
+    } finally {
+      record.walkedMs = (record.walkedMs ?? 0) + Date.now() - began;
     }
   }
 
@@ -110,8 +96,7 @@ export function makeLoop(
     if (!seal.isAttached() && !seal.hasHook()) await seal.registerHook();
     await seal.registerFillGuard();
 
-    record.queue.sort((one, other) => one.depth - other.depth);
-    const item = record.queue.shift()!;
+    const item = queue.takeNext();
     const { normalized, template } = normalizeUrl(item.url);
     if (record.visited[normalized]) return true;
     const isOutside = !sameOrigin(item.url, record.allowedOrigins) || queue.isUnsafeNavigation(item.url);

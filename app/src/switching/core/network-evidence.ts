@@ -282,6 +282,7 @@ export function makeNetworkEvidence(
   async function drain(screenId: string, trigger?: Trigger): Promise<number> {
     await pause(400); // answers that are still arriving belong to this screen
     for (const socket of sockets.values()) keepFrames(socket);
+    await calls.coverSecrets();
     const records = debug.isAttached() ? buffer.splice(0) : await fromPage();
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))

@@ -137,7 +137,7 @@ export function makeOverlayProbing(
     if (!before?.overlay) return 'gone'; // the page behind is never pressed
     const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
     const trigger = { label, kind, swid: Number(found?.swid), in_overlay: true };
-    const outcome = found && (await press(trigger, frameId, parent.id));
+    const outcome = found && (await press(trigger, frameId, parent.id, before));
     effects[name] = outcome ? 'clicked' : 'missing';
     if (!outcome) return 'looked through';
     const { after, elsewhere } = outcome;
@@ -188,5 +188,5 @@ export function makeOverlayProbing(
     }
   }
 
-  return { explore };
+  return { explore, close };
 }

@@ -2,11 +2,15 @@
 import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost, FrameResult, PageFunction } from './host.ts';
 import type * as functions from './page/functions.ts';
+import { hideEverywhere } from './secrets.ts';
 
 /** The build gives each of them a text of its own, which the crawler's surroundings hold under its name. */
 export const page = globalThis as unknown as typeof functions;
 
 const INJECT_MS = 45_000;
+
+/** After these a page that had come to rest may move again. */
+const STIRRING = ['swClick', 'swGridScroll', 'swDismissOverlay', 'swFillForm', 'swClearFill'];
 
 export type PageCalls = ReturnType<typeof makePageCalls>;
 
@@ -32,13 +36,22 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
 
   async function run(func: PageFunction, args: unknown[], target: object, world?: 'MAIN') {
     const tabId = crawl.now.tabId ?? '';
+    if (STIRRING.includes(func.name)) calls.stirred++;
     return bounded(
       host.scripting.executeScript({ target: { tabId, ...target }, func, args, world }),
       func.name,
     );
   }
 
-  return {
+  const execAllFrames = async <Function extends PageFunction>(
+    func: Function,
+    args: Parameters<Function> | [] = [],
+    world?: 'MAIN',
+  ) => (await run(func, args, { allFrames: true }, world)) as FrameResult<Awaited<ReturnType<Function>>>[];
+
+  const calls = {
+    /** How often something was done that a page may answer by moving. */
+    stirred: 0,
     /** In one frame, the top document when none is named. */
     async exec<Function extends PageFunction>(
       func: Function,
@@ -48,10 +61,12 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       const [first] = await run(func, args, frameId ? { frameIds: [frameId] } : {});
       return (first?.result ?? null) as Awaited<ReturnType<Function>> | null;
     },
-    execAllFrames: async <Function extends PageFunction>(
-      func: Function,
-      args: Parameters<Function> | [] = [],
-      world?: 'MAIN',
-    ) => (await run(func, args, { allFrames: true }, world)) as FrameResult<Awaited<ReturnType<Function>>>[],
+    execAllFrames,
+    /** Before a picture is taken, and before anything goes up that the page may have received with it. */
+    async coverSecrets() {
+      const frames = await execAllFrames(page.swShownSecrets).catch(() => []);
+      hideEverywhere(frames.flatMap(({ result }) => result ?? []));
+    },
   };
+  return calls;
 }

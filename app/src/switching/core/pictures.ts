@@ -14,7 +14,7 @@ export function makePictures(
   crawl: Crawl,
   host: CaptureHost,
   report: Report,
-  { exec, execAllFrames }: PageCalls,
+  { exec, execAllFrames, coverSecrets }: PageCalls,
   network: NetworkEvidence,
   seal: Seal,
   { settle }: Settling,
@@ -83,6 +83,7 @@ export function makePictures(
   async function stable(fullpage: boolean) {
     for (let attempts = 1; attempts <= 3; attempts++) {
       await settle();
+      await coverSecrets();
       const before = await look();
       const data = await withHudHidden(fullpage ? fullPage : viewport);
       const captured_at = Date.now();

@@ -3,6 +3,7 @@
 import { inTurn, mayClick } from './control-rules.ts';
 import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { FormFilling } from './form-filling.ts';
+import type { KnownControls } from './known-controls.ts';
 import type { OverlayProbing } from './overlay-probing.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
@@ -12,7 +13,7 @@ import type { Report } from './report.ts';
 import type { CapturedScreen, ScreenCapture, ScreenWish } from './screen-capture.ts';
 import { STAMP, type Seal } from './seal.ts';
 import { withoutFragment, type ContentFrame, type Settling } from './settling.ts';
-import type { Trying } from './trying.ts';
+import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 
 /** What the controls of one document did, by their numbers. */
@@ -38,14 +39,16 @@ export function makeProbing(
   queue: Queue,
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
   { look, press }: Trying,
+  known: KnownControls,
   overlays: OverlayProbing,
   { fillScreenForms }: FormFilling,
 ) {
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
     const pass: ProbePass = { ...beginPass(screen, item, frame), effects: {}, captures: 0 };
     const inventory = recordOf(pass)?.interactive ?? [];
+    let isTouched = crawl.now.settings.fillForms;
     try {
-      const candidates = candidatesOf(inventory, await seal.raise(), pass.effects);
+      const candidates = candidatesOf(pass, inventory, await seal.raise());
       // the page's own pass ends with a new document, in which no control has a number
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
@@ -53,6 +56,7 @@ export function makeProbing(
       }
       await seal.raise();
       if (candidates.length) {
+        isTouched = true;
         const where = frame ? ' (במסגרת הפנימית)' : '';
         const name = (screen.meta.title || item.url).slice(0, 60);
         report.say('probe', `בודק ${candidates.length} פקדים${where}: ${name}`);
@@ -64,12 +68,26 @@ export function makeProbing(
     }
     for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
     await tellEffects(pass);
-    await settling.navigate(item.url).catch(() => {});
+    if (isTouched) await settling.navigate(item.url).catch(() => {});
   }
 
-  function candidatesOf(inventory: InventoryEntry[], isSealed: boolean, effects: Effects) {
+  const placeOf = ({ item, frame }: ProbePass) => frame?.url ?? item.url;
+
+  /** Whether other pages have shown already what it does. */
+  function isKnown(pass: ProbePass, control: InventoryEntry): boolean {
+    const effect = known.effectOf(control, placeOf(pass));
+    if (effect) pass.effects[control.swid] = effect;
+    return effect !== undefined;
+  }
+
+  function candidatesOf(pass: ProbePass, inventory: InventoryEntry[], isSealed: boolean) {
+    const { effects } = pass;
     const pressable = inventory.filter(
-      ({ disabled, kind, label, icon }) => !disabled && !/^(?:link|external)$/.test(kind) && (label || icon),
+      (control) =>
+        !control.disabled &&
+        !/^(?:link|external)$/.test(control.kind) &&
+        (control.label || control.icon) &&
+        !isKnown(pass, control),
     );
     const { tried, refused } = inTurn(pressable, isSealed);
     for (const { swid } of refused) effects[swid] = 'skipped:no-seal';
@@ -91,6 +109,7 @@ export function makeProbing(
         report.warn('הפסקתי לבדוק פקדים במסך הזה: האטם ירד באמצע');
         return true;
       }
+      if (isKnown(pass, control)) continue;
       if (!mayClick(control, seal.isLive()).ok) {
         pass.effects[control.swid] = 'skipped:no-seal';
         crawl.count('clicksSkipped');
@@ -111,42 +130,48 @@ export function makeProbing(
     return true;
   }
 
-  async function tryOne(pass: ProbePass, control: InventoryEntry, before: Fingerprint): Promise<GoesOn> {
+  async function tryOne(pass: ProbePass, control: InventoryEntry, before: Look): Promise<GoesOn> {
     const { screen, item, frame, effects } = pass;
     const { label, kind, selector, swid, form_selector } = control;
     const formKey = form_selector && JSON.stringify([screen.id, frame?.url ?? '', form_selector]);
     const trigger = { label, kind, selector, swid, formKey };
-    const outcome = await press(trigger, pass.frameId, screen.id);
+    const outcome = await press(trigger, pass.frameId, screen.id, before);
     if (!outcome) {
       effects[swid] = 'missing';
       return true;
     }
     const { after, elsewhere } = outcome;
     const hasChanged = after !== null && after.hash !== before.hash;
+    const shown = after?.marks.filter((mark) => !before.marks.includes(mark)) ?? [];
+    const note = (effect: string) => known.note(control, placeOf(pass), (effects[swid] = effect), shown);
     if (elsewhere) {
-      effects[swid] = `navigate:${elsewhere}`;
+      note(`navigate:${elsewhere}`);
       return !hasChanged || bringBack(pass, settling);
     }
     const address = await settling.leftFor(item);
-    if (address) return followMove(pass, control, address);
+    if (address) {
+      shown.length = 0; // the other page says by itself what it shows
+      note(`navigate:${address}`);
+      return followMove(pass, control, address);
+    }
     if (frame) {
       const { url = '' } = (await exec(page.swFrameInfo, [], pass.frameId).catch(() => null)) ?? {};
       if (url && withoutFragment(url) !== withoutFragment(frame.url)) return followFrame(pass, control, url);
     }
     const isFull = pass.captures >= crawl.now.settings.overlaysPerScreen;
     if (after?.overlay && !before.overlay && !isFull) {
+      const effect = after.overlay_role === 'menu' ? 'menu' : 'modal';
+      if (note(effect)) return overlays.close(pass);
       pass.captures++;
       crawl.count('overlays');
-      effects[swid] = after.overlay_role === 'menu' ? 'menu' : 'modal';
-      return overlays.explore(pass, control, effects[swid], after.hash);
+      return overlays.explore(pass, control, effect, after.hash);
     }
     if (!hasChanged) {
-      effects[swid] = 'none';
+      note('none');
       await pause(150);
       return true;
     }
-    effects[swid] = 'variant';
-    if (isFull) return true;
+    if (note('variant') || isFull) return true;
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
     return true;
@@ -232,5 +257,3 @@ export function makeProbing(
 
   return { probeScreen };
 }
-
-export type Fingerprint = NonNullable<ReturnType<typeof page.swFingerprint>>;

@@ -14,14 +14,15 @@ function walked(linksOf: (url: URL) => [string, string[]]) {
   const warnings = new Set<string>();
   const queue = makeQueue({ now } as Crawl, { warn: (text) => void warnings.add(text) } as Report);
   const seen: string[] = [];
-  for (let item: CrawlItem | undefined; (item = now.queue.shift());) {
+  while (now.queue.length) {
+    const item: CrawlItem = queue.takeNext();
     const { normalized, template } = normalizeUrl(item.url);
     if (now.visited[normalized] || queue.wasSeenEnough(item)) continue;
     now.visited[normalized] = true;
     now.templates[template] = (now.templates[template] ?? 0) + 1;
     seen.push(normalized.slice(origin.length));
     const [title, links] = linksOf(new URL(item.url));
-    const nav = links.map((link) => ({ href: new URL(link, item!.url).href }));
+    const nav = links.map((link) => ({ href: new URL(link, item.url).href }));
     const meta = { title, headings: [], tables: [], nav, interactive: [] };
     queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
   }
@@ -76,4 +77,25 @@ test('screens and records told apart by their query alone are all seen', () => {
   });
   expect(seen).toHaveLength(1 + 16 + 50 + 20);
   expect([...warnings]).toEqual([]);
+});
+
+test('each kind of page comes before a second one of its kind, and before any view of it', () => {
+  const { seen } = walked(({ pathname }) => {
+    if (pathname === '/')
+      return ['Home', ['/orders?f=open', '/orders?o=date', '/orders/1', '/orders/2', '/orders']];
+    return pathname === '/orders' ? ['Orders', ['/orders/new', '/prices']] : [pathname, []];
+  });
+  expect(seen).toEqual([
+    ...['/', '/orders/1', '/orders', '/orders/new', '/prices', '/orders/2'],
+    ...['/orders?f=open', '/orders?o=date'],
+  ]);
+});
+
+test('a list is opened itself, however many of its views were idle', () => {
+  const views = Array.from({ length: 20 }, (_, at) => `/orders?f=${at}&o=x`);
+  const { seen } = walked(({ pathname, search }) => {
+    if (pathname === '/') return ['Home', views];
+    return ['Orders', search.startsWith('?f=7') ? ['/orders', '/orders/new'] : []];
+  });
+  expect(seen).toEqual(expect.arrayContaining(['/orders', '/orders/new']));
 });

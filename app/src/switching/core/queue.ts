@@ -15,12 +15,17 @@ const MOST_ITEMS = 2000;
  */
 const MOST_IDLE_VIEWS = 8;
 
+/** Pages of one kind that all look alike, such as records: the others come last, and only while there is time. */
+const ENOUGH_ALIKE = 3;
+const PATIENCE_MS = 30 * 60_000;
+
 interface LinkedScreen {
   key: string;
   meta: {
     title: string;
     headings: { text: string }[];
     tables: { columns: { header: string }[] }[];
+    forms?: object[];
     nav: { href: string }[];
     interactive: { kind: string; href: string; high_stakes: boolean }[];
     frames_meta?: unknown;
@@ -71,6 +76,47 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return name && !others.length ? `${kind} ?${name}` : kind;
   };
 
+  /** What it is made of, whatever it says. */
+  function noteKind({ tables, forms = [] }: LinkedScreen['meta'], { url }: CrawlItem) {
+    const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
+    const parts = [
+      ...tables.flatMap(({ columns }) => columns.map(({ header }) => header)),
+      '',
+      ...fields.map(({ name }) => name),
+    ];
+    const look = hashString(parts.join('\n').replace(/\d+/g, ''));
+    const alike = ((crawl.now.alike ??= {})[normalizeUrl(url).template] ??= { looks: [], times: 0 });
+    if (alike.looks.includes(look)) alike.times++;
+    else alike.looks.push(look);
+  }
+
+  const isRepetition = (url: string) =>
+    (crawl.now.alike?.[normalizeUrl(url).template]?.times ?? 0) >= ENOUGH_ALIKE;
+
+  const isView = (address: string) => {
+    const url = parseUrl(address);
+    return url !== null && url.searchParams.size > recordIds(url).length;
+  };
+
+  /** Plain addresses first, then views, then what only repeats, and last what has failed once. */
+  function rankOf({ url, depth }: CrawlItem): number[] {
+    const { failures = {}, templates } = crawl.now;
+    const { normalized, template } = normalizeUrl(url);
+    const group = normalized in failures ? 3 : isRepetition(url) ? 2 : isView(url) ? 1 : 0;
+    return [group, templates[template] ?? 0, depth];
+  }
+
+  /** The place of the item that comes before all others, or after them. */
+  function placeOf(isWanted: (difference: number) => boolean): number {
+    let [found, best] = [0, [] as number[]];
+    for (const [at, item] of crawl.now.queue.entries()) {
+      const rank = rankOf(item);
+      const difference = rank.map((one, part) => one - best[part]!).find(Boolean) ?? 0;
+      if (!at || isWanted(difference)) [found, best] = [at, rank];
+    }
+    return found;
+  }
+
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
     const views = (crawl.now.views ??= { looks: {}, idle: {} });
     const look = lookOf(meta, url);
@@ -92,7 +138,11 @@ export function makeQueue(crawl: Crawl, report: Report) {
     if (templateLimitReached(template)) return false;
     if (queue.length >= MOST_ITEMS) {
       report.warn('queue_limit_reached');
-      return false;
+      if (isView(url)) return false;
+      queue.splice(
+        placeOf((difference) => difference > 0),
+        1,
+      );
     }
     queue.push({ url, depth: item.depth + 1, parent, via });
     return true;
@@ -102,12 +152,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
     isUnsafeNavigation,
     templateLimitReached,
     queueRoute,
-    /** Whether other queries of this address led nowhere new so often that one more tells nothing. */
+    /** Each kind of page before a second one of its kind. */
+    takeNext: (): CrawlItem =>
+      crawl.now.queue.splice(
+        placeOf((difference) => difference < 0),
+        1,
+      )[0]!,
+    /** Whether one more look at such a page tells nothing. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const { looks, idle } = crawl.now.views ?? { looks: {}, idle: {} };
-      const isEnough = pathOf(url) in looks && (idle[wayOf(url)] ?? 0) >= MOST_IDLE_VIEWS;
-      if (isEnough) report.warn('page_view_limit');
-      return isEnough;
+      const { views, walkedMs = 0 } = crawl.now;
+      const isIdle = (views?.idle[wayOf(url)] ?? 0) >= MOST_IDLE_VIEWS;
+      if (isView(url) && isIdle && pathOf(url) in views!.looks) report.warn('page_view_limit');
+      else if (isRepetition(url) && walkedMs > PATIENCE_MS) report.warn('template_sample_limit');
+      else return false;
+      return true;
     },
     enqueueFrom({ key, meta, frameLinks }: LinkedScreen, item: CrawlItem): number {
       const links = meta.interactive.filter(({ kind, high_stakes }) => kind === 'link' && !high_stakes);
@@ -116,6 +174,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
+      noteKind(meta, item);
       noteView(
         meta,
         item,

@@ -104,7 +104,8 @@ export function makeScreenCapture(
     const hasPassword = record.forms.some((form) =>
       (form as { fields: { type: string }[] }).fields.some(({ type }) => type === 'password'),
     );
-    if (hasPassword && record.text.length < 1500) throw new Error('source_login');
+    const isSignIn = hasPassword && record.text.length < 1500 && !(await settling.mayAskForPassword());
+    if (isSignIn) throw new Error('source_login');
 
     const issues: Issue[] = [];
     const files = await gatherFiles(wish, frames, others, issues);
@@ -166,7 +167,7 @@ export function makeScreenCapture(
     if (isPage) await code.harvestAssets(meta);
     const content = isPage ? await settling.contentFrame(record, frames).catch(() => null) : null;
     const links = others.flatMap(({ result }) =>
-      result.interactive.filter(({ high_stakes }) => !high_stakes),
+      result.interactive.filter(({ kind, high_stakes }) => kind !== 'action' && !high_stakes),
     );
     return { key, id, meta, frameLinks: links.map(({ href }) => href).filter(Boolean), content };
   }

@@ -8,8 +8,9 @@ const SECRET_KEYS = new Set(
   ).split(' '),
 );
 
+/** Of a name in brackets, such as `settings[api_key][]`, the last part says what it holds. */
 export const isSecretKey = (key: string) => {
-  const name = key.toLowerCase();
+  const name = (/([^[\]]+)\](?:\[\])?$/.exec(key)?.[1] ?? key).toLowerCase();
   return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey|csrf)$/.test(name.replace(/[_-]/g, ''));
 };
 
@@ -49,7 +50,21 @@ const withoutFieldValues = (markup: string) =>
         ),
   );
 
-const scrubText = (text: string, bareField = BARE_FIELD) =>
+/** What the captured pages themselves call a key, by its beginning: a text may be cut behind it. */
+const shown = new Set<string>();
+let anyShown: RegExp | undefined;
+
+export function hideEverywhere(secrets: string[]) {
+  for (const secret of secrets) shown.add(secret.slice(0, 16).replace(/[+/.]/g, '\\$&'));
+  if (shown.size) anyShown = new RegExp(`(?:${[...shown].join('|')})[\\w+/=.~-]*`, 'g');
+}
+
+const scrubText = (given: string, bareField = BARE_FIELD) => {
+  const text = anyShown ? given.replace(anyShown, REDACTED) : given;
+  return scrubNamed(text, bareField);
+};
+
+const scrubNamed = (text: string, bareField: RegExp) =>
   [IN_QUERY, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField].reduce(
     (rest, secret) => rest.replace(secret, `$1${REDACTED}`),
     text,

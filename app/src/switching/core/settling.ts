@@ -41,11 +41,15 @@ export function makeSettling(
   crawl: Crawl,
   host: CaptureHost,
   report: Report,
-  { exec, execAllFrames }: PageCalls,
+  calls: PageCalls,
   network: NetworkEvidence,
   seal: Seal,
   { paintHud }: Readout,
 ) {
+  const { exec, execAllFrames } = calls;
+  /** How the page looked when it last came to rest, and in which document and after which act. */
+  let rest = { signature: '', stirred: -1, frameId: undefined as number | undefined };
+
   async function ensureWindow() {
     const { windowId, tabId } = crawl.now;
     if (windowId && tabId && (await host.tabs.get(tabId).catch(() => undefined))) return;
@@ -75,6 +79,7 @@ export function makeSettling(
     isTrying = false;
     try {
       network.forgetDocuments();
+      calls.stirred++;
       await host.untilInSight();
       await host.tabs.update(crawl.now.tabId ?? '', { url, active: true });
       await waitForLoad();
@@ -87,11 +92,21 @@ export function makeSettling(
     }
   }
 
+  /** Whether a question for a password is the page's own, as where one is changed, and not the end of the session. */
+  async function mayAskForPassword(): Promise<boolean> {
+    const { inFlight, passwordPages = {} } = crawl.now;
+    const { normalized, template } = normalizeUrl(inFlight?.url ?? '');
+    const here = normalizeUrl((await tab()).url);
+    return isTrying
+      ? here.normalized === normalized
+      : here.template === template && template in passwordPages;
+  }
+
   /** A page that asks for a sign-in, or says that it failed, is no evidence. */
   async function assertReady() {
     if (!isTrying && host.strayedTo()) throw new Error('source_redirect_out_of_scope');
     const signIns = await execAllFrames(page.swIsAuthenticationPage);
-    if (signIns.some(({ result }) => result)) throw new Error('source_login');
+    if (signIns.some(({ result }) => result) && !(await mayAskForPassword())) throw new Error('source_login');
     const { url } = await tab();
     const status = network.statusOf(url) || (await exec(page.swDocumentResponse))?.status || 0;
     if (status < 400) return;
@@ -168,13 +183,15 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    let quiet = 0;
-    let before = '';
+    // nothing was done since it came to rest: one more look tells whether it has moved by itself
+    const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
+    let quiet = isAtRest ? quietWanted : 0;
+    let before = isAtRest ? rest.signature : '';
     let isBlank = false;
     for (let poll = 0; poll < polls; poll++) {
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       await host.untilInSight();
-      await pause(POLL_MS);
+      if (poll || !isAtRest) await pause(POLL_MS);
       const sample = await exec(page.swPageReadiness, [], frameId);
       if (!sample) throw new Error('source_readiness_unavailable');
       const { loading, blank, document_complete, busy_reasons } = sample;
@@ -203,7 +220,10 @@ export function makeSettling(
           timing_ambiguous: one.timing_ambiguous ?? false,
         })),
       };
-      if (quiet >= quietWanted) return assertReady();
+      if (quiet >= quietWanted) {
+        rest = { signature, stirred: calls.stirred, frameId };
+        return assertReady();
+      }
       if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
       if (poll && poll % 20 === 0) await crawl.save();
     }
@@ -225,6 +245,7 @@ export function makeSettling(
         const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
         if (next <= y) break;
         await exec(page.swScrollTo, [next]);
+        calls.stirred++; // only here: the way back shows nothing that wasn't near before
         y = next;
         await settle();
         const after = await exec(page.swScrollInfo);
@@ -245,6 +266,7 @@ export function makeSettling(
     for (let step = 0; step < MOST_SCROLLS; step++) {
       const moved = await execAllFrames(page.swScrollInnerPanes, [{ action: 'step' }]);
       if (!moved.some(({ result }) => result?.scrolled)) return;
+      calls.stirred++;
       await settle();
     }
     const left = await execAllFrames(page.swScrollInnerPanes, [{ action: 'status' }]);
@@ -315,6 +337,7 @@ export function makeSettling(
     navigate,
     settle,
     assertReady,
+    mayAskForPassword,
     scrollThrough,
     contentFrame,
     frameByUrl,

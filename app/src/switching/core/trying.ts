@@ -4,8 +4,11 @@ import { pause, type Crawl } from './crawl-record.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
+import { isDestructiveLabel } from './safety.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
+
+export type Look = NonNullable<ReturnType<typeof page.swFingerprint>>;
 
 export type Trying = ReturnType<typeof makeTrying>;
 
@@ -24,16 +27,25 @@ export function makeTrying(
   return {
     look,
     /** What the page wanted to send by it is filed under this screen. Nothing when the press didn't land. */
-    async press(trigger: Trigger & { swid: number }, frameId: number | undefined, screenId: string) {
+    async press(
+      trigger: Trigger & { swid: number },
+      frameId: number | undefined,
+      screenId: string,
+      before: Look,
+    ) {
       const { swid, label, kind, in_overlay } = trigger;
+      const { version } = network;
       network.trigger = trigger;
       if (!(await click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
-      await settling.settle(frameId);
+      // most controls do nothing that could still be under way; one that sends may take its time
+      const maySend = kind === 'submit' || isDestructiveLabel(label);
+      const isIdle = !maySend && network.version === version && (await look(frameId))?.hash === before.hash;
+      if (!isIdle) await settling.settle(frameId);
       await seal.flushRefusedWrites(screenId);
-      await network.drain(screenId, trigger);
+      if (!isIdle) await network.drain(screenId, trigger);
       const after = await look(frameId);
       /** The other site for which it wanted to leave. */
       return { after, elsewhere: settling.takeStray() };

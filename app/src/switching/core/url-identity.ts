@@ -40,7 +40,17 @@ export const templatePath = (path: string) =>
 
 const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
+const known = new Map<string, UrlIdentity>();
+
+/** Remembered, since the queue is compared with every link of every page. */
 export function normalizeUrl(raw: string): UrlIdentity {
+  const found = known.get(raw) ?? identityOf(raw);
+  if (known.size > 20_000) known.clear();
+  known.set(raw, found);
+  return found;
+}
+
+function identityOf(raw: string): UrlIdentity {
   const text = raw.trim();
   const url = text ? parseUrl(text) : null;
   if (!url) return { normalized: text, template: text, pathTemplate: '', hashRoute: '', origin: '' };

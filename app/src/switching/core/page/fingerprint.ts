@@ -50,6 +50,8 @@ export function swFingerprint() {
     title: document.title,
     hash: hashString(`${entries.join('|')}#${document.title}`),
     visible: entries.length,
+    /** By which two looks tell what has come between them. */
+    marks: entries.map(hashString),
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };

@@ -35,6 +35,13 @@ const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
+/** A form laid out as a table, such as a list's filters. */
+function isFieldTable({ headers, rows }: Grid): boolean {
+  const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';
+  const asking = rows.filter((row) => deepQ(fields, row).some(visible));
+  return !headers.some(Boolean) && asking.length > 0 && asking.length * 2 >= rows.length;
+}
+
 const labelOf = (element: Element) =>
   short(
     element.getAttribute('aria-label') ||
@@ -155,11 +162,34 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return { found: true, text, candidates: candidatesOf(pager), total_reported: declared || rows, ...pages };
   }
 
+  /** How far a grid stands from a pager: by the levels up to what holds both, then by the gap between them. */
+  function distanceTo(pager: Element, { element }: Grid): [levels: number, gap: number] {
+    const levels = upwards(element, 9).findIndex((one) => deepContains(one, pager));
+    const [own, other] = [element.getBoundingClientRect(), pager.getBoundingClientRect()];
+    return [levels < 0 ? 9 : levels, Math.round(Math.max(other.top - own.bottom, own.top - other.bottom, 0))];
+  }
+
+  /** The one list that a pager turns is the one it stands next to. Nobody can tell between two that are as near. */
+  function withOwnPagers(grids: Grid[]) {
+    const found = grids.map((grid) => (isFieldTable(grid) ? undefined : pagerOf(grid)));
+    return found.map((pager, at) => {
+      if (!pager) return { pager, isShared: false };
+      const own = distanceTo(pager, grids[at]!);
+      const others = grids.filter((_, place) => place !== at && found[place] === pager);
+      const differences = others.map((other) => {
+        const [levels, gap] = distanceTo(pager, other);
+        return levels - own[0] || gap - own[1];
+      });
+      const isNearest = differences.every((one) => one >= 0);
+      return { pager: isNearest ? pager : undefined, isShared: isNearest && differences.includes(0) };
+    });
+  }
+
   const { grids } = discoverGrids();
-  const pagers = grids.map(pagerOf);
+  const pagers = withOwnPagers(grids);
   const entries = grids.map((grid, meta_index) => {
     const { element, kind, headers } = grid;
-    const pager = pagers[meta_index];
+    const { pager, isShared } = pagers[meta_index]!;
     const { left, top, width, height } = element.getBoundingClientRect();
     const declared = [element, pager].flatMap((one) => [
       one?.getAttribute(one === element ? 'aria-rowcount' : 'data-total'),
@@ -167,7 +197,6 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     ]);
     const total = declared.find(Boolean) ?? '';
     const [down, across] = [scrollerOf(grid), horizontalScrollerOf(grid)];
-    const isShared = pager !== undefined && pagers.filter((one) => one === pager).length > 1;
     return {
       ...{ meta_index, kind, headers },
       rows_in_dom: grid.rows.length,

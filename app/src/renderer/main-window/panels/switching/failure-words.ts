@@ -1,3 +1,4 @@
+import type { CaptureStatus } from '../../../../shared/records/capture.ts';
 import type { CaptureWord } from '../../../words/capture-words.ts';
 
 const sentences: [sign: RegExp, key: CaptureWord][] = [
@@ -8,7 +9,7 @@ const sentences: [sign: RegExp, key: CaptureWord][] = [
   [/open_source_first/, 'sw_source_login'],
   [/finish_current_capture/, 'sw_finish_active'],
   [/sign_in_required|\b401\b/, 'sw_session_required'],
-  [/source_load_failed|source_blank|source_http_/, 'sw_load_failed'],
+  [/source_load_failed|source_blank|source_http_|\bERR_/, 'sw_load_failed'],
   [/source_still_loading/, 'sw_still_loading'],
   [/source_loading/, 'sw_loading'],
 ];
@@ -18,5 +19,7 @@ export const switchingErrorKey = (failure: string): CaptureWord =>
   sentences.find(([sign]) => sign.test(failure))?.[1] ?? 'sw_error';
 
 /** What paused the capture by itself, and is told without any act having failed. */
-export const isCaptureError = (reason = '') =>
-  /^source_(?:blank|still_loading|readiness_unavailable|login|http_\d+)$/.test(reason);
+export const captureFailure = ({ status, pause_reason = '', last_error = '' }: CaptureStatus) =>
+  status === 'paused' && /^(?:login|capture_failed|finalize_failed|sign_in_required)/.test(pause_reason)
+    ? `${last_error} ${pause_reason}`
+    : '';

@@ -7,7 +7,7 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type CaptureWord } from '../../../words/capture-words.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { isCaptureError, switchingErrorKey } from './failure-words.ts';
+import { captureFailure, switchingErrorKey } from './failure-words.ts';
 import { createSwitchingLiveView } from './live-view.ts';
 
 export { words } from '../../../words/capture-words.ts';
@@ -68,6 +68,8 @@ function showPanel() {
     '.sw-panel.sw-unread',
     el('p', 'sw-intro', () => t('sw_intro')),
     h('ol.sw-steps', steps),
+    error,
+    retry,
     h('section', guideTitle, guideText),
     form,
     status,
@@ -75,8 +77,6 @@ function showPanel() {
     buttons,
     live.node,
     el('p', 'panel-hint', () => t('sw_scope')),
-    error,
-    retry,
     details,
   );
   openPanel('sw_title').append(panel);
@@ -156,8 +156,7 @@ function showPanel() {
     paintButtons(state);
     openButton.disabled = isPending;
 
-    const captureError = state === 'paused' && isCaptureError(last_error) ? last_error : '';
-    const reason = failed || captureError;
+    const reason = failed || captureFailure(current);
     error.hidden = !reason && !isLost;
     write(error, isLost ? 'sw_status_lost' : switchingErrorKey(reason));
     retry.hidden = !isLost;

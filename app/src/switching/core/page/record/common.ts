@@ -104,6 +104,16 @@ export function inactive(element: Element): boolean {
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';
 
+/** Whether a script makes another request of this link than opening its page, and whether that changes something. */
+export function scriptedLink(element: Element): 'read' | 'write' | undefined {
+  const given = (...names: string[]) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';
+  const method = given('data-method', 'data-turbo-method', 'data-http-method');
+  const writes = 'post, put, patch, delete'.split(', ').map((name) => `hx-${name}`);
+  if (/^(?:post|put|patch|delete)$/i.test(method) || given(...writes)) return 'write';
+  if (given('data-confirm', 'data-turbo-confirm', 'hx-confirm')) return 'write';
+  return element.getAttribute('data-remote') === 'true' || given('hx-get') ? 'read' : undefined;
+}
+
 export const isWeb = (address: string) => /^https?:/i.test(address);
 
 /** What was cut anywhere in the record. */

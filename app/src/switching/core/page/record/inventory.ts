@@ -3,7 +3,17 @@ import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts'
 import { deepClosest, deepQ } from '../shared/deep.ts';
 import { short } from '../shared/text.ts';
 import { hashString as hash } from '../../url-identity.ts';
-import { cssPath, cuts, inactive, labelOf, rectOf, resolved, type Rect, type Safety } from './common.ts';
+import {
+  cssPath,
+  cuts,
+  inactive,
+  labelOf,
+  rectOf,
+  resolved,
+  scriptedLink,
+  type Rect,
+  type Safety,
+} from './common.ts';
 
 export interface InventoryEntry {
   swid: number;
@@ -41,11 +51,12 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
     const href = isScript ? '' : resolved(written);
     const form = (element as HTMLButtonElement).form ?? deepClosest(element, 'form');
     const label = labelOf(element);
+    const scripted = href ? scriptedLink(element) : undefined;
     elements.push(element);
     interactive.push({
       swid,
       label,
-      kind: isScript ? scriptKind(written) : kindOf(element, href, form !== null),
+      kind: isScript ? scriptKind(written) : scripted ? 'action' : kindOf(element, href, form !== null),
       tag: element.tagName.toLowerCase(),
       role: element.getAttribute('role') ?? '',
       href,
@@ -57,7 +68,8 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
       in_form: form !== null,
       inferred: inferred.has(element),
       form_selector: cssPath(form),
-      high_stakes: matches(destructive, label) || (href !== '' && matches(unsafe, href)),
+      high_stakes:
+        scripted === 'write' || matches(destructive, label) || (href !== '' && matches(unsafe, href)),
       effect: '',
     });
   });

@@ -2,7 +2,7 @@
 import { deepClosest, deepFind, deepQ, isForeign, READOUT, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
-import { capped, cssPath, labelOf, rectOf, resolved } from './common.ts';
+import { capped, cssPath, labelOf, rectOf, resolved, scriptedLink } from './common.ts';
 
 export function metaValues() {
   const read = (name: string) =>
@@ -142,7 +142,7 @@ export function navigationEntries(): NavEntry[] {
       const classes = `${item.getAttribute('class') ?? ''} ${item.parentElement?.getAttribute('class') ?? ''}`;
       entries.push({
         label: text,
-        href: resolved(item.getAttribute('href')),
+        href: scriptedLink(item) ? '' : resolved(item.getAttribute('href')),
         depth,
         selector: cssPath(item),
         active:

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { newRecord, type Crawl } from './crawl-record.ts';
+import { makeFailedPages } from './failed-pages.ts';
+import type { Report } from './report.ts';
+import { DEFAULTS } from './settings.ts';
+import type { Settling } from './settling.ts';
+
+const origin = 'https://shop.example';
+const item = (path: string) => ({ url: origin + path, depth: 1, parent: '', via: null });
+
+function judging() {
+  const now = newRecord({
+    ...{ captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS, startUrl: origin },
+  });
+  const warnings: string[] = [];
+  /** Why no page comes any more. */
+  const all = { fail: '' };
+  const settling = {
+    leftFor: async () => '',
+    navigate: async () => {
+      if (all.fail) throw new Error(all.fail);
+    },
+  } as unknown as Settling;
+  const report = { warn: (text: string) => void warnings.push(text) } as Report;
+  return { ...makeFailedPages({ now } as Crawl, report, settling), all, now, warnings };
+}
+
+test('a page that can’t be had is tried once more and passed over; when none comes, the capture pauses', async () => {
+  const { judge, notePage, all, warnings } = judging();
+  const dead = 'ERR_HTTP_RESPONSE_CODE_FAILURE';
+  expect(await judge(item('/'), dead)).toEqual({ pause: dead }); // nothing has come yet
+  notePage(item('/'));
+  notePage(item('/orders'));
+  expect(await judge(item('/gone/1'), dead)).toEqual({ isPassedOver: false });
+  expect(await judge(item('/gone/1'), 'source_http_404')).toEqual({ isPassedOver: true });
+  expect(warnings).toEqual([`source_page_skipped:source_http_404: ${origin}/gone/1`]);
+  expect(await judge(item('/gone/2'), 'source_http_404')).toEqual({ isPassedOver: true }); // of a kind that is known
+  all.fail = 'ERR_CONNECTION_REFUSED';
+  expect(await judge(item('/orders/7'), 'source_blank')).toEqual({ pause: all.fail });
+  all.fail = '';
+  expect(await judge(item('/orders/7'), 'capture upload: 401')).toEqual({ pause: 'capture upload: 401' });
+});
+
+test('a page that wants a password of its own is looked at again; a session that has ended pauses', async () => {
+  const { judge, notePage, all, now } = judging();
+  notePage(item('/'));
+  expect(await judge(item('/users/7/edit'), 'source_login')).toEqual({ isPassedOver: false });
+  expect(Object.keys(now.passwordPages!)).toEqual([`${origin}/users/{id}/edit`]);
+  expect(now.failures).toBeUndefined();
+  all.fail = 'source_login';
+  expect(await judge(item('/orders'), 'source_login')).toEqual({ pause: 'source_login' });
+});

@@ -1,0 +1,57 @@
+// Whose fault it is that a page can't be had. The page's own: it is tried once more at the end, and then passed over. The
+// whole application's, or ours: the capture pauses.
+import { textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import type { Report } from './report.ts';
+import type { Settling } from './settling.ts';
+import { normalizeUrl } from './url-identity.ts';
+
+/** The platform, or the window itself, which no other page can disprove. */
+const OF_THE_CAPTURE =
+  /upload|^capture tab closed$|^source_window_closed$|^(?:sign_in_required|capture_session_ended)$/;
+
+export type FailedPages = ReturnType<typeof makeFailedPages>;
+
+export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling) {
+  /** Why not even the pages come that came before; empty when one does. */
+  async function failureOfAll(known: string[]): Promise<string> {
+    let failure = '';
+    for (const url of known) {
+      try {
+        await settling.navigate(url);
+        return '';
+      } catch (again) {
+        failure = textOf(again);
+      }
+    }
+    return failure;
+  }
+
+  return {
+    /** The first and the last page that came: by them it shows later whether the application is still there. */
+    notePage({ url }: CrawlItem) {
+      const { proven = [], passwordPages = {} } = crawl.now;
+      if (!passwordPages[normalizeUrl(url).template]) crawl.now.proven = [url, ...proven.slice(-1)];
+    },
+    /** Answers why the capture must pause, or whether the page is passed over from now on. */
+    async judge(item: CrawlItem, reason: string): Promise<{ pause: string } | { isPassedOver: boolean }> {
+      const { normalized, template } = normalizeUrl(item.url);
+      const { proven = [], passwordPages = {}, failures = {} } = crawl.now;
+      if (OF_THE_CAPTURE.test(reason)) return { pause: reason };
+      const ofKind = `kind:${template}`;
+      const isKnown = normalized in failures || failures[ofKind] === reason;
+      const asks = reason === 'source_login' && !(await settling.leftFor(item).catch(() => 'gone'));
+
+      const ofAll = await failureOfAll(proven);
+      // with nothing to compare it with, the owner is asked once
+      if (ofAll || (!proven.length && !isKnown)) return { pause: ofAll || reason };
+      if (asks && !passwordPages[template]) {
+        // all else still comes: the page itself wants a password, as the one to change it does
+        crawl.now.passwordPages = { ...passwordPages, [template]: true };
+        return { isPassedOver: false };
+      }
+      crawl.now.failures = { ...failures, [normalized]: reason, ...(isKnown && { [ofKind]: reason }) };
+      if (isKnown) report.warn(`source_page_skipped:${reason}: ${item.url}`);
+      return { isPassedOver: isKnown };
+    },
+  };
+}

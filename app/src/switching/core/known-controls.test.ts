@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import type { Crawl } from './crawl-record.ts';
+import { makeKnownControls } from './known-controls.ts';
+
+const at = (path: string) => `https://shop.example${path}`;
+const control = (label: string, place = 1) => ({
+  ...{ label, icon: '', kind: 'toggle', selector: `#main > div:nth-of-type(${place}) > button` },
+});
+
+test('what opens alike on two kinds of page is known on all others; what opens otherwise is pressed there too', () => {
+  const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
+  const jump = control('Jump to …');
+  expect(note(jump, at('/'), 'menu', ['Kitchen', 'Till'])).toBe(false);
+  expect(effectOf(jump, at('/orders'))).toBeUndefined();
+  expect(note(jump, at('/orders'), 'menu', ['Till', 'Kitchen', 'Till'])).toBe(true);
+  expect(effectOf(jump, at('/users'))).toBe('menu');
+
+  const options = control('Options');
+  expect(note(options, at('/orders/1'), 'variant', ['Columns of orders'])).toBe(false);
+  expect(effectOf(options, at('/orders/2'))).toBe('variant');
+  expect(note(options, at('/users'), 'variant', ['Columns of users'])).toBe(false);
+  expect(effectOf(options, at('/groups'))).toBeUndefined();
+});
+
+test('each row of a list has the same menu, unless it says otherwise', () => {
+  const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
+  for (const row of [1, 2]) note(control('…', row), at('/orders'), 'menu', ['Copy', 'Edit']);
+  expect(effectOf(control('…', 3), at('/orders'))).toBe('menu');
+  for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
+  expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
+});

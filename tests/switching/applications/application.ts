@@ -1,0 +1,77 @@
+// Applications of others, as they come from the system's packages, each with some data of its own: for a walk only.
+import { execFile, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { until } from '../../support/until.ts';
+
+export interface ForeignApplication {
+  packages: string[];
+  /** Makes its data below this folder and serves it at this port. */
+  begin(folder: string, port: number): Promise<RunningApplication>;
+}
+
+export interface RunningApplication {
+  address: string;
+  user: string;
+  password: string;
+  /** Where its menus stand, and by which selector. */
+  menus: { pages: string[]; links: string };
+  /** Must never reach the platform. */
+  secrets: string[];
+  /** Every row or file by its place: what a capture must leave as it is. */
+  rows(): Promise<Map<string, string[]>>;
+  /** Places where a mere visitor leaves a mark, such as the table of sessions. */
+  marks: RegExp;
+  stop(): void;
+}
+
+export const run = promisify(execFile);
+
+/** Resolves once the address answers. */
+export async function serve(
+  address: string,
+  program: string,
+  args: string[],
+  { cwd, env = {} }: { cwd: string; env?: NodeJS.ProcessEnv },
+) {
+  const server = spawn(program, args, {
+    cwd,
+    env: { ...process.env, ...env },
+    detached: true,
+    stdio: 'ignore',
+  });
+  const stop = () => {
+    process.off('exit', stop);
+    process.kill(-server.pid!);
+  };
+  process.once('exit', stop);
+  const answers = () =>
+    fetch(address, { redirect: 'manual' }).then(
+      () => true,
+      () => false,
+    );
+  await until(`an answer of ${address}`, answers, 120_000);
+  return stop;
+}
+
+export async function sqliteRows(file: string) {
+  const { stdout } = await run('sqlite3', [file, '.dump'], { maxBuffer: 500_000_000 });
+  const rows = new Map<string, string[]>();
+  for (const [, table = '', row = ''] of stdout.matchAll(/^INSERT INTO "?(\w+)"? VALUES(.*)$/gm))
+    rows.set(table, [...(rows.get(table) ?? []), row]);
+  return rows;
+}
+
+export const digestOf = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex');
+
+export function fileRows(folder: string) {
+  const rows = new Map<string, string[]>();
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = join(entry.parentPath, entry.name);
+    rows.set(file.slice(folder.length + 1), [digestOf(file)]);
+  }
+  return rows;
+}

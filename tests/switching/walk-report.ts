@@ -1,0 +1,80 @@
+// What a capture has brought, held against what the application says of itself.
+import { requestGuard } from '../../app/src/switching/core/seal-rules.ts';
+import { isUnsafeUrl } from '../../app/src/switching/core/safety.ts';
+import { normalizeUrl } from '../../app/src/switching/core/url-identity.ts';
+import type { KeptCapture } from '../../practice-platform/captures/area.ts';
+
+const identity = (url: string) => normalizeUrl(url).normalized;
+const pathOf = (url: string) => url.replace(/^\w+:\/\/[^/]+/, '');
+
+export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
+  const pages = [...screens.values()].filter(({ meta }) => meta['state'] === 'page');
+  const redirects = Object.keys((stats['redirects'] ?? {}) as object);
+  const seen = new Set([...pages.map(({ meta }) => identity(String(meta['url']))), ...redirects]);
+  const missed = menu.filter((url) => !seen.has(identity(url)));
+  const isRefused = (url: string) => isUnsafeUrl(url) || requestGuard({ url }).allow !== true;
+  const kinds: Record<string, number> = {};
+  for (const { meta } of pages) {
+    const kind = pathOf(String(meta['template_key'])).replace(/\?.*/s, '');
+    kinds[kind] = (kinds[kind] ?? 0) + 1;
+  }
+  return {
+    pages: pages.length,
+    menu: { links: menu.length, seen: menu.length - missed.length },
+    missed: missed.filter((url) => !isRefused(url)).map(pathOf),
+    /** They look like a change, which no capture makes. */
+    refused: missed.filter(isRefused).map(pathOf),
+    kinds,
+  };
+}
+
+interface Table {
+  row_count?: number;
+  deep?: { rows_captured: number; total_reported: number; pages_visited: number; stopped_because: string };
+}
+
+/** Those with pages or with many rows. */
+export function listsOf({ screens }: KeptCapture): string[] {
+  return [...screens.values()].flatMap(({ meta }) =>
+    ((meta['tables'] ?? []) as Table[]).flatMap(({ deep }) => {
+      if (!deep || (deep.pages_visited < 2 && deep.rows_captured < 12 && !deep.total_reported)) return [];
+      const { rows_captured, total_reported, pages_visited, stopped_because } = deep;
+      const of = total_reported ? ` of ${total_reported}` : '';
+      return `${pathOf(String(meta['url'])).slice(0, 80)}: ${rows_captured}${of} rows, ${pages_visited} pages, ${stopped_because}`;
+    }),
+  );
+}
+
+export function changedRows(
+  before: Map<string, string[]>,
+  after: Map<string, string[]>,
+  marks: RegExp,
+): string[] {
+  const without = (rows: string[], others: string[]) => {
+    const known = new Set(others);
+    return rows.filter((row) => !known.has(row));
+  };
+  return [...new Set([...before.keys(), ...after.keys()])].flatMap((place) => {
+    const [old, now] = [before.get(place) ?? [], after.get(place) ?? []];
+    const changes = [
+      ...without(old, now).map((row) => `- ${row}`),
+      ...without(now, old).map((row) => `+ ${row}`),
+    ];
+    return marks.test(place) ? [] : changes.map((row) => `${place} ${row}`.slice(0, 300));
+  });
+}
+
+export function keptSecrets({ screens, network, assets }: KeptCapture, secrets: string[]): string[] {
+  const received: [where: string, text: string][] = [
+    ['network', JSON.stringify(network)],
+    ...assets.map(({ url, data }): [string, string] => [`asset ${url}`, data.toString('latin1')]),
+    ...[...screens.values()].flatMap(({ meta, files }): [string, string][] => [
+      [`meta of ${String(meta['url'])}`, JSON.stringify(meta)],
+      ...Object.entries(files).map(([name, { data }]): [string, string] => [
+        `${name} of ${String(meta['url'])}`,
+        data.toString('latin1'),
+      ]),
+    ]),
+  ];
+  return received.filter(([, text]) => secrets.some((one) => text.includes(one))).map(([where]) => where);
+}
