@@ -44,16 +44,24 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
   await circle('Wait for me').hover();
   await circle('Wait for me').getByRole('button', { name: 'Stop the task' }).click();
   await expect.poll(() => circle('Wait for me').innerText()).toContain('Canceled');
-  const offset = async () => {
-    const [one, other] = [
-      (await own.boundingBox())!,
-      (await circle('Poster').locator('.orb-btn-round').boundingBox())!,
-    ];
-    return [one.x + one.width / 2 - other.x - other.width / 2 > -20, other.y < one.y];
-  };
-  const before = await offset();
+  /** How many circles lie over a card. */
+  const covering = () =>
+    canvas.evaluate(() => {
+      const boxes = (parts: string) =>
+        [...document.querySelectorAll(parts)].map((part) => part.getBoundingClientRect());
+      const cards = boxes('.wc').filter(({ width }) => width > 0);
+      return boxes('.orb-btn-round').filter((circle) =>
+        cards.some(
+          (one) =>
+            circle.left < one.right &&
+            circle.right > one.left &&
+            circle.top < one.bottom &&
+            circle.bottom > one.top,
+        ),
+      ).length;
+    });
   await press('Grid');
-  await expect.poll(offset).toEqual(before);
+  await expect.poll(covering).toBe(0);
 
   await switchTo(app, 'Levi Garden Design');
   await expect

@@ -25,6 +25,8 @@ export interface TaskSeed {
   icon: string;
   dx: number;
   dy: number;
+  /** By the owner. */
+  isChosen: boolean;
 }
 
 /** Beside the command itself. */

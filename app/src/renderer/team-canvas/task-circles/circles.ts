@@ -6,6 +6,7 @@ import type { Mission } from '../live-model/mission-records.ts';
 import { S } from '../live-model/store.ts';
 import type { TaskSeed } from '../missions/missions.ts';
 import { clip } from '../page/text.ts';
+import { TW } from '../team-view/wall-state.ts';
 import { ACTS } from '../writing/common-actions.ts';
 import { sayText } from '../writing/message-blocks.ts';
 import { taskIcon } from './task-icons.ts';
@@ -22,8 +23,8 @@ export interface Circle {
   /** From the middle of the agent's card, at full size. */
   dx: number;
   dy: number;
-  /** Somebody has chosen the place. */
-  placed: boolean;
+  /** In which arrangement of the cards the owner has chosen the place; in any other it gives way to them. */
+  chosenIn: string;
   at: number;
   /** While no mission says it. */
   state: CircleState;
@@ -105,7 +106,7 @@ function make(mission: Mission, seed?: TaskSeed) {
     icon: seed?.icon ?? taskIcon(named ?? { label: words }),
     dx: seed?.dx ?? 0,
     dy: seed?.dy ?? 0,
-    placed: seed !== undefined,
+    chosenIn: seed?.isChosen ? TW.shape : '',
     at: Date.now(),
     state: 'send',
     tick: '',

@@ -13,20 +13,49 @@ export interface Box {
 }
 
 export const RADIUS = 35;
+/** Steps to each side, when there is no room beside the card. */
+const FARTHEST = 16;
 
-interface Surroundings {
+export interface Surroundings {
   /** Other cards. */
   cards: Box[];
   /** The middles of other circles. */
   taken: Point[];
+  /** What the owner sees of the whole. */
   area: Box;
+  whole: Box;
   /** Of circles, at this scale. */
   size: number;
   rtl: boolean;
 }
 
-/** From the card's middle, in pixels of the screen. The near side comes first, then above and below. */
-export function freePlace(card: Box, { cards, taken, area, size, rtl }: Surroundings): Point {
+const overlap = (one: Box, other: Box) =>
+  one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top;
+
+const isWithin = (one: Box, area: Box) =>
+  one.left >= area.left && one.right <= area.right && one.top >= area.top && one.bottom <= area.bottom;
+
+/** Of a circle with its caption. */
+const boxAt = ({ x, y }: Point, size: number): Box => ({
+  left: x - 54 * size,
+  right: x + 54 * size,
+  top: y - 40 * size,
+  bottom: y + 86 * size,
+});
+
+const isNear = (one: Point, other: Point, size: number) =>
+  Math.abs(one.x - other.x) < 108 * size && Math.abs(one.y - other.y) < 120 * size;
+
+/** A circle there would cover no card and no other circle. */
+export const hasRoom = (
+  place: Point,
+  { cards, taken, size }: Pick<Surroundings, 'cards' | 'taken' | 'size'>,
+) =>
+  !cards.some((card) => overlap(boxAt(place, size), card)) && !taken.some((one) => isNear(one, place, size));
+
+/** From the card's middle, in pixels of the screen. The near side comes first, then above and below, then what is near. */
+export function freePlace(card: Box, around: Surroundings): Point {
+  const { cards, taken, area, whole, size, rtl } = around;
   const f = rtl ? -1 : 1;
   const [halfWidth, halfHeight] = [(card.right - card.left) / 2, (card.bottom - card.top) / 2];
   const middle = { x: card.left + halfWidth, y: card.top + halfHeight };
@@ -49,19 +78,32 @@ export function freePlace(card: Box, { cards, taken, area, size, rtl }: Surround
     [beside, -2 * row],
     [beside, 2 * row],
   ];
-  const costs = places.map(([dx, dy], at) => {
-    const [x, y] = [middle.x + dx, middle.y + dy];
-    const box = { left: x - 54 * size, right: x + 54 * size, top: y - 40 * size, bottom: y + 86 * size };
-    const covers = (other: Box) =>
-      box.left < other.right && box.right > other.left && box.top < other.bottom && box.bottom > other.top;
-    const isNear = (one: Point) => Math.abs(one.x - x) < 108 * size && Math.abs(one.y - y) < 120 * size;
-    const leaves =
-      box.left < area.left || box.right > area.right || box.top < area.top || box.bottom > area.bottom;
-    return at * 0.1 + cards.filter(covers).length * 2 + taken.filter(isNear).length * 20 + (leaves ? 3 : 0);
+  const at = ([dx, dy]: [number, number]) => ({ x: middle.x + dx, y: middle.y + dy });
+  const isClean = (place: Point, within: Box) =>
+    isWithin(boxAt(place, size), within) && hasRoom(place, { ...around, cards: [...cards, card] });
+  const farther = () => steps.map(([x, y]): [number, number] => [f * x * 60 * size, y * 64 * size]);
+  const clean =
+    places.find((place) => isClean(at(place), area)) ??
+    farther().find((place) => isClean(at(place), area)) ??
+    farther().find((place) => isClean(at(place), whole));
+  if (clean) return { x: clean[0], y: clean[1] };
+
+  const costs = places.map((place, index) => {
+    const there = at(place);
+    const box = boxAt(there, size);
+    const covered = cards.filter((other) => overlap(box, other)).length;
+    const near = taken.filter((one) => isNear(one, there, size)).length;
+    return index * 0.1 + covered * 2 + near * 20 + (isWithin(box, area) ? 0 : 3);
   });
   const [x, y] = places[costs.indexOf(Math.min(...costs))]!;
   return { x, y };
 }
+
+/** The nearest first. */
+const steps = Array.from({ length: (2 * FARTHEST + 1) ** 2 }, (_, index): [number, number] => [
+  (index % (2 * FARTHEST + 1)) - FARTHEST,
+  Math.floor(index / (2 * FARTHEST + 1)) - FARTHEST,
+]).sort((one, other) => Math.hypot(...one) - Math.hypot(...other));
 
 /** From the card's edge to the circle's; empty when they touch. */
 export function lineTo(card: Box, { x, y }: Point, radius: number): string {

@@ -6,12 +6,13 @@ import { lineTo, RADIUS, type Box } from './free-place.ts';
 import {
   boxIn,
   cardOf,
-  freeOffset,
+  found,
   isFar,
   isShown,
   layer,
   lines,
   middleOf,
+  offsetOf,
   sizeNow,
   taken,
 } from './places.ts';
@@ -40,9 +41,9 @@ export function placeCircles() {
       parts.hide();
       continue;
     }
-    if (!circle.placed) Object.assign(circle, freeOffset(circle.agentId), { placed: true });
     const { x, y } = middleOf(card);
-    const place = { x: Math.max(50, x + circle.dx * scale), y: Math.max(50, y + circle.dy * scale) };
+    const { dx, dy } = offsetOf(circle);
+    const place = { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
     taken.set(circle.id, place);
     parts.put(place, size, lineTo(card, place, RADIUS * size));
   }
@@ -68,6 +69,7 @@ export function forgetCircle({ id }: Circle) {
   parts?.line.remove();
   drawn.delete(id);
   taken.delete(id);
+  found.delete(id);
 }
 
 /** The owner can see it now. */

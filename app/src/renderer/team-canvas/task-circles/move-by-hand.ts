@@ -1,4 +1,6 @@
+import { TW } from '../team-view/wall-state.ts';
 import { circlesChanged, type Circle } from './circles.ts';
+import { offsetOf } from './places.ts';
 
 const STARTS_AT = 6;
 const RINGS_ON = 350;
@@ -10,13 +12,13 @@ export function moveByHand(handle: HTMLElement, circle: Circle, scale: () => num
     if (event.button) return;
     event.stopPropagation(); // the plane would move
     const { clientX: startX, clientY: startY, pointerId } = event;
-    const { dx, dy } = circle;
+    const { dx, dy } = offsetOf(circle);
     let isMoving = false;
     function move({ clientX, clientY }: PointerEvent) {
       const [x, y] = [clientX - startX, clientY - startY];
       isMoving ||= Math.hypot(x, y) >= STARTS_AT;
       if (!isMoving) return;
-      Object.assign(circle, { dx: dx + x / scale(), dy: dy + y / scale(), placed: true });
+      Object.assign(circle, { dx: dx + x / scale(), dy: dy + y / scale(), chosenIn: TW.shape });
       circlesChanged.tell();
     }
     function end() {

@@ -6,8 +6,8 @@ import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
 import { TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
-import { ORB } from './circles.ts';
-import { freePlace, type Box } from './free-place.ts';
+import { ORB, type Circle } from './circles.ts';
+import { freePlace, hasRoom, type Box, type Surroundings } from './free-place.ts';
 
 export interface Offset {
   dx: number;
@@ -47,10 +47,37 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
   y: (top + bottom) / 2,
 });
 
+/** By the ids of circles, the places that were found for them. */
+export const found = new Map<string, Offset>();
+
+/** From the middle of its agent's card, which stands somewhere. */
+export function offsetOf(circle: Circle): Offset {
+  const { id, agentId, chosenIn } = circle;
+  if (chosenIn === TW.shape) return circle;
+  const card = cardOf(agentId);
+  const last = found.get(id) ?? circle;
+  if (!card) return last;
+  const around = surroundingsOf(agentId, id);
+  const { x, y } = middleOf(boxIn(card));
+  const scale = wallScale();
+  const isFree = (last.dx || last.dy) && hasRoom({ x: x + last.dx * scale, y: y + last.dy * scale }, around);
+  const offset = isFree ? last : (freeOffset(agentId, around) ?? last);
+  found.set(id, offset);
+  if (!chosenIn) Object.assign(circle, offset);
+  return offset;
+}
+
 /** A free spot beside an agent; undefined while its card isn't there. */
-export function freeOffset(agentId: string): Offset | undefined {
+export function freeOffset(agentId: string, around = surroundingsOf(agentId)): Offset | undefined {
   const own = cardOf(agentId);
   if (!own) return undefined;
+  const { x, y } = freePlace(boxIn(own), around);
+  const scale = wallScale();
+  return { dx: x / scale, dy: y / scale };
+}
+
+/** Of a circle that is to stand beside this agent. */
+function surroundingsOf(agentId: string, circleId = ''): Surroundings {
   const origin = layer.getBoundingClientRect();
   const { main, inner } = wall();
   const [seen, whole] = [boxIn(main, origin), boxIn(inner, origin)];
@@ -60,14 +87,14 @@ export function freeOffset(agentId: string): Offset | undefined {
     top: Math.max(seen.top, whole.top, boxIn($('toolbar'), origin).bottom) + 6,
     bottom: seen.bottom,
   };
-  const others = [...TW.cards].filter(([id, { el }]) => id !== agentId && el.isConnected);
-  const { x, y } = freePlace(boxIn(own, origin), {
-    cards: others.map(([, { el }]) => boxIn(el, origin)),
-    taken: [...taken.values()],
+  return {
+    cards: [...TW.cards]
+      .filter(([id, { el }]) => id !== agentId && el.isConnected)
+      .map(([, { el }]) => boxIn(el, origin)),
+    taken: [...taken].filter(([id]) => id !== circleId).map(([, place]) => place),
     area,
+    whole,
     size: sizeNow(),
     rtl: RTL,
-  });
-  const scale = wallScale();
-  return { dx: x / scale, dy: y / scale };
+  };
 }

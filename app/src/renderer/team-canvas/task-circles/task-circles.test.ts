@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 
 vi.stubGlobal('location', { origin: 'http://team.example', search: '', hostname: 'team.example' });
-const { freePlace, lineTo } = await import('./free-place.ts');
+const { freePlace, hasRoom, lineTo } = await import('./free-place.ts');
 const { taskIcon } = await import('./task-icons.ts');
 
 const card = { left: 400, right: 560, top: 300, bottom: 480 };
 const area = { left: 0, right: 1200, top: 60, bottom: 900 };
-const free = { cards: [], taken: [], area, size: 1, rtl: false };
+const free = { cards: [], taken: [], area, whole: area, size: 1, rtl: false };
 
 test('a circle stands on the near side of its card, above it when that is taken, and never on another circle', () => {
   expect(freePlace(card, free)).toEqual({ x: 144, y: 0 });
@@ -16,6 +16,17 @@ test('a circle stands on the near side of its card, above it when that is taken,
   const first = freePlace(card, free);
   const taken = [{ x: 480 + first.x, y: 390 + first.y }];
   expect(freePlace(card, { ...free, taken })).not.toEqual(first);
+});
+
+test('among many cards a circle goes where it covers none, with its caption', () => {
+  const cards = Array.from({ length: 24 }, (_, at) => {
+    const [left, top] = [20 + (at % 6) * 175, 80 + Math.floor(at / 6) * 195];
+    return { left, right: left + 160, top, bottom: top + 180 };
+  });
+  const [own] = cards.splice(8, 1);
+  const { x, y } = freePlace(own!, { ...free, cards });
+  const middle = { x: (own!.left + own!.right) / 2 + x, y: (own!.top + own!.bottom) / 2 + y };
+  expect(hasRoom(middle, { ...free, cards: [...cards, own!] })).toBe(true);
 });
 
 test('the line runs from edge to edge, and is gone when they touch', () => {

@@ -28,6 +28,8 @@ import { taskIcon } from './task-icons.ts';
 const PICK = {
   agentId: '',
   offset: { dx: 0, dy: 0 } as Offset,
+  /** The owner has pulled the task there. */
+  isChosen: false,
   idx: -1,
   rows: [] as ReadyAction[],
   /** What the list shows. It isn't changed under the pointer. */
@@ -105,13 +107,15 @@ const usual = (agentId: string): Offset => freeOffset(agentId) ?? { dx: F * 150,
 
 export function openPicker(
   agentId: string,
-  offset = usual(agentId),
+  chosen?: Offset,
   written = { text: '', act: undefined as ReadyAction | undefined },
 ) {
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent)) return aimAt(undefined);
   leaveLayers('command-box', 'menu', 'linking');
-  Object.assign(PICK, { agentId, offset, idx: -1, shown: '', rows: [], back: document.activeElement });
+  const offset = chosen ?? usual(agentId);
+  Object.assign(PICK, { agentId, offset, isChosen: chosen !== undefined, idx: -1, shown: '', rows: [] });
+  PICK.back = document.activeElement;
   aimAt({ agentId, offset });
   fill(face, avatarEl(agent));
   name.textContent = roleOf(agent) || agent.name;
@@ -228,14 +232,14 @@ function place() {
 }
 export const placePicker = place;
 
-function seedOf({ act, text }: Outgoing, { dx, dy }: Offset): TaskSeed {
+function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean): TaskSeed {
   const label = act?.label ?? clip(sayText(text), 60);
-  return { label, icon: taskIcon(act ?? { label }), dx, dy };
+  return { label, icon: taskIcon(act ?? { label }), dx, dy, isChosen };
 }
 
 /** Each task has a conversation of its own, so that one agent's tasks run side by side. */
 function send() {
-  const { agentId, offset, rows, idx } = PICK;
+  const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };
   if (attBusy(agentId)) {
     const later = attLater(agentId, written.text, written.act);
@@ -256,11 +260,11 @@ function send() {
   void deliver(ready, false);
 
   async function deliver(message: Outgoing, inLine: boolean) {
-    const options = { seed: seedOf(message, offset), files: message, hint: message.hint };
+    const options = { seed: seedOf(message, offset, isChosen), files: message, hint: message.hint };
     const sent: Sent = await (inLine ? sendCommand : sendCommandNow)(agentId, message.text, false, options);
     if (sent === true) return attSent(agentId, message.files);
     attGoing(agentId, message.files, false);
     if (sent.error) toast(sent.error);
-    if (!isPicking()) openPicker(agentId, offset, written);
+    if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined, written);
   }
 }
