@@ -41,6 +41,7 @@ const FORM = 'form, [role=form], dialog';
 const ROW = 'li, tr, article, [role=listitem], [role=row]';
 const STORE_AFTER_MS = 300;
 const LOOK_AFTER_MS = 200;
+const MOST_GIVEN = 5;
 
 const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
@@ -55,8 +56,8 @@ const gone = new Set<Typed>();
 let pressed: { box?: Element | null; givesUp?: boolean } = {};
 /** Since the owner last typed they have pressed something that doesn't lead elsewhere, or Enter. */
 let hasActed = false;
-/** Since the last press: a view that refuses a text isn't given it again and again. */
-let given = new WeakSet<Field>();
+/** Since the last press: a view may fill a field again once it has read, but one that refuses a text is let be. */
+let given = new WeakMap<Field, number>();
 let isFollowing = false;
 
 /** From now on the place keeps what is typed in `root`, and in the dialogs over it. The answer is called at its leave. */
@@ -120,7 +121,7 @@ export function follow() {
   };
   hear('focusin', ofField(noteBefore));
   hear('input', ofField(noteTyped));
-  hear('pointerdown', () => void (given = new WeakSet()));
+  hear('pointerdown', () => void (given = new WeakMap()));
   hear('click', ({ target }) => notePress(target as Element));
   hear('keydown', (event) => void (hasActed ||= (event as KeyboardEvent).key === 'Enter'));
   hear(
@@ -155,6 +156,7 @@ const held = () => touched.size || [...places.values()].some(({ texts }) => text
 
 function noteBefore(field: Field) {
   review();
+  giveBack(); // its view may have been there all the time, and only shows it now
   if (!touched.has(field) || !isChanged(field)) noteFrom(field, field.value);
 }
 
@@ -260,8 +262,9 @@ function giveBack() {
           forget(place, name); // drawn anew at once, it was emptied by what the owner did
           continue;
         }
-        if (!isThere && given.has(field)) continue;
-        given.add(field);
+        const times = given.get(field) ?? 0;
+        if (!isThere && times >= MOST_GIVEN) continue;
+        if (!isThere) given.set(field, times + 1);
         before.set(field, { value: typed.from, name, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);

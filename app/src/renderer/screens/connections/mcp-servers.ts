@@ -19,7 +19,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
     placeholder: t('connectorsCard.mcpUrlPlaceholder'),
   });
   const name = h('input', {
-    ...unremembered,
+    autocomplete: 'off',
     dir: 'auto',
     placeholder: t('connectorsCard.mcpNamePlaceholder'),
   });
