@@ -1,5 +1,5 @@
 // The walk that types: into every field of every view, all at once. Then the owner looks elsewhere, comes back, and finds
-// each text where it was. It answers what was lost.
+// each text where it was, and nowhere else. It answers what was lost and what had strayed.
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 export interface Typing {
@@ -9,31 +9,60 @@ export interface Typing {
   box: string;
 }
 
+/** A tab, or a control: one of several alike, such as the names in a list. */
+interface Step {
+  tab?: string;
+  kind?: string;
+  /** Of several; else it is -1. */
+  nth?: number;
+  text: string;
+}
+
 interface View {
-  tabs: string[];
-  opener?: string;
+  steps: Step[];
+  text: string;
+  /** The labels of its fields. */
+  typed: string[];
 }
 
 /** What the owner presses to get a form. */
-const OPENS = /^(\+ ?)?(new|add .|create|edit|reply|compose|rename|paste|invite|suggest|make a)\b/i;
-const MOST_OPENERS = 12;
+const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|suggest|make a|write)\\b';
+/** What changes something, leads out of the window, or fills it with something else. */
+const acts =
+  '^(add to|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no)\\b';
+const MOST_CONTROLS = 12;
 
-/** `forms` holds the kinds of forms that were met, and `mayForget` the labels of fields that may lose their text. */
+/** The fields that may lose their text, by their labels. */
+const mayForget = new RegExp(
+  [
+    'Secret value', // secrets are never kept
+    'Server URL', // it may hold a key
+  ].join('|'),
+);
+
+/** On a machine that does much else. */
+export const LONG = { timeout: 600_000 };
+
+/** The kinds of forms that a file's walks have met. */
+const forms = new Set<string>();
+
 export async function walkTyping(
   { page, platform }: PracticeApp,
   { open, leave, box }: Typing,
-  forms: Set<string>,
-  mayForget: RegExp,
 ): Promise<string[]> {
   const findings: string[] = [];
   const place = page.locator(box);
   const tabs = place.locator(':is([role=tab]:enabled, a.ns-tab):visible');
-  const tabIds = () => tabs.evaluateAll((all) => all.map((one) => one.dataset.tab ?? one.textContent ?? ''));
+  /** Beside the chat, many tabs are one chooser. */
+  const chooser = place.locator('select:is(.web-places, [data-places]):visible').first();
+  const dialogs = page.locator('dialog[open]:not(.confirm-dialog)');
+  const question = page.locator('dialog.confirm-dialog[open]');
+  const wayBack = place.getByRole('button', { name: /^Back\b/ }).first();
   let mark = 0;
 
   async function settle() {
     for (let quiet = 0, turn = 0; quiet < 3 && turn < 400; turn++) {
-      await page.waitForTimeout(50);
+      await page.waitForTimeout(40);
       const asks = platform
         .requests()
         .some(({ open: isOpen, path }) => isOpen && !/stream|events|pending/.test(path));
@@ -41,120 +70,226 @@ export async function walkTyping(
       quiet = asks || loads ? 0 : quiet + 1;
     }
   }
-  async function goTo({ tabs: path, opener }: View) {
-    for (const id of path) {
-      const at = (await tabIds()).indexOf(id);
+  const choices = () =>
+    chooser.locator('option').evaluateAll((all) => all.map((one) => (one as HTMLOptionElement).value));
+  const tabIds = () => tabs.evaluateAll((all) => all.map((one) => one.dataset.tab ?? one.textContent ?? ''));
+  const openTab = () =>
+    tabs.evaluateAll((all) => all.find((one) => one.ariaSelected === 'true')?.dataset.tab ?? '');
+
+  /** As `findControls` tells them, with what is done to its answer. */
+  const inControls = (what: string) => `(${findControls})(${JSON.stringify({ box, opens, acts })})${what}`;
+  const controlsHere = () =>
+    page.evaluate<Step[]>(
+      inControls(`.map(([kind, [one, ...others]]) =>
+        ({ kind, nth: others.length ? 0 : -1, text: (one.ariaLabel || one.textContent).trim().slice(0, 40) }))`),
+    );
+  const controlOf = ({ kind, nth = 0 }: Step) =>
+    page.evaluateHandle<HTMLElement | undefined>(
+      inControls(`.find(([kind]) => kind === ${JSON.stringify(kind)})?.[1][${Math.max(nth, 0)}]`),
+    );
+
+  async function take(step: Step) {
+    if (step.tab === undefined) {
+      const control = (await controlOf(step)).asElement();
+      if (!control) return false;
+      await control.click({ timeout: 1500 }).catch(() => {}); // something may lie over it
+    } else if ((await choices()).includes(step.tab)) await chooser.selectOption(step.tab);
+    else {
+      const at = (await tabIds()).indexOf(step.tab);
       if (at < 0) return false;
       await tabs.nth(at).click();
-      await settle();
     }
-    if (!opener) return true;
-    const way = place.getByRole('button', { name: opener, exact: true }).first();
-    if (!(await way.count())) return false;
-    await way.click({ timeout: 2000 }).catch(() => {}); // something may lie over it
     await settle();
     return true;
   }
-  const type = (text: string) => page.evaluate(fieldsWith, { box, text, isNew: true });
+  async function takeAll(steps: Step[]) {
+    for (const step of steps) if (!(await take(step))) return false;
+    return true;
+  }
+  async function begin(steps: Step[]) {
+    await leave();
+    await open();
+    await settle();
+    if (await takeAll(steps)) return true;
+    // it has opened where it was left
+    for (let turn = 0; turn < 3 && (await wayBack.count()); turn++) {
+      await wayBack.click();
+      if (await question.count()) await question.getByRole('button').last().click();
+      await settle();
+    }
+    return takeAll(steps);
+  }
+  const fields = (text: string, isNew = false) => page.evaluate(fieldsWith, { box, text, isNew });
+  const nameOf = ({ steps }: Pick<View, 'steps'>) =>
+    steps.map(({ text }) => text).join(' > ') || 'first view';
 
-  async function comeBack(view: View, text: string, typed: string[]) {
-    // a begun form may stand there again by itself, and its opener would ask whether it may go
-    if (!(await page.evaluate(fieldsWith, { box, text })).length) await goTo(view);
-    let there: string[] = [];
-    for (let turn = 0; turn < 20 && there.length < typed.length; turn++) {
-      there = await page.evaluate(fieldsWith, { box, text });
+  async function typeInto(steps: Step[]): Promise<View> {
+    const text = `Typed words ${++mark}.`;
+    const typed = await fields(text, true);
+    return { steps, text, typed };
+  }
+  async function isBegun({ text }: View) {
+    for (let turn = 0; turn < 8; turn++) {
+      if ((await fields(text)).length) return true;
       await page.waitForTimeout(50);
     }
-    const gone = typed.filter((label) => !there.includes(label) && !mayForget.test(label));
-    const where = [...view.tabs, view.opener].filter(Boolean).join(' > ');
-    if (gone.length) findings.push(`${where || 'first view'}: ${gone.join(', ')}`);
+    return false;
+  }
+  async function look(view: View) {
+    let there: string[] = [];
+    for (let turn = 0; turn < 100 && there.length < view.typed.length; turn++) {
+      if (turn) await page.waitForTimeout(50);
+      there = await fields(view.text);
+    }
+    const gone = view.typed.filter((label) => !there.includes(label) && !mayForget.test(label));
+    if (gone.length) findings.push(`${nameOf(view)}: lost ${gone.join(', ')}`);
+  }
+  async function dismiss() {
+    if (!(await dialogs.count())) return;
+    await page.keyboard.press('Escape');
+    await settle();
+    if (await question.count()) await question.getByRole('button').last().click();
+  }
+  async function escape(view: View) {
+    if (!(await dialogs.count())) return;
+    await page.keyboard.press('Escape');
+    for (let turn = 0; turn < 30 && (await dialogs.count()) && !(await question.count()); turn++)
+      await page.waitForTimeout(50);
+    if (await question.count()) await question.getByRole('button').first().click();
+    else if (!(await dialogs.count())) findings.push(`${nameOf(view)}: closed without a question`);
   }
 
   // the views that tabs lead to: typed into one after the other, then left together
   await open();
   await settle();
-  const views: { view: View; text: string; typed: string[]; openers: string[] }[] = [];
+  const views: View[] = [];
+  const controls: Step[][] = [];
   const seen = new Set<string>();
-  // a screen may open where it was left
-  const first = await place
-    .locator('[role=tab][aria-selected=true]:visible')
-    .first()
-    .getAttribute('data-tab', { timeout: 100 })
-    .catch(() => null);
-  const next: View[] = [{ tabs: first ? [first] : [] }];
-  if (first) seen.add(first);
-  for (let view = next.shift(); view; view = next.shift()) {
-    if (view.tabs.length && !(await goTo(view))) continue;
-    const text = `Typed words ${++mark}.`;
-    const openers = await place
-      .getByRole('button')
-      .evaluateAll((all) =>
-        all
-          .filter((one) => one.checkVisibility() && !one.matches(':disabled, form [type=submit]'))
-          .map((one) => one.ariaLabel || one.textContent.trim()),
-      );
-    views.push({ view, text, typed: await type(text), openers: openers.filter((name) => OPENS.test(name)) });
-    for (const id of view.tabs.length < 2 ? await tabIds() : [])
-      if (!seen.has(id)) {
-        seen.add(id);
-        next.push({ tabs: [...view.tabs, id] });
+  const met = new Set<string>();
+  async function note(steps: Step[]) {
+    for (const step of await controlsHere())
+      if (!met.has(step.kind!)) {
+        met.add(step.kind!);
+        controls.push([...steps, step]);
       }
+    const found = [...(await choices()), ...(await tabIds())].filter((id) => !seen.has(id));
+    found.forEach((id) => seen.add(id));
+    return found.map((id) => [...steps, { tab: id, text: id }]);
+  }
+  // a screen may open where it was left
+  const first = await openTab();
+  if (first) seen.add(first);
+  const next: Step[][] = [first ? [{ tab: first, text: first }] : []];
+  for (let steps = next.shift(); steps; steps = next.shift()) {
+    if (!(await takeAll(steps))) continue;
+    views.push(await typeInto(steps));
+    next.push(...(await note(steps)));
+  }
+  await begin([]);
+  for (const view of views) if (view.typed.length && (await takeAll(view.steps))) await look(view);
+
+  // the forms and records behind a control, each kind once
+  const isForm = (steps: Step[]) => new RegExp(opens, 'i').test(steps.at(-1)!.text);
+  controls.sort((one, other) => +isForm(other) - +isForm(one));
+  let at = '';
+  for (let steps = controls.shift(), count = 0; steps && count < MOST_CONTROLS; steps = controls.shift()) {
+    count++;
+    const before = steps.slice(0, -1);
+    const last = steps.at(-1)!;
+    // a press that has changed nothing needs no way back
+    if (at !== nameOf({ steps: before }) && !(await begin(before))) continue;
+    const stood = JSON.stringify(await controlsHere());
+    at = '';
+    const screen = await place.getAttribute('data-screen');
+    if (!(await take(last)) || (await place.getAttribute('data-screen')) !== screen) continue;
+    const isAsBefore = !(await dialogs.count()) && JSON.stringify(await controlsHere()) === stood;
+    if (isAsBefore) {
+      at = nameOf({ steps: before });
+      continue;
+    }
+    const view = await typeInto(steps);
+    if (!(await dialogs.count()) && steps.length < 4)
+      for (const found of await note(steps)) controls.unshift(found);
+    const kind = `${last.nth === 0} ${view.typed.join()}`;
+    if (!view.typed.length || forms.has(kind)) {
+      await dismiss();
+      continue;
+    }
+    forms.add(kind);
+    await escape(view);
+    await leave();
+    await open();
+    await settle();
+    // a begun form may stand there again by itself, and its opener would ask whether it may go
+    if (!(await isBegun(view))) {
+      await begin(before);
+      if (!(await isBegun(view))) await take(last);
+    }
+    await look(view);
+    if (last.nth !== 0 || !(await begin([...before, { ...last, nth: 1 }]))) continue;
+    const strayed = await fields(view.text);
+    if (strayed.length) findings.push(`${nameOf(view)}: another one shows ${strayed.join(', ')}`);
   }
   await leave();
-  await open();
-  await settle();
-  for (const { view, text, typed } of views) if (typed.length) await comeBack(view, text, typed);
-
-  // the forms behind a button, each kind once
-  const pressed = new Set<string>();
-  for (const { view, openers } of views)
-    for (const opener of openers) {
-      if (pressed.has(opener) || pressed.size >= MOST_OPENERS) continue;
-      pressed.add(opener);
-      await leave();
-      await open();
-      await settle();
-      const form = { ...view, opener };
-      const text = `Typed words ${++mark}.`;
-      if (!(await goTo(form))) continue;
-      const typed = await type(text);
-      const kind = typed.join();
-      if (!typed.length || forms.has(kind)) continue;
-      forms.add(kind);
-      const dialogs = page.locator('dialog[open]:not(.confirm-dialog)');
-      const isDialog = (await dialogs.count()) > 0;
-      if (isDialog) {
-        await page.keyboard.press('Escape');
-        const question = page.locator('dialog.confirm-dialog[open]');
-        const hasAsked = await question.waitFor({ timeout: 1500 }).then(
-          () => true,
-          () => false,
-        );
-        if (hasAsked) await question.getByRole('button').first().click();
-        else if (!(await dialogs.count())) findings.push(`${opener}: closed without a question`);
-      }
-      await leave();
-      await open();
-      await settle();
-      await comeBack(form, text, typed);
-    }
-  await leave();
   return findings;
+}
+
+/** In the page: the controls that may lead to fields, by their kind. Rows have the same ones under other names. */
+function findControls({ box, opens, acts }: { box: string; opens: string; acts: string }) {
+  const root = document.querySelector(box)!;
+  const textOf = (one: HTMLElement) => (one.ariaLabel || one.textContent).trim();
+  function formOf(one: HTMLElement) {
+    let path = '';
+    for (let part: HTMLElement | null = one, up = 0; part && part !== root && up < 5; up++) {
+      path += `${part.localName}.${part.classList[0] ?? ''} `;
+      part = part.parentElement;
+    }
+    return path;
+  }
+  const all = [...root.querySelectorAll<HTMLElement>('button:enabled, summary')].filter(
+    (one) =>
+      one.checkVisibility() &&
+      !one.matches('[role=tab], [role=switch], [role=radio], [type=submit], nav *, [aria-pressed]') &&
+      !new RegExp(acts, 'i').test(textOf(one)),
+  );
+  const groups = new Map<string, HTMLElement[]>();
+  const join = (kind: string, one: HTMLElement) => groups.set(kind, [...(groups.get(kind) ?? []), one]);
+  for (const one of all) join(formOf(one) + textOf(one), one);
+  for (const [kind, [one, ...others]] of [...groups]) {
+    if (others.length || one!.matches('summary')) continue;
+    groups.delete(kind);
+    // "New post, Monday" and "New post, Tuesday" are one kind
+    const isForm = new RegExp(opens, 'i').test(textOf(one!));
+    join(
+      formOf(one!) +
+        (isForm
+          ? textOf(one!)
+              .split(/[\s,]+/, 2)
+              .join(' ')
+          : ''),
+      one!,
+    );
+  }
+  return [...groups].filter(([kind, { length }]) => length > 1 || !kind.endsWith(' '));
 }
 
 /** In the page: the labels of the fields that hold the text, once it was typed into all of a view if it `isNew`. */
 function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: boolean }): string[] {
   const fields = 'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel])';
+  const passing = '[data-passing], [role=search], [role=searchbox], [role=combobox]';
   const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
   const all = (dialog ?? document.querySelector(box))?.querySelectorAll<HTMLInputElement>(fields) ?? [];
   function type(field: HTMLInputElement) {
     const isSet = field.disabled || field.readOnly || field.value.startsWith('Typed words');
-    if (isSet || !field.checkVisibility() || field.closest('[data-passing], [role=search]')) return;
+    if (isSet || !field.checkVisibility() || field.closest(passing)) return;
     field.focus();
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   }
-  if (isNew) [...all].forEach(type);
+  if (isNew) {
+    [...all].forEach(type);
+    (document.activeElement as HTMLElement).blur();
+  }
   return [...all]
     .filter(({ value }) => value === text)
     .map(({ ariaLabel, labels, placeholder, name }) => {

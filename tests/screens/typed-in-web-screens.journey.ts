@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { builtScreens, openScreen } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
+import { LONG, walkTyping } from './walk/typing.ts';
+
+/** Outreach and phone agents aren't gone through yet. */
+const screens = builtScreens().filter((name) => name === 'timeclock');
+
+test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, async (name) => {
+  const app = await sharedApp();
+  const place = { open: () => openScreen(app, name), leave: () => drawAnew(app), box: '#embed-host' };
+  expect(await walkTyping(app, place)).toEqual([]);
+});
+
+/** One that is only left sleeps, with all that is in it. An editor with more than typed texts would ask. */
+async function drawAnew(app: Journey) {
+  await app.page.evaluate(`document.getElementById('btn-embed-reload').click()`);
+  if (await app.page.locator('dialog.confirm-dialog[open]').count()) await reloadPage(app);
+}
