@@ -8,6 +8,12 @@
   // its documents would come past the rule that keeps them from filling the screen
   delete Navigator.prototype.serviceWorker;
 
+  /** The browser's viewer of documents prints by a button of its own. */
+  function endPrinting(event) {
+    if (event.composedPath().some(({ id }) => id === 'print')) event.stopImmediatePropagation();
+  }
+  if (location.protocol === 'chrome-extension:') addEventListener('click', endPrinting, true);
+
   globalThis.print = () => {};
   Document.prototype.execCommand = function (command, showUi = false, value = '') {
     const name = `${command}`;
