@@ -9,6 +9,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { withinRange } from './byte-range.ts';
 import { makeCertificate } from './certificate.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
+import { toldOtherwise } from './told-otherwise.ts';
 
 export interface ReceivedRequest {
   method: string;
@@ -40,6 +41,8 @@ export interface PlayedAnswer {
   cut?: boolean;
   /** The request is carried out, but then the connection breaks: nobody hears of it. */
   lost?: boolean;
+  /** The ordinary answer, with this mark behind every text that people read. */
+  otherwise?: string;
   /** How many requests get it; all of them, until taken back, when left out. */
   times?: number;
 }
@@ -145,7 +148,8 @@ export async function startServer(port: number) {
       const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
       if (answer?.lost) return void response.destroy();
-      if (!isDropped()) await send(response, withinRange(call, ordinary));
+      const told = answer?.otherwise ? toldOtherwise(ordinary, answer.otherwise) : ordinary;
+      if (!isDropped()) await send(response, withinRange(call, told));
     }
 
     let attempt: AbortController | undefined;

@@ -134,9 +134,10 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
 test('a post moves by mouse to another day and network; a refused move goes back, and what is out stays', async () => {
   const app = await openCalendar();
   const { page, platform } = app;
-  expect(await page.locator('.gantt-chip[data-status=published]').first().getAttribute('draggable')).toBe(
-    'false',
-  );
+  await press(app, 'Previous'); // this week may have begun just now
+  const published = page.locator('.gantt-chip[data-status=published]').first();
+  expect(await published.getAttribute('draggable')).toBe('false');
+  await press(app, 'Today');
   await press(app, 'Next');
   const chip = row(app, 'TikTok').locator('.gantt-chip[draggable=true]').first();
   await chip.waitFor(SLOW);

@@ -1,4 +1,4 @@
-// The walk through one screen and every tab it has, in four passes: all calls held, all calls failed, full, empty.
+// The walk through one screen and every tab it has, in five passes: all calls held, all calls failed, full, renewed, empty.
 // It answers what it found, each line with the screen, the pass and the cause.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
@@ -56,6 +56,7 @@ export async function walkScreen(app: PracticeApp, name: ScreenName): Promise<st
   await speak(app, 'he');
   await first.answered('full, Hebrew and dark');
   await speak(app, 'en');
+  await first.renewed();
 
   (await app.platform.area('libraries')).empty();
   await becomeSecondOwner(app);
@@ -250,8 +251,34 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass(title, visit, { further: () => eachFurtherView(visit) });
   }
 
-  return { findings, held, failed, answered };
+  /** Each tab is opened while the platform tells everything in other words. A refresh must leave none of them. */
+  async function renewed() {
+    let takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
+    const openTabs = () => box.locator('[role=tab][aria-selected=true]:visible').allInnerTexts();
+    async function refresh() {
+      await page.locator('#btn-embed-reload').click();
+      await settle();
+    }
+    async function visit() {
+      await settle();
+      const before = await openTabs();
+      takeBack();
+      await refresh();
+      const old = (await box.innerText()).split('\n').filter((line) => line.includes(OTHERWISE));
+      // a screen that begins anew is back at its first tab
+      if (before.length === (await openTabs()).length)
+        note(...old.slice(0, 3).map((line) => `stays old after a refresh: "${line}"`));
+      takeBack = answerAllCalls(app, { otherwise: OTHERWISE });
+      await refresh();
+    }
+    await pass('told otherwise', visit, { before: () => takeBack() });
+  }
+
+  return { findings, held, failed, answered, renewed };
 }
+
+/** Ends every text that the platform tells in other words. */
+const OTHERWISE = '(otherwise)';
 
 const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 

@@ -7,6 +7,7 @@ import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
 import type { Keeping } from './remembered-answers.ts';
+import { refreshes } from './refreshing.ts';
 import { repaint } from './repaint.ts';
 
 interface Read<Answer> extends Keeping {
@@ -23,7 +24,7 @@ interface Read<Answer> extends Keeping {
 
 export interface LoadedView<Answer = unknown> {
   node: HTMLElement;
-  /** Forgets the remembered answer and reads again: after a change, and for `refresh`. It never fails. */
+  /** Forgets the remembered answer and reads again, after a change. "Refresh" does so by itself. It never fails. */
   reload(): Promise<void>;
   /** What the platform holds now, for a change that builds on it: it also comes after the leave, and may fail. */
   fresh(): Promise<Answer>;
@@ -39,14 +40,14 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   const content = h('div', read.waiting ?? loadingNote());
   const node = h('.ns-loaded', { tabIndex: -1 }, trouble, content);
   const begin = ctx.newest();
-  let hasBegun = false;
+  let begunAt = 0;
   let isPainted = false;
   let latest: { answer: Answer; remembered: boolean } | undefined;
 
   const change = (part: HTMLElement, make: () => Child) => repaint(part, make, node);
 
   async function load({ onlyNews = false } = {}) {
-    hasBegun = true;
+    begunAt = performance.now();
     const isWanted = begin();
     function paint(answer: Answer, remembered: boolean) {
       if (!isWanted()) return;
@@ -76,8 +77,9 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
   // what the owner has typed or chosen in it stays, unless something was done
   ctx.whenUnsure(() => reload({ onlyNews: true }));
+  ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
   // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
-  queueMicrotask(() => hasBegun || void load());
+  queueMicrotask(() => begunAt || void load());
   function show(answer: Answer | undefined) {
     if (answer !== undefined) latest = { answer, remembered: false };
     const { answer: held, remembered } = latest ?? {};

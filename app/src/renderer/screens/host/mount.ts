@@ -2,6 +2,7 @@
 import './host.css';
 import { keepTyped } from '../../controls/typed-texts.ts';
 import { makeCtx, type Screen } from './context.ts';
+import { refreshes } from './refreshing.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
 /** The answer's `destroy` fires the screen's signal first. A mount that throws has left at once. */
@@ -15,12 +16,11 @@ export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOp
     const { refresh } = mounted;
     return {
       ...mounted,
-      // it may draw all fields anew
       refresh:
         refresh &&
         (() => {
-          leave();
-          const done = refresh();
+          leave(); // it may draw all fields anew
+          const done = refreshAll(refresh);
           leave = keep();
           return done;
         }),
@@ -35,4 +35,12 @@ export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOp
     life.abort();
     throw failure;
   }
+}
+
+/** The screen's own refresh first: what it has read again by itself isn't read twice. */
+function refreshAll(own: () => unknown) {
+  const at = performance.now();
+  const done = own();
+  refreshes.tell(at);
+  return done;
 }

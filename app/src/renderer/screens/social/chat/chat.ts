@@ -183,7 +183,11 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     node,
     start,
     business: () => business,
-    refresh: load,
+    /** Also what has changed in earlier messages. */
+    refresh() {
+      after = '';
+      return load();
+    },
     /** Times follow the hub's zone. */
     update: () => rows.updateShown(messages),
   };

@@ -1,0 +1,19 @@
+// The ordinary answer in other words, to see who still shows the old ones.
+import type { Reply } from './routes.ts';
+
+/** Every text that people read ends with the mark; ids, dates, addresses and markup stay as they are. */
+export function toldOtherwise(reply: Reply, mark: string): Reply {
+  const { body } = reply;
+  return !body || typeof body !== 'object' || body instanceof Uint8Array
+    ? reply
+    : { ...reply, body: reworded(body, mark) };
+}
+
+const isWritten = (text: string) => /\s/.test(text) && !/^(?:https?:|\/|data:)|^\d|[<{]/.test(text);
+
+function reworded(value: unknown, mark: string): unknown {
+  if (typeof value === 'string') return isWritten(value) ? `${value} ${mark}` : value;
+  if (Array.isArray(value)) return value.map((one) => reworded(one, mark));
+  if (!value || typeof value !== 'object') return value;
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, reworded(one, mark)]));
+}
