@@ -138,7 +138,7 @@ test('an approval is decided once, and a refused decision or work mode goes back
   expect(platform.requests(MODE)).toEqual([]);
   await press(app, 'Don’t ask');
   await question.getByRole('button', { name: 'Don’t ask' }).click();
-  await app.texts('.ns-toast.error').toHaveLength(2);
+  await app.texts('.ns-toast.error').toHaveLength(1);
   await app.text('.core-modes [aria-pressed=true]').toBe('Ask first');
   takeBack.forEach((end) => end());
 

@@ -33,12 +33,12 @@ const sentTo = ({ platform }: Journey, route: string) =>
 type Posts = {
   slots: { id: string; title: string; platform: string; scheduled_at: string; status: string }[];
 };
-const posts = async (app: Journey, title: string) => {
+function allPosts() {
   const [start, end] = [-60, 120].map((days) => new Date(Date.now() + days * 86_400_000).toISOString());
-  const { slots } = (await app.qv2.screen.api(
-    'GET',
-    `/api/content/calendar?start=${start}&end=${end}`,
-  )) as Posts;
+  return `/api/content/calendar?start=${start}&end=${end}`;
+}
+const posts = async (app: Journey, title: string) => {
+  const { slots } = (await app.qv2.screen.api('GET', allPosts())) as Posts;
   return slots.filter((slot) => slot.title === title);
 };
 
@@ -138,6 +138,17 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const published = page.locator('.gantt-chip[data-status=published]').first();
   expect(await published.getAttribute('draggable')).toBe('false');
   await press(app, 'Today');
+  // whatever day it is, this one goes out in the middle of next week
+  const { slots } = (await app.qv2.screen.api('GET', allPosts())) as Posts;
+  const ahead = slots.find(
+    (slot) => slot.platform === 'tiktok' && slot.scheduled_at > new Date().toISOString(),
+  )!;
+  const day = new Date(Date.now() + 7 * 86_400_000);
+  day.setUTCDate(day.getUTCDate() + 3 - ((day.getUTCDay() + 6) % 7));
+  await app.qv2.screen.api('PATCH', `/api/content/slots/${ahead.id}`, {
+    scheduled_at: `${day.toISOString().slice(0, 10)}T15:00:00Z`,
+  });
+  await page.locator('#btn-embed-reload').click();
   await press(app, 'Next');
   const chip = row(app, 'TikTok').locator('.gantt-chip[draggable=true]').first();
   await chip.waitFor(SLOW);

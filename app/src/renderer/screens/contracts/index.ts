@@ -131,8 +131,15 @@ function build(root: HTMLElement, ctx: MakingContext) {
     if (failure) return start();
     if (state.screen === 'detail') return shell.refreshDetail();
     if (state.screen !== 'list') return undefined;
-    return Promise.all([shell.reload(), ...[...shell.readings].map((read) => read())]);
+    return Promise.all([readNames(), shell.reload(), ...[...shell.readings].map((read) => read())]);
   };
+  /** Without an answer they stay as they are. */
+  async function readNames() {
+    const workspaces = await shell.api.workspaces().catch(() => undefined);
+    if (!workspaces || !ctx.alive) return;
+    state.workspaces = workspaces;
+    shell.draw();
+  }
   refreshes.set(ctx, refresh);
   ctx.whenUnsure(refresh);
   void start();
