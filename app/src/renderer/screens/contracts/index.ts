@@ -135,9 +135,10 @@ function build(root: HTMLElement, ctx: MakingContext) {
   };
   /** Without an answer they stay as they are. */
   async function readNames() {
-    const workspaces = await shell.api.workspaces().catch(() => undefined);
-    if (!workspaces || !ctx.alive) return;
-    state.workspaces = workspaces;
+    const { workspaces, businesses } = shell.api;
+    const found = await Promise.all([workspaces(), businesses()]).catch(() => undefined);
+    if (!found || !ctx.alive) return;
+    [state.workspaces, state.businesses] = found;
     shell.draw();
   }
   refreshes.set(ctx, refresh);

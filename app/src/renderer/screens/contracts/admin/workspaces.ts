@@ -6,24 +6,27 @@ import { C } from '../words.ts';
 
 export function workspacesView(shell: Shell): View {
   const { state, api } = shell;
-  const business = select(
-    state.businesses.map(({ id, name }) => ({ value: id, label: name || C('My business') })),
-    state.businesses[0]?.id,
+  let chosen = '';
+  const business = livePart(
+    '',
+    () => state.businesses,
+    () =>
+      select(
+        state.businesses.map(({ id, name }) => ({ value: id, label: name || C('My business') })),
+        chosen || state.businesses[0]?.id,
+        { onchange: ({ target }: Event) => void (chosen = (target as HTMLSelectElement).value) },
+      ),
   );
   const name = textInput('', () => {}, { maxLength: 120 });
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
     await shell.attempt(async () => {
-      const { id } = await api.createWorkspace(business.value, text);
+      const { id } = await api.createWorkspace(chosen || (state.businesses[0]?.id ?? ''), text);
       state.workspaces = await api.workspaces();
       shell.chooseWorkspace(id);
     });
   }
-  shell.readings.add(async () => {
-    state.workspaces = await api.workspaces().catch(() => state.workspaces);
-    shell.draw();
-  });
   const list = livePart(
     '',
     () => [state.workspaces, state.wid],
@@ -55,11 +58,14 @@ export function workspacesView(shell: Shell): View {
             'Each business has its own documents and access permissions. Invite team members after creating the workspace.',
           ),
         ),
-        h('.ct-fields', field(C('Existing business'), business), field(C('Workspace name'), name)),
+        h('.ct-fields', field(C('Existing business'), business.node), field(C('Workspace name'), name)),
         h('div', button(C('Create workspace'), create, { kind: 'primary' })),
       ),
       list.node,
     ),
-    update: list.update,
+    update() {
+      business.update();
+      list.update();
+    },
   };
 }
