@@ -20,6 +20,7 @@ const ROLES: Record<string, string> = {
   tr: 'row',
   ul: 'list',
   ol: 'list',
+  li: 'listitem',
   h1: 'heading',
   h2: 'heading',
   h3: 'heading',
