@@ -6,6 +6,7 @@ import { speak } from '../support/frame.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { longLetter, sampleCards } from '../support/sample-cards.ts';
+import { reloadPage } from '../support/sidebar.ts';
 
 const ben = 'agent-ben';
 const START = 'POST /api/agents/{agent}/chat/start';
@@ -72,8 +73,10 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await box.press('Escape');
   await box.waitFor({ state: 'hidden' });
   await openAgent(app, 'agent-iris');
+  await reloadPage(app);
   await openAgent(app, ben);
   await press(card, 'Answer');
+  await app.page.keyboard.press('End');
   await app.page.keyboard.type('gels');
   expect(await box.inputValue()).toBe('Fresh bagels');
 

@@ -8,6 +8,7 @@ import { saveAs } from '../support/chooser.ts';
 import { openContracts, signs, SLOW } from '../support/contracts.ts';
 import { sharedApp } from '../support/journey.ts';
 import { leaveScreen, openScreen, press } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 
 /** What differs between two pictures of a page, as shares of it. */
@@ -195,6 +196,9 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   await screen.getByLabel('Contract workspace').selectOption({ label: 'Staff agreements' });
   await press(app, 'Cancel', 'dialog[open]');
   await leaveScreen(app);
+  await openScreen(app, 'contracts');
+  await expect.poll(() => title.inputValue(SLOW), SLOW).toBe('Three wedding cakes');
+  await reloadPage(app);
   await openScreen(app, 'contracts');
   await expect.poll(() => title.inputValue(SLOW), SLOW).toBe('Three wedding cakes');
 

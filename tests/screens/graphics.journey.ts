@@ -115,6 +115,20 @@ test('credits that run out end the queue; a refusal for content marks only its c
   takeBack();
 });
 
+test('a brief that is still being written goes on after a look elsewhere', async () => {
+  const app = await inStudio(await sharedApp());
+  const goal = app.page.getByLabel('Campaign goal');
+  await goal.fill('A loaf for');
+  await openTab(app, 'bulk');
+  await app.page.getByLabel('Ideas').fill('Ten loaves');
+  await app.text(saved).toBe('Saved');
+  await leaveScreen(app);
+  await openScreen(app, 'graphics');
+  await expect.poll(() => goal.inputValue()).toBe('A loaf for');
+  await openTab(app, 'bulk');
+  expect(await app.page.getByLabel('Ideas').inputValue()).toBe('Ten loaves');
+});
+
 test('an image that arrives after the leave is in the history of its business alone; "Resume" brings the brief back', async () => {
   const app = await inStudio(await sharedApp());
   const { page, platform } = app;

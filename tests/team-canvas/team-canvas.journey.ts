@@ -114,7 +114,7 @@ test('out of sight the canvas asks for nothing; a platform that went away is wai
 }, 90_000);
 
 test('a refused command stays written, and a paused agent is turned on from its box', async () => {
-  const { canvas, platform } = await openBoard();
+  const { canvas, platform, page } = await openBoard();
   platform.answer('POST /api/agents/{agent}/chat/start', {
     status: 402,
     body: { detail: 'No credits left' },
@@ -126,6 +126,8 @@ test('a refused command stays written, and a paused agent is turned on from its 
   await canvas.locator('.pal[open] textarea').fill('collections');
   await canvas.keyboard.press('Enter');
   await expect.poll(() => canvas.locator('.pal textarea').inputValue()).toBe('Remind them');
+  const forSignOut = () => page.evaluate(`localStorage['typed:work|team'] ?? ''`);
+  await expect.poll(forSignOut).toContain('Live team');
 
   await canvas.keyboard.press('Escape');
   await canvas.locator('.pal textarea').fill('mentoring');

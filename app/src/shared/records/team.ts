@@ -8,6 +8,8 @@ export interface TeamFeed {
   empty: string;
   /** At most 40, newest first. */
   items: TeamFeedItem[];
+  /** Something was written there and not sent yet. */
+  hasDrafts: boolean;
 }
 
 export interface TeamFeedItem {

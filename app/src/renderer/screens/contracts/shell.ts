@@ -1,7 +1,7 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
 import { download, toast, type MakingContext } from '../kits/making/index.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
-import { endWork, noteWork } from './editor/held-work.ts';
+import { earlierWork, endWork, noteWork } from './editor/held-work.ts';
 import { isDirty, type Editor } from './editor/state.ts';
 import { errorWords, isUnanswered } from './errors.ts';
 import { EMPTY_FILTERS, PAGE, type Filters } from './list/query.ts';
@@ -248,21 +248,21 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 
   // ---- the editor's place
 
-  /** Unsaved edits wait here, for this business, until the owner comes back to them. "Quit" asks about them. */
+  /** Unsaved edits wait here, for this business, until the owner comes back to them. */
   function noteEditor(editor: Editor) {
     const waiting = ctx.cached<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another has taken its place
     ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
-    noteWork(editor);
+    noteWork(ctx, editor);
   }
 
   /** What it held is saved, or may go. */
   function endEditor() {
     const { editor } = state;
     state.editor = undefined;
-    if (!editor) return;
-    endWork(editor);
-    if (ctx.cached(EDITOR) === editor) ctx.keep(EDITOR, undefined);
+    if (!editor || ctx.cached(EDITOR) !== editor) return;
+    endWork(ctx);
+    ctx.keep(EDITOR, undefined);
   }
 
   function showEditor(editor: Editor) {
@@ -308,7 +308,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     noteEditor,
     mayLeaveEditor,
     /** The edited contract that was left behind. */
-    waitingEditor: () => ctx.cached<Editor>(EDITOR),
+    waitingEditor: () => ctx.cached<Editor>(EDITOR) ?? earlierWork(ctx),
     setLayout(view: 'table' | 'cards') {
       state.view = view;
       storeChoice(LAYOUT, view);

@@ -65,7 +65,10 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
         : studio.failureWords(failure, W('creativeGen.error.promptFailed'));
     Object.assign(status, { notice: '', error: words });
   }
-  if (work.blocks.length > earlier.length) studio.touch();
+  if (work.blocks.length > earlier.length) {
+    studio.noteUsed(form.goal);
+    studio.touch();
+  }
   status.concepts = undefined;
   studio.paint();
   if (set && thenImages) await generateAll(studio, set);
@@ -113,6 +116,7 @@ export function addOwnConcept(studio: Studio) {
     direction: directionOf(form),
     language: form.language,
   });
+  studio.noteUsed(form.goal);
   studio.touch();
   studio.paint();
 }

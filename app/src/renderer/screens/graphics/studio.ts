@@ -46,6 +46,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const routes = graphicsRoutes(ctx);
   const work: Workspace = newWorkspace();
   const status = newStatus();
+  /** The briefs that were made use of: any other one is still being written. */
+  const used = new Set(['']);
   const painters = listeners();
   /** Apart from the others: it changes with the first letter that is typed, and again when that is saved. */
   const savedPainters = listeners();
@@ -131,7 +133,10 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     if (next.reference.assetId && !next.reference.dataUrl) say('', T('cr_gr_ref_saved_missing'));
   }
 
-  /** The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first. */
+  /**
+   * The studio begins anew, with all that was made in the history. What an earlier visit couldn't save comes first, and a
+   * brief that was left half-written is gone on with.
+   */
   async function load(earlierVisit = earlier) {
     earlier = earlierVisit;
     copy.loading();
@@ -144,14 +149,24 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       } else {
         const { revision, saved } = await routes.workspace();
         if (!ctx.alive) return;
-        previous = saved;
         const fresh = newWorkspace();
-        if (saved)
-          hold(
-            { ...fresh, blocks: [...saved.blocks], batch: { ...fresh.batch, items: [...saved.batch.items] } },
-            false,
-          );
-        copy.begin(revision, saved ? 'previous' : 'empty');
+        if (saved && earlierVisit?.isWriting()) {
+          hold(saved, true);
+          status.earlier = earlierVisit.status.earlier;
+          copy.begin(revision, 'saved');
+        } else {
+          previous = saved;
+          if (saved)
+            hold(
+              {
+                ...fresh,
+                blocks: [...saved.blocks],
+                batch: { ...fresh.batch, items: [...saved.batch.items] },
+              },
+              false,
+            );
+          copy.begin(revision, saved ? 'previous' : 'empty');
+        }
       }
       endWaiting();
     } catch {
@@ -187,6 +202,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     creditSuffix,
     load,
     resume,
+    noteUsed: (brief: string) => void used.add(brief.trim()),
+    isWriting: () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim())),
     canResume: () => !!previous && copy.isReady,
     /** Resolves once its work is there, or that of a later visit. */
     begins,

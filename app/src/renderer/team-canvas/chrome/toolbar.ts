@@ -79,7 +79,7 @@ export function buildToolbar({ openPalette }: { openPalette(): void }) {
 
   const palette = h(
     'button.ghost.tiny-btn.kbd',
-    { type: 'button', title: t('palTitle'), onclick: openPalette },
+    { type: 'button', title: t('palTitle'), onclick: () => openPalette() },
     IS_MAC ? '⌘K' : 'Ctrl K',
   );
   fill(

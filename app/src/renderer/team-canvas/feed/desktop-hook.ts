@@ -27,7 +27,7 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
   let fittedAt = 0;
 
   function tellFeed() {
-    if (!S.ready || document.hidden) return;
+    if (!S.ready) return;
     const feed = teamFeed();
     const text = JSON.stringify(feed);
     if (text === told) return;
@@ -45,7 +45,8 @@ export function desktopCanvas(desktop: QvDesktop, { open, fit, lastUserMove }: A
     fittedAt = Date.now();
   }
 
-  setInterval(tellFeed, FEED_MS);
+  setInterval(() => document.hidden || tellFeed(), FEED_MS);
+  document.addEventListener('visibilitychange', tellFeed); // with what was written last
   setInterval(followSize, SIZE_MS);
   desktop.onFeedOpen((key) => {
     const item = feedItems().find((one) => one.key === key);
@@ -61,6 +62,7 @@ const teamFeed = (): TeamFeed => ({
   title: t('feedTitle'),
   empty: t('feedEmpty'),
   items: feedItems().slice(0, MOST).map(feedItem),
+  hasDrafts: S.drafts.size > 0,
 });
 
 const feedItem = ({ key, st, at, from, to, toName, text }: FeedItem): TeamFeedItem => ({

@@ -3,6 +3,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { keepWork, storedWork } from '../../../shared/stored-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -64,10 +65,16 @@ const metHere = () => ({ agent_id: place.agentId, conversation_id: place.convers
 
 function viewOf(asked: Question): QuestionView {
   const key = questionKey(asked);
-  const fresh = { draft: '', picked: '', sending: false, resolved: false, error: '' };
+  const draft = storedWork<string>(key) ?? '';
+  const fresh = { draft, picked: '', sending: false, resolved: false, error: '' };
   const view = views.get(key) ?? { ...fresh, collapsed: !asked.choices.length };
   views.set(key, view);
   return view;
+}
+
+function write(asked: Question, draft: string) {
+  viewOf(asked).draft = draft;
+  keepWork(questionKey(asked), () => t('needs_reply'), draft.trim() ? draft : undefined);
 }
 
 function cardOf(asked: Question): QuestionCard | undefined {
@@ -88,6 +95,7 @@ function hearAnswered(restored: boolean) {
   const { open, askedInStream } = visit();
   if (!restored) return open && end(open.asked, 'answered');
   if (!askedInStream) return;
+  write(askedInStream, '');
   viewOf(askedInStream).resolved = true;
   if (cardOf(askedInStream)) clear();
 }
@@ -112,6 +120,7 @@ function draw(asked: Question) {
   clear();
   const card = questionCard(asked, view, {
     send: (answer) => void send(asked, answer),
+    write: (draft) => write(asked, draft),
     leadToRequest: () => leadToRequest(asked.connection_request_id),
   });
   visit().open = { asked, card };
@@ -134,7 +143,8 @@ function clear() {
 }
 
 function end(asked: Question, ending: keyof typeof endings) {
-  Object.assign(viewOf(asked), { resolved: true, sending: false, draft: '', error: '' });
+  write(asked, '');
+  Object.assign(viewOf(asked), { resolved: true, sending: false, error: '' });
   ended.tell(asked);
   const card = cardOf(asked);
   if (!card) return;

@@ -33,6 +33,8 @@ export interface QuestionView {
 
 interface Deeds {
   send(answer: string): void;
+  /** What stands in the box by now. */
+  write(draft: string): void;
   /** Answers whether the access request's card was found. */
   leadToRequest(): Promise<boolean>;
 }
@@ -54,7 +56,7 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   const close = closeButton(() => (view.resolved ? removeCard(card) : fold()));
   head.append(preview, reopen, close);
 
-  const form = needsAccount ? undefined : answerForm(asked, view, deeds.send);
+  const form = needsAccount ? undefined : answerForm(asked, view, deeds);
   const toRequest = cardButton('primary', () => t('input_open_connection'), leadToRequest);
   const status = statusLine();
   card.append(...bodyOf(asked), form?.element ?? actionRow(toRequest), status.element);
@@ -121,7 +123,7 @@ function bodyOf({ connection_request_id, bottom_line, question }: Question): HTM
   return question === bottom_line ? [gist] : [gist, shortAtFirst(question, 1200, 'card-detail')];
 }
 
-function answerForm({ choices, allow_freeform }: Question, view: QuestionView, send: Deeds['send']) {
+function answerForm({ choices, allow_freeform }: Question, view: QuestionView, { send, write }: Deeds) {
   const element = el('fieldset', 'input-form');
   const areOptions = choices.some(({ description, recommended }) => description || recommended);
   const buttons = choices.map((choice) => ({ choice, button: choiceButton(choice, areOptions, pick) }));
@@ -139,7 +141,7 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, s
     box.dir = 'auto';
     box.value = view.draft;
     box.oninput = () => {
-      view.draft = box.value;
+      write(box.value);
       if (box.value.trim()) view.picked = '';
       paint();
     };
@@ -152,7 +154,8 @@ function answerForm({ choices, allow_freeform }: Question, view: QuestionView, s
   }
 
   function pick({ value }: Choice) {
-    Object.assign(view, { picked: value, draft: '' });
+    view.picked = value;
+    write('');
     if (box) box.value = '';
     send(value);
   }

@@ -5,6 +5,7 @@ import { $, button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
+import { keepWork } from '../../../shared/stored-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip, onLayoutReset, setSize } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
@@ -17,7 +18,11 @@ const LEFT_FOR_CHAT = 220;
 let built: ReturnType<typeof buildPanel> | undefined;
 
 export function startTeamFeed() {
-  qv2.onTeamFeed(paint);
+  qv2.onTeamFeed((feed) => {
+    paint(feed);
+    // the texts stand on the canvas's own disk, which a sign-out empties
+    keepWork('team', () => t('team_live_title'), feed.hasDrafts || undefined);
+  });
   // the canvas is loaded anew for both, and then hands over its next feed
   window.addEventListener('desktop-language-change', forget);
   onPlace('business', forget);

@@ -33,7 +33,16 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
   let recording: Recording | undefined;
   let stopMeter = () => {};
 
-  const title = h('input', { dir: 'auto', maxLength: 120, placeholder: defaultTitle() });
+  const title = h('input', {
+    dir: 'auto',
+    maxLength: 120,
+    placeholder: defaultTitle(),
+    onchange() {
+      if (!recording || sound.state() === 'inactive') return;
+      recording.title = title.value.trim() || title.placeholder;
+      keepRecording(ctx, recording, { isOver: false });
+    },
+  });
   const target = h(
     'select',
     { onchange: () => void showTargets() },
@@ -104,7 +113,8 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       const taken = await sound.start(() => node.isConnected);
       if (!taken) return;
       title.placeholder = defaultTitle();
-      recording = { sound: taken, ms: 0, title: title.placeholder, notebook: into, isInHand: true };
+      const name = title.value.trim() || title.placeholder;
+      recording = { sound: taken, ms: 0, title: name, notebook: into, isInHand: true };
       keepRecording(ctx); // the one before makes room, also on the disk
       keepRecording(ctx, recording, { isOver: false });
       brain.offerRecording();

@@ -1,22 +1,19 @@
-// An edited contract in the window's register of unsaved work. It waits while the owner is elsewhere; "Quit" asks.
-import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
+// An edited contract waits while the owner is elsewhere, and for the next window. Each business has one.
+import { keepWork, storedWork } from '../../../shared/stored-work.ts';
+import type { MakingContext } from '../../kits/making/index.ts';
 import { C } from '../words.ts';
 import { isDirty, type Editor } from './state.ts';
 
-const works = new WeakMap<Editor, UnsavedWork>();
+const placeOf = ({ host: { owner, business } }: MakingContext) => [owner, business, 'contract'].join('|');
 
-export function noteWork(editor: Editor) {
-  const work = works.get(editor) ?? {
-    name: () => editor.spec.title.trim() || C('New contract'),
-    waits: true,
-  };
-  works.set(editor, work);
-  if (isDirty(editor)) holdWork(work);
-  else releaseWork(work);
+export function noteWork(ctx: MakingContext, editor: Editor) {
+  const name = () => editor.spec.title.trim() || C('New contract');
+  // what was only read for it is read again
+  const work = isDirty(editor) ? { ...editor, contacts: null, waChoices: null } : undefined;
+  keepWork(placeOf(ctx), name, work);
 }
 
 /** The editor has closed, whatever it held. */
-export function endWork(editor: Editor) {
-  const work = works.get(editor);
-  if (work) releaseWork(work);
-}
+export const endWork = (ctx: MakingContext) => keepWork(placeOf(ctx), () => '');
+
+export const earlierWork = (ctx: MakingContext) => storedWork<Editor>(placeOf(ctx));

@@ -126,6 +126,7 @@ export async function startRun(studio: Studio) {
 
   batch.items = [...items, ...batch.items];
   Object.assign(run, { isPlanning: false, total: items.length });
+  studio.noteUsed(batch.brief);
   studio.touch();
   studio.say(T('cr_gr_bulk_running_note', { count: items.length }));
   let isFatal = false;
