@@ -134,7 +134,7 @@ test('a card moves into the main window and back to the corner, announced once a
   expect(heardByMain('approval:update')).toEqual([same]);
 
   const [notice] = shell.desktop.notices.shown;
-  expect(notice).toMatchObject({ title: 'Maya — approval needed', body: 'read a file' });
+  expect(notice).toMatchObject({ title: 'Maya — approval needed', body: `read a file: ${card.subject}` });
   notice?.onClick?.();
   expect(main().focused).toBe(true);
   expect(heardByMain('approval:reveal')).toEqual([{ agent_id: 'agent-maya', conversation_id: 'talk-1' }]);

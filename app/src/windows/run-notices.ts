@@ -3,6 +3,7 @@ import { businessOfWork } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { runNews, type RunMessage } from '../runs/run-news.ts';
 import { tm } from '../settings/main-words.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
 import { route } from '../shared/platform-path.ts';
 import type { Agent } from '../shared/records/basics.ts';
 import type { RunEvent } from '../shared/run-events.ts';
@@ -18,9 +19,9 @@ export function announceRunNews() {
     if (words === undefined) return;
     const [, { agentId, conversationId }] = message;
     const businessId = businessOfWork();
-    void nameOf(agentId).then((name) =>
-      notify(name, words, () => leadTo(businessId, { agentId, conversationId })),
-    );
+    void nameOf(agentId).then((name) => {
+      if (loadSessionSecret()) notify(name, words, () => leadTo(businessId, { agentId, conversationId }));
+    });
   });
 }
 

@@ -147,13 +147,15 @@ test('a followed run and the watcher announce the same thing once, whoever sees 
   sendRunNews('run:settled', { ...run, kind: 'terminal', messages });
   sendRunNews('run:settled', { ...run, kind: 'terminal', terminal_type: 'run_failed', messages });
 
-  expect(notices()).toEqual([
-    'Zevovozo: by the run',
-    'Zevovozo: Which day?',
-    'Maya — approval needed: second',
-    'Maya: And when?',
-    'Zevovozo: Booked.',
-  ]);
+  await expect
+    .poll(notices)
+    .toEqual([
+      'Maya: by the run',
+      'Maya: Which day?',
+      'Maya — approval needed: second',
+      'Maya: And when?',
+      'Maya: Booked.',
+    ]);
 });
 
 test('the notice of an answer leads into the business of its run, whichever is open by then', async () => {
@@ -163,6 +165,7 @@ test('the notice of an answer leads into the business of its run, whichever is o
   withBusiness('business-bakery', () =>
     sendRunNews('run:settled', { ...place, runId: 'run-1', kind: 'terminal', messages }),
   );
+  await expect.poll(notices).toEqual(['Maya: Booked.']);
   const [notice] = shell.desktop.notices.shown;
 
   notice?.onClick?.();
