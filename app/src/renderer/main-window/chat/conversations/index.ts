@@ -16,6 +16,7 @@ import { newConversation, openConversation, pickUpRun, selectAgent } from './ope
 import { startUnreadMarks } from './unread-marks.ts';
 
 export { archiveRow } from './archive-row.ts';
+export { listedConversation } from './conversation-list.ts';
 export { hideConversationPanel } from './conversation-panel.ts';
 export { addToConversationMenu } from './conversation-row.ts';
 export {

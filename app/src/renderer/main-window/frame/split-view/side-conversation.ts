@@ -8,6 +8,7 @@ import { el, type Words } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
+import { listedConversation } from '../../chat/conversations/index.ts';
 import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
 import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';
@@ -53,6 +54,7 @@ export function visitSideConversation(
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
       await follow(active_run);
+      if (!busy && listedConversation(conversationId)?.live_state === 'waiting') say(needsYou);
       hearCards();
     } catch (failure) {
       if (ended) return;
@@ -100,13 +102,13 @@ export function visitSideConversation(
     const { event_type: type } = event;
     if (type === 'assistant_stream_delta') replies.addPiece(event);
     else if (type === 'assistant_stream_start' || type === 'assistant_stream_end') replies.finish();
-    say(conversationWaitsHere(conversationId) ? needsYou : wordsFor(event) || words, true);
+    say(conversationWaitsHere(conversationId) ? cardWaits : wordsFor(event) || words, true);
   }
 
   /** A card on this computer may have begun or ceased to wait. */
   function hearCards() {
-    if (conversationWaitsHere(conversationId)) say(needsYou);
-    else if (words === needsYou) say(busy ? () => t('working') : '');
+    if (conversationWaitsHere(conversationId)) say(cardWaits);
+    else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
   function settle(settled: RunSettled) {
@@ -145,6 +147,8 @@ export function visitSideConversation(
 
 const thinking = () => t('thinking');
 const needsYou = () => t('split_needs_you');
+/** The same of a card on this computer, which ends without the platform's word. */
+const cardWaits = () => needsYou();
 const contactLost = () => t('run_lost');
 const writing = () => t('run_writing');
 
