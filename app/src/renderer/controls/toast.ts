@@ -33,10 +33,14 @@ export function toast(text: string, kind: ToastKind = '', ms = kind === 'error' 
 /** What was pressed for it, a retry perhaps, stays in sight. */
 function clearOfPressed(toasts: HTMLElement) {
   toasts.style.insetBlockEnd = '';
-  const pressed = document.activeElement;
-  if (!pressed?.matches('button, a, input')) return;
-  const [own, its] = [toasts, pressed].map((one) => one.getBoundingClientRect()) as [DOMRect, DOMRect];
-  const isCovered =
-    own.top < its.bottom && own.bottom > its.top && own.left < its.right && own.right > its.left;
-  if (isCovered) toasts.style.insetBlockEnd = `${innerHeight - its.top + 8}px`;
+  const own = toasts.getBoundingClientRect();
+  // one that is disabled while it works has lost the focus, though not the pointer
+  const pressed = document.querySelectorAll(':is(button, a, input):is(:focus, :hover)');
+  const covered = [...pressed]
+    .map((one) => one.getBoundingClientRect())
+    .filter(
+      (its) => own.top < its.bottom && own.bottom > its.top && own.left < its.right && own.right > its.left,
+    );
+  if (covered.length)
+    toasts.style.insetBlockEnd = `${innerHeight - Math.min(...covered.map(({ top }) => top)) + 8}px`;
 }
