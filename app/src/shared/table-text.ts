@@ -13,7 +13,9 @@ export function textOfFile(bytes: Uint8Array): string {
   }
 }
 
-const decoded = (bytes: Uint8Array, encoding: string) => new TextDecoder(encoding).decode(bytes);
+/** In one go, Node's decoder of the Western code page loses "€" and curly quotes. */
+const decoded = (bytes: Uint8Array, encoding: string) =>
+  new TextDecoder(encoding).decode(bytes, { stream: true });
 
 /** The bytes of Hebrew letters are those of accented ones, which seldom stand side by side and never without plain ones. */
 function isHebrew(latin: string): boolean {

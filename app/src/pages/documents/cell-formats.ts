@@ -24,6 +24,8 @@ export function valueTexts(archive: Archive, language: string): { number: CellTe
       const number = Number(stored);
       if (!stored.trim() || Number.isNaN(number)) return stored;
       const pattern = patterns[Number(style ?? 0)] ?? 'General';
+      // a phone number of twelve digits would become 9.72521E+11
+      if (pattern === 'General' && Number.isSafeInteger(number)) return String(number);
       const shift = isDateFormat(pattern) ? dateShift : 0;
       return format(pattern, number + shift, { locale, throws: false, invalid: stored }).trim();
     },
