@@ -23,6 +23,7 @@ export interface Surroundings {
   taken: Point[];
   /** What the owner sees of the whole. */
   area: Box;
+  /** Without what always lies under the toolbar. It can grow downwards. */
   whole: Box;
   /** Of circles, at this scale. */
   size: number;
@@ -46,12 +47,15 @@ const boxAt = ({ x, y }: Point, size: number): Box => ({
 const isNear = (one: Point, other: Point, size: number) =>
   Math.abs(one.x - other.x) < 108 * size && Math.abs(one.y - other.y) < 120 * size;
 
-/** A circle there would cover no card and no other circle. */
-export const hasRoom = (
-  place: Point,
-  { cards, taken, size }: Pick<Surroundings, 'cards' | 'taken' | 'size'>,
-) =>
-  !cards.some((card) => overlap(boxAt(place, size), card)) && !taken.some((one) => isNear(one, place, size));
+/** A circle there would cover no card and no other circle, and nothing could hide it for good. */
+export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surroundings, 'area' | 'rtl'>) {
+  const box = boxAt(place, size);
+  return (
+    isWithin(box, { ...whole, bottom: Infinity }) &&
+    !cards.some((card) => overlap(box, card)) &&
+    !taken.some((one) => isNear(one, place, size))
+  );
+}
 
 /** From the card's middle, in pixels of the screen. The near side comes first, then above and below, then what is near. */
 export function freePlace(card: Box, around: Surroundings): Point {
@@ -79,13 +83,15 @@ export function freePlace(card: Box, around: Surroundings): Point {
     [beside, 2 * row],
   ];
   const at = ([dx, dy]: [number, number]) => ({ x: middle.x + dx, y: middle.y + dy });
+  const withOwn = { ...around, cards: [...cards, card] };
   const isClean = (place: Point, within: Box) =>
-    isWithin(boxAt(place, size), within) && hasRoom(place, { ...around, cards: [...cards, card] });
+    isWithin(boxAt(place, size), within) && hasRoom(place, withOwn);
   const farther = () => steps.map(([x, y]): [number, number] => [f * x * 60 * size, y * 64 * size]);
   const clean =
     places.find((place) => isClean(at(place), area)) ??
     farther().find((place) => isClean(at(place), area)) ??
-    farther().find((place) => isClean(at(place), whole));
+    farther().find((place) => isClean(at(place), whole)) ??
+    farther().find((place) => hasRoom(at(place), withOwn));
   if (clean) return { x: clean[0], y: clean[1] };
 
   const costs = places.map((place, index) => {

@@ -4,6 +4,7 @@ import { h } from '../../shared/h.ts';
 import { shownView } from '../chrome/views.ts';
 import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
+import { wallPad } from '../team-view/build.ts';
 import { TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
 import { ORB, type Circle } from './circles.ts';
@@ -58,9 +59,11 @@ export function offsetOf(circle: Circle): Offset {
   const last = found.get(id) ?? circle;
   if (!card) return last;
   const around = surroundingsOf(agentId, id);
-  const { x, y } = middleOf(boxIn(card));
+  const own = boxIn(card);
+  const { x, y } = middleOf(own);
   const scale = wallScale();
-  const isFree = (last.dx || last.dy) && hasRoom({ x: x + last.dx * scale, y: y + last.dy * scale }, around);
+  const place = { x: x + last.dx * scale, y: y + last.dy * scale };
+  const isFree = (last.dx || last.dy) && hasRoom(place, { ...around, cards: [...around.cards, own] });
   const offset = isFree ? last : (freeOffset(agentId, around) ?? last);
   found.set(id, offset);
   if (!chosenIn) Object.assign(circle, offset);
@@ -80,7 +83,8 @@ export function freeOffset(agentId: string, around = surroundingsOf(agentId)): O
 function surroundingsOf(agentId: string, circleId = ''): Surroundings {
   const origin = layer.getBoundingClientRect();
   const { main, inner } = wall();
-  const [seen, whole] = [boxIn(main, origin), boxIn(inner, origin)];
+  const seen = boxIn(main, origin);
+  const whole = { ...boxIn(inner, origin), top: wallPad() };
   const area = {
     left: Math.max(seen.left, whole.left),
     right: seen.right,

@@ -29,6 +29,17 @@ test('among many cards a circle goes where it covers none, with its caption', ()
   expect(hasRoom(middle, { ...free, cards: [...cards, own!] })).toBe(true);
 });
 
+test('where the cards leave no room, a circle goes below them, and never under the toolbar', () => {
+  const cards = [{ left: 0, right: 1200, top: 190, bottom: 900 }];
+  const { y } = freePlace(card, { ...free, cards });
+  expect(390 + y).toBeGreaterThan(900);
+  const hidden = { x: 480, y: 90 };
+  expect([hasRoom(hidden, { ...free, whole: { ...area, top: 0 } }), hasRoom(hidden, free)]).toEqual([
+    true,
+    false,
+  ]);
+});
+
 test('the line runs from edge to edge, and is gone when they touch', () => {
   expect(lineTo(card, { x: 680, y: 390 }, 35)).toBe('M560.0 390.0L645.0 390.0');
   expect(lineTo(card, { x: 580, y: 390 }, 35)).toBe('');
