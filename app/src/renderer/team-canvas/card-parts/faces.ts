@@ -2,6 +2,7 @@
 import { listeners } from '../../shared/listeners.ts';
 import { h } from '../../shared/h.ts';
 import { storeChoice } from '../../shared/stored-choices.ts';
+import { sayName } from '../live-model/agent-words.ts';
 import { aiAvatar } from '../live-model/characters.ts';
 import type { Agent } from '../live-model/records.ts';
 import { AVATARS } from '../page/environment.ts';
@@ -29,6 +30,9 @@ export function safeAvatar(agent: Agent | undefined, origin = location.origin): 
   if (str(avatar_updated_at)) address.searchParams.set('v', str(avatar_updated_at));
   return address.pathname + address.search;
 }
+
+/** All that a row shows of its agent, for `whenDifferent`. */
+export const looksOf = (agent: Agent | undefined) => agent && [sayName(agent), agent.name, safeAvatar(agent)];
 
 /** A picture that covers its initials once it has come, and leaves them if it never does. */
 export function picture(address: string, alt = ''): HTMLImageElement {

@@ -2,7 +2,7 @@
 import './deliverables.css';
 import { fill, h } from '../../shared/h.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { avatarEl, FACES } from '../card-parts/faces.ts';
+import { avatarEl, looksOf } from '../card-parts/faces.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { normQ } from '../live-model/matching.ts';
 import { S } from '../live-model/store.ts';
@@ -90,7 +90,8 @@ export function outPaint() {
   const { kind, busy, failed, items } = OUT;
   const list = items.filter((item) => (kind === 'all' || item.kind === kind) && matches(item));
   const state = list.length ? '' : busy ? 'busy' : failed ? 'failed' : items.length ? 'none' : 'empty';
-  draw([state, kind, FACES.mode, query, list.map(({ url }) => url)], () => {
+  // what is made anew keeps its address
+  draw([state, kind, query, list, list.map(({ agentId }) => looksOf(S.byId.get(agentId)))], () => {
     forgetTiles();
     fill(grid, state ? notes[state]() : list.map(tile));
   });

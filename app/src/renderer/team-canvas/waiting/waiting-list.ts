@@ -5,7 +5,7 @@ import { secondClick } from '../../controls/second-click.ts';
 import { heldPlaces } from '../../shared/held-places.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
-import { avatarEl, FACES } from '../card-parts/faces.ts';
+import { avatarEl, looksOf } from '../card-parts/faces.ts';
 import { focusBack } from '../chrome/focus-back.ts';
 import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { forAgent, sayName } from '../live-model/agent-words.ts';
@@ -166,10 +166,9 @@ export function waitPaint() {
   if (button.ariaLabel !== label) button.ariaLabel = label;
   if (!WAIT.open) return;
   const facts = [
-    WAIT.approvals.map((one) => [one.id, one.words.length, isDeciding(one)]),
-    rows.map(({ key, at }) => [key, at, WAIT.dropping.has(key)]),
-    unread.map(({ convId, at }) => [convId, at]),
-    FACES.mode,
+    WAIT.approvals.map((one) => [one, isDeciding(one), looksOf(S.byId.get(one.agentId))]),
+    rows.map(({ agent, ...item }) => [item, WAIT.dropping.has(item.key), looksOf(agent)]),
+    unread.map((one) => [one, looksOf(S.byId.get(one.agentId))]),
     WAIT.failed,
     WAIT.at > 0,
     timesLeft,
