@@ -171,7 +171,7 @@ export function driveTab(tab: Tab): TabPane {
       title: t('driveInstances.shareTitle', { name: isolated(name) }),
       hint: t('driveInstances.shareHint', { scope: scopeText(scope) }),
       failed: driveWhy(t('driveInstances.errSaveGrants')),
-      unread: t('driveInstances.errLoadGrants'),
+      unread: driveWhy(t('driveInstances.errLoadGrants')),
     });
   }
 

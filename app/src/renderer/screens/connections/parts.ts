@@ -23,7 +23,7 @@ export function grantChoice(
   id: string,
   withApps: boolean,
   whenRead: () => void,
-  unread = t('agentSharing.errGrants'),
+  unread: Fallback = t('agentSharing.errGrants'),
 ) {
   let before: Grants | undefined;
   let chosen: Grants | undefined;
@@ -54,7 +54,7 @@ interface Share {
   withApps?: boolean;
   failed: Fallback;
   /** That it couldn't be read who has it now. */
-  unread?: string;
+  unread?: Fallback;
 }
 
 export function openShare(tab: Tab, { id, title, hint, withApps = false, failed, unread }: Share) {

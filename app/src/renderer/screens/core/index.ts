@@ -226,17 +226,13 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
 
   const mode = workMode(ctx, calls, () => pinned.paint());
-  const pinned = pinnedApprovals(
-    approvals,
-    (agentId) => team.of(agentId)?.name ?? '',
-    () => ({
-      isOnBoard: board.shows,
-      runs: mission.runs(),
-      requestAt: thread.requestAt(),
-      workMode: mode.mode(),
-      isLogEmpty: !thread.rows().length,
-    }),
-  );
+  const pinned = pinnedApprovals(approvals, team.nameOf, () => ({
+    isOnBoard: board.shows,
+    runs: mission.runs(),
+    requestAt: thread.requestAt(),
+    workMode: mode.mode(),
+    isLogEmpty: !thread.rows().length,
+  }));
   const past = pastConversations(ctx, calls, manager.found, {
     current: conversation.id,
     open: conversation.reopen,

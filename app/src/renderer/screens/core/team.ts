@@ -44,6 +44,8 @@ interface Events {
 
 export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, watch }: Events) {
   let members: Member[] = [];
+  /** Also of those who find no place around the Core, by their ids. */
+  let names = new Map<string, string>();
   const node = h('div.core-ring', { role: 'group', ariaLabel: t('teamTitle') });
   const count = h('span.core-count');
   const rows = rowsById<Member>(node, (member) => {
@@ -59,6 +61,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
     } catch {
       return; // it stays as it was until the next turn
     }
+    names = new Map(listed.map((agent) => [agent.id, readName(agent).name]));
     members = listed.slice(0, MOST).map((agent) => {
       const known = members.find(({ id }) => id === agent.id);
       const hasBegun = known && !known.isWorking && agent.isWorking;
@@ -137,6 +140,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
     place,
     orbit,
     members: () => members,
+    nameOf: (id: string) => names.get(id) ?? '',
     of: (id: string) => members.find((member) => member.id === id),
     /** It takes part in what the owner asked for. */
     light(member: Member) {

@@ -62,7 +62,8 @@ const ERRORS: Wording = [
   ['the run that asked for this was stopped', 'log_run_stopped'],
   [/^outcome_unknown: /, 'log_outcome_unknown'],
   // a program's own output, for the agent and the crash log
-  [/^(?:cannot read .*: )?ffmpeg failed|\b0x[\da-f]{6,}/s, 'log_program_failed'],
+  [/^cannot read /, 'preview_file_unreadable'],
+  [/^ffmpeg failed|\b0x[\da-f]{6,}/, 'log_program_failed'],
   [/\bERR_[A-Z]/, 'log_page_failed'],
 ];
 
