@@ -28,8 +28,10 @@ test('the credits of each period are what the agents used; a period that fails s
     ['7 days', 680],
   ] as const) {
     await press(panel, period);
-    await app.texts('.stat-value:visible').toEqual(['3480', String(used)]);
-    const rows = (await panel.locator('[data-list=by_agent] .card-standing').allInnerTexts()).map(parseFloat);
+    await app.texts('.stat-value:visible').toEqual(['3,480', used.toLocaleString('en')]);
+    const rows = (await panel.locator('[data-list=by_agent] .card-standing').allInnerTexts()).map((text) =>
+      parseFloat(text.replace(',', '')),
+    );
     expect(rows.reduce((sum, credits) => sum + credits)).toBe(used);
     expect(rows).toEqual(rows.toSorted((one, other) => other - one));
   }
@@ -40,7 +42,7 @@ test('the credits of each period are what the agents used; a period that fails s
   await press(panel, 'Budgets');
   await cardOf(app, 'Ben').locator('input').waitFor();
   await openPanel(app, 'btn-credits');
-  await app.texts('.stat-value').toEqual(['3480', '684']);
+  await app.texts('.stat-value').toEqual(['3,480', '684']);
 
   app.platform.answer('GET /api/agents/spend-log', { status: 500 });
   await press(panel, 'Today');

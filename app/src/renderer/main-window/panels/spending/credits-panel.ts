@@ -9,7 +9,7 @@ import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button, type Words } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../../shared/h.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { joined } from '../../../words/figures.ts';
+import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText, runStatusText } from '../../../words/run-words.ts';
 import { destinations, openPanel, refreshWith } from '../../ground/layout/index.ts';
@@ -99,12 +99,20 @@ function filterRow(onChosen: () => unknown) {
 }
 
 const counted = (count: number | undefined, unit: 'credits_unit' | 'runs_unit') =>
-  `${count ?? 0} ${t(count === 1 ? `${unit}_one` : unit)}`;
+  `${formatNumber(count ?? 0)} ${t(count === 1 ? `${unit}_one` : unit)}`;
 
 const nameOf = ({ agent_name, agent_id }: RunUse) => plainAgentName(agent_name ?? '') || (agent_id ?? '');
 
 const statTile = (label: Words, value: number, note?: Words) =>
-  h('.stat-tile', h('p.muted', label), h('p.stat-value', h('bdi', value)), note && h('p.panel-hint', note));
+  h(
+    '.stat-tile',
+    h('p.muted', label),
+    h(
+      'p.stat-value',
+      h('bdi', () => formatNumber(value)),
+    ),
+    note && h('p.panel-hint', note),
+  );
 
 function section(key: 'by_agent' | 'recent_runs', rows: HTMLElement[]): Child {
   if (!rows.length) return null;
