@@ -21,9 +21,15 @@ export async function makePracticeInstallation(workshop: string, buildCode?: (fo
   return installation;
 }
 
-/** For `buildCode`: a finished build, with the test driver as its entry. */
+/**
+ * For `buildCode`: a finished build, with the test driver as its entry. It has all pages twice, and with both source maps
+ * it would be larger than a loader takes.
+ */
 export const drivenCodeOf = (build: string) => (folder: string) => {
-  cpSync(build, folder, { recursive: true, filter: (path) => path !== join(build, 'practice-platform.mjs') });
+  const isLeftOut = (path: string) =>
+    path === join(build, 'practice-platform.mjs') ||
+    (path.startsWith(join(build, 'driven-pages')) && path.endsWith('.map'));
+  cpSync(build, folder, { recursive: true, filter: (path) => !isLeftOut(path) });
   cpSync(join(build, 'driven-app.mjs'), join(folder, 'main.mjs'));
 };
 
