@@ -41,6 +41,7 @@ const STATUS = {
   answered: 'helpPage.status.answered',
   resolved: 'helpPage.status.resolved',
   closed: 'helpPage.status.closed',
+  done: 'helpPage.status.resolved',
 } as const;
 
 const isCategory = (category: string): category is Category => CATEGORIES.some((one) => one === category);
