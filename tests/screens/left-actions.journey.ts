@@ -35,6 +35,7 @@ const actions: Record<string, Action> = {
       await press(app, 'New post');
       const sheet = app.page.locator('.sheet-cover dialog');
       await sheet.getByLabel('Post text').fill(`Rye bread on Friday ${n}`);
+      await sheet.getByRole('button', { name: 'The Corner Café' }).click();
       return () => sheet.getByRole('button', { name: 'Schedule', exact: true }).click(SLOW);
     },
   },

@@ -255,7 +255,7 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await about(app).toBe('Draft 8 · Published revision available');
 });
 
-test('a follow-up outlasts the chat, and is asked about before another tab, another agent or another language', async () => {
+test('a follow-up outlasts the chat, and another language too, and is asked about before another tab or another agent', async () => {
   const app = await sharedApp();
   const box = await openAgents(app);
   const { page } = app;
@@ -270,13 +270,18 @@ test('a follow-up outlasts the chat, and is asked about before another tab, anot
   for (const [leave, asked] of [
     [() => openTab(app, 'flow'), 'Discard unsaved follow-up edits?'],
     [() => choose(app, 'Voice agent', 'Catering desk'), 'You have unsaved edits. Leave and discard them?'],
-    [() => page.locator('#lang-select').selectOption('he', { force: true }), 'Leave without saving?'],
   ] as const) {
     await leave();
     await question(app).toEqual([asked]);
     await answer(app, 'Keep editing');
     expect(await notes.inputValue()).toBe('Has a dog');
   }
+  // another language takes it along
+  for (const language of ['he', 'en']) {
+    await page.locator('#lang-select').selectOption(language, { force: true });
+    await expect.poll(() => page.locator('html').getAttribute('lang')).toBe(language);
+  }
+  expect(await notes.inputValue()).toBe('Has a dog');
   await openTab(app, 'flow');
   await answer(app, 'Discard');
   await card(app, 'Pickup').waitFor();

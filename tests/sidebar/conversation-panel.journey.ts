@@ -29,7 +29,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   await app.texts('.conv-group-name').toEqual(['Pinned', ...groupNames, 'Conversations']);
   await app.text(`${gardenRow(2)} .conv-when`).toMatch(/^Waiting for you · /);
   await app.text(`${gardenRow(5)} .conv-when`).toMatch(/^Failed · /);
-  await app.text(`${gardenRow(3)} .conv-when`).toMatch(/^[^·]+ · whatsapp$/);
+  await app.text(`${gardenRow(3)} .conv-when`).toMatch(/^[^·]+ · WhatsApp$/);
   expect(await page.getByRole('img', { name: 'New reply' }).count()).toBe(2);
 
   // the open conversation's row has the focus, and keeps it on its way to the pinned ones

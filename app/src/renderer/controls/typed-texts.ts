@@ -47,7 +47,7 @@ const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
 const open = new Map<HTMLElement, Place>();
 /** How a field stood when the owner came to it, and its name then: a heading may follow what is typed. */
-const before = new WeakMap<Field, { value: string; name: string; record: string }>();
+const before = new WeakMap<Field, { value: string; name: string; record: string; isTaken?: boolean }>();
 const touched = new Set<Field>();
 const due = new Set<Place>();
 /** Texts whose field went in the present turn. */
@@ -81,7 +81,11 @@ export function keepTyped(root: HTMLElement, id: string, name: () => string): ()
 export const holdsTyped = (box: Element) =>
   [...touched].some((field) => box.contains(field) && !isPassing(field) && isChanged(field));
 
-const isChanged = (field: Field) => field.value.trim() !== before.get(field)?.value.trim();
+function isChanged(field: Field) {
+  const { value, isTaken } = before.get(field) ?? {};
+  // a form is emptied for the next one once its text was sent
+  return field.value.trim() !== value?.trim() && !(isTaken && !field.value.trim());
+}
 const isPassing = (field: Field) => field.matches(PASSING) || field.type === 'search';
 const isKept = (field: Field) => field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET);
 
@@ -212,7 +216,7 @@ function settle(values: unknown[]) {
     const isTakenToo = !/\p{L}/u.test(field.value) && forms.has(field.closest(FORM));
     if (!isTakenToo && !taken.includes(field)) continue;
     const own = before.get(field)!;
-    before.set(field, { ...own, value: field.value });
+    before.set(field, { ...own, value: field.value, isTaken: true });
     const place = placeOf(field);
     if (place) forget(place, own.name);
   }

@@ -18,6 +18,7 @@ export function ThemeToggleButton() {
 export function LanguagePicker() {
   const { t, lang, setLang, LANGUAGES } = useI18n();
   const [search, setSearch] = useState('');
+  const own = LANGUAGES.find(({ code }) => code === lang)?.label ?? '';
   const wanted = searchable(search.trim());
   const found = LANGUAGES.filter((one) =>
     searchable(`${one.code} ${one.label} ${one.search}`).includes(wanted),
@@ -25,13 +26,13 @@ export function LanguagePicker() {
   return (
     <Popover
       className="ghost"
-      aria-label={t('settings.language')}
+      aria-label={`${t('settings.language')}: ${own}`}
       data-tip={t('settings.language')}
       onClick={() => setSearch('')}
       face={
         <>
           <Icon name="globe" />
-          {LANGUAGES.find(({ code }) => code === lang)?.label}
+          {own}
         </>
       }
     >
