@@ -119,7 +119,9 @@ test.skipIf(!hasPracticeDesktop)(
     await page.getByText('Nothing matches').waitFor();
     await page.getByRole('button', { name: 'Home' }).click();
     await page.getByText('photo.PNG').click();
+    const closed = page.waitForEvent('close');
     await page.keyboard.press('Enter').catch(() => {}); // the window may be gone before the key is up
+    await closed;
     expect(await picture).toEqual([': photo.PNG']);
 
     const folder = ask({ webkitdirectory: true });

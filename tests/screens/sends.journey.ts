@@ -98,6 +98,7 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await press(app, 'Back');
   await rowOf(app, 'Which cake for spring?').waitFor();
   const lowest = box.locator('tbody tr:visible .web-link').last();
+  await lowest.hover(); // who presses it has scrolled there before
   await lowest.click();
   await press(app, 'Back');
   // as far down as before, and the focus where it was
