@@ -1,5 +1,5 @@
 // Rows dragged onto other rows. A drag carries one id under a type of its own, and the type alone decides who takes it.
-import { hold } from './held-rows.ts';
+import { hold } from './unless-held.ts';
 
 let letGo: (() => void) | undefined;
 

@@ -3,9 +3,9 @@ import { iconEl } from '../look/icons.ts';
 import { walkByArrows } from '../shared/arrow-keys.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
-import { hold } from './held-rows.ts';
 import { iconButton } from './icon-button.ts';
 import { placeMenu, type MenuPlacing } from './menu-place.ts';
+import { hold } from './unless-held.ts';
 
 export interface MenuEntry {
   label: string;

@@ -1,6 +1,6 @@
 import { el } from '../shared/element.ts';
 import { isComposing } from '../shared/keys.ts';
-import { hold } from './held-rows.ts';
+import { hold } from './unless-held.ts';
 
 export interface NameQuestion {
   value: string;

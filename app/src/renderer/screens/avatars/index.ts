@@ -6,17 +6,14 @@ import { askForKey } from './connection.ts';
 import { editorView } from './editor/editor-view.ts';
 import { makeEditor } from './editor/editor.ts';
 import { libraryView } from './library-view.ts';
-import { openLibrary, type Library } from './library.ts';
+import { openLibrary } from './library.ts';
 import { chipLabel } from './minutes/balance.ts';
 import { minutesDialog } from './minutes/minutes-dialog.ts';
 import { learnSite } from './site.ts';
 import { A, words as ownWords } from './words.ts';
 
-const libraries = new WeakMap<MakingContext, Library>();
-
 function build(root: HTMLElement, ctx: MakingContext) {
   const library = openLibrary(ctx, paint);
-  libraries.set(ctx, library);
   const { memory } = library;
   const editor = makeEditor(library);
   const all = libraryView(library, editor);
@@ -89,14 +86,12 @@ function build(root: HTMLElement, ctx: MakingContext) {
     show(all.node);
   }
   paint();
-  library.reload().catch(() => {}); // the list says what failed
+  const reload = () => library.reload().catch(() => {}); // the list says what failed
+  void reload();
+  return { refresh: () => !library.isReading() && reload() };
 }
 
 export const { words, mount } = screen({
   words: { load: async () => void (await Promise.all([ownWords.load(), learnSite()])) },
   mount: build,
-  refresh(ctx) {
-    const library = libraries.get(ctx);
-    if (library && !library.isReading()) return library.reload().catch(() => {});
-  },
 });

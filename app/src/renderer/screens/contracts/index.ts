@@ -22,9 +22,6 @@ const tabViews: Record<Tab, (shell: Shell) => View> = {
   ...adminViews,
 };
 
-/** Of each opening, what the window's "Refresh" does. */
-const refreshes = new WeakMap<MakingContext, () => unknown>();
-
 function build(root: HTMLElement, ctx: MakingContext) {
   let failure: unknown;
   let shown: { key: string; view: View } | undefined;
@@ -141,13 +138,9 @@ function build(root: HTMLElement, ctx: MakingContext) {
     [state.workspaces, state.businesses] = found;
     shell.draw();
   }
-  refreshes.set(ctx, refresh);
   ctx.whenUnsure(refresh);
   void start();
+  return { refresh };
 }
 
-export const { words, mount } = screen({
-  words: ownWords,
-  mount: build,
-  refresh: (ctx) => refreshes.get(ctx)?.(),
-});
+export const { words, mount } = screen({ words: ownWords, mount: build });

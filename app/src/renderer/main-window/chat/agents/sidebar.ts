@@ -1,8 +1,8 @@
 // The list of agents: the manager, then the others in the owner's arrangement. Every drawing of it comes through here.
 import type { ManagerRef } from '../../../../shared/records/basics.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
-import { isHeld, unlessHeld } from '../../../controls/held-rows.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
+import { isHeld, unlessHeld } from '../../../controls/unless-held.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';

@@ -1,7 +1,7 @@
 // The open agent's conversations, in a panel that drops over the chat.
 import { closeMenu } from '../../../controls/floating-menu.ts';
-import { isHeld, unlessHeld } from '../../../controls/held-rows.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
+import { isHeld, unlessHeld } from '../../../controls/unless-held.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { t } from '../../../words/lookup.ts';

@@ -18,12 +18,11 @@ import { t } from './words.ts';
 export interface MakingScreen {
   /** Loaded in the owner's language before the mount. */
   words?: { load(): Promise<void> };
-  /** Builds into `root`. When it fails, also later, its failure takes the screen's place, with a retry. */
-  mount(root: HTMLElement, ctx: MakingContext): unknown;
-  /** Runs once everything of its context has ended. */
-  unmount?(ctx: MakingContext): void;
-  /** Loads its data again. Without it the screen is built anew. */
-  refresh?(ctx: MakingContext): unknown;
+  /**
+   * Builds into `root`. When it fails, also later, its failure takes the screen's place, with a retry. The answered
+   * `refresh` loads its data again; without one the screen is built anew.
+   */
+  mount(root: HTMLElement, ctx: MakingContext): { refresh(): unknown } | Promise<void> | void;
 }
 
 export type MakingContext = ReturnType<typeof contextOf>;
@@ -32,7 +31,7 @@ export type MakingContext = ReturnType<typeof contextOf>;
 let base = '';
 
 /** What a making screen's `index.ts` exports: `export const { words, mount } = screen({ … })`. */
-export function screen({ words, mount, unmount, refresh }: MakingScreen): Required<Screen> {
+export function screen({ words, mount }: MakingScreen): Required<Screen> {
   async function learnBase() {
     base = await qv2.create.base().catch(() => base);
   }
@@ -40,24 +39,23 @@ export function screen({ words, mount, unmount, refresh }: MakingScreen): Requir
     words: { load: async () => void (await Promise.all([words?.load(), learnBase()])) },
     mount(root, host) {
       const ctx = contextOf(root, host);
-      void build();
-      async function build() {
-        try {
-          await mount(root, ctx);
-        } catch (failure) {
-          if (!ctx.alive) return;
-          console.error(`The screen "${ctx.name}" was not built`, failure);
-          fill(
-            root,
-            errorNote(failure, () => ctx.refresh(host.argument)),
-          );
-        }
+      const placeOf = () => ctx.place;
+      function fail(failure: unknown) {
+        if (!ctx.alive) return;
+        console.error(`The screen "${ctx.name}" was not built`, failure);
+        fill(
+          root,
+          errorNote(failure, () => ctx.refresh(host.argument)),
+        );
       }
-      return {
-        destroy: () => unmount?.(ctx),
-        refresh: refresh && (() => refresh(ctx)),
-        placeOf: () => ctx.place,
-      };
+      try {
+        const built = mount(root, ctx);
+        if (built && 'refresh' in built) return { refresh: built.refresh, placeOf };
+        built?.catch(fail);
+      } catch (failure) {
+        fail(failure);
+      }
+      return { placeOf };
     },
   };
 }
