@@ -28,11 +28,13 @@ import { businesses } from '../../ground/businesses/index.ts';
 import {
   destinations,
   giveMainArea,
+  hasRoomFor,
   mainArea,
   onMainArea,
   returnFocus,
   showPassingNotice,
   sidePane,
+  widthFor,
   type MainArea,
 } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
@@ -52,9 +54,6 @@ interface Opening {
   host?: HTMLElement;
 }
 
-/** The least of the chat column and of a screen beside it. */
-const ROOM_WITH_CHAT = 320 + 480;
-
 const loaders = new Map<ScreenName, LoadScreen>();
 let built: ScreenFrame | undefined;
 let open: Opening | undefined;
@@ -72,7 +71,9 @@ export const screens = {
 
 export function startScreenPane() {
   onMainArea(() => open && mainArea() !== areaOf(open.name) && leave());
-  sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? ROOM_WITH_CHAT : 0));
+  sidePane.shareRoomWith(() => (open && mainArea() !== 'screen' ? widthFor(mainArea()) : 0));
+  // the chat gives way in a narrow window, and comes back beside the screen
+  window.addEventListener('resize', () => open && giveMainArea(areaOf(open.name)));
   // in a later turn, when everybody else has heard of the change
   const afterwards = (rebuild: (opening: Opening) => unknown) => {
     const opening = open;
@@ -155,8 +156,8 @@ function show(name: ScreenName, argument?: unknown) {
 }
 
 function areaOf(name: ScreenName): MainArea {
-  if (name === 'team') return 'team-and-chat';
-  return SCREENS[name].chatWith ? 'screen-and-chat' : 'screen';
+  const wanted = name === 'team' ? 'team-and-chat' : SCREENS[name].chatWith ? 'screen-and-chat' : 'screen';
+  return hasRoomFor(wanted) ? wanted : 'screen';
 }
 
 async function mount(opening: Opening) {

@@ -11,14 +11,22 @@ export type { DestinationId } from '../../../shared/destination-ids.ts';
 export { destinations } from './destinations.ts';
 export { makeGrip, setSize } from './grip.ts';
 export { openInBrowser, previewLinksWith } from './links.ts';
-export { giveMainArea, isChatShown, mainArea, onMainArea, showChat, type MainArea } from './main-area.ts';
+export {
+  giveMainArea,
+  isChatShown,
+  mainArea,
+  onMainArea,
+  showChat,
+  widthFor,
+  type MainArea,
+} from './main-area.ts';
 export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
 export { placedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';
 export { onLayoutReset, resetLayout } from './reset-layout.ts';
 export { sidePane, type SideTab } from './side-pane.ts';
-export { sideFold } from './sidebar-fold.ts';
+export { hasRoomFor, sideFold } from './sidebar-fold.ts';
 export {
   VIEW_REFRESH,
   closeWorkspace,

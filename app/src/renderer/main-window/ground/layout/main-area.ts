@@ -9,6 +9,16 @@ const changed = listeners();
 let area: MainArea = 'chat';
 
 export const mainArea = () => area;
+
+/** The least width of what stands beside the sidebar. A chat beside a screen may be narrower than one alone. */
+const least: Record<MainArea, number> = {
+  chat: 380,
+  panel: 380,
+  screen: 480,
+  'screen-and-chat': 320 + 480,
+  'team-and-chat': 320 + 480,
+};
+export const widthFor = (wanted: MainArea) => least[wanted];
 export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';

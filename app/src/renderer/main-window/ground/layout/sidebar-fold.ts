@@ -1,4 +1,5 @@
-// The sidebar folds to a strip of icons and pictures; unfolded, its edge can be moved.
+// The sidebar folds to a strip of icons and pictures, also by itself where the window is too narrow for it and what
+// stands beside it. Unfolded, its edge can be moved.
 import { iconButton } from '../../../controls/icon-button.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
@@ -6,19 +7,38 @@ import { nameControl } from '../../../shared/localized-nodes.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip } from './grip.ts';
+import { mainArea, onMainArea, widthFor, type MainArea } from './main-area.ts';
 
 const foldedKey = 'qv.side.folded';
+const usualWidth = 264;
+const foldedWidth = 64;
 const changed = listeners();
+let width = usualWidth;
+/** The owner has unfolded it in a narrow window. */
+let staysOpen = false;
 
 export const sideFold = {
   folded: () => document.body.classList.contains('side-folded'),
   set(on: boolean) {
-    storeChoice(foldedKey, on ? '1' : null);
-    fold(on);
-    changed.tell();
+    if (isNarrow()) staysOpen = !on;
+    if (!isNarrow() || !on) storeChoice(foldedKey, on ? '1' : null);
+    fit();
   },
   onChange: changed.add,
 };
+
+/** The window is wide enough for it beside the folded sidebar. */
+export const hasRoomFor = (area: MainArea) => innerWidth - foldedWidth >= widthFor(area);
+
+const isNarrow = () => innerWidth - width < widthFor(mainArea());
+
+function fit() {
+  if (!isNarrow()) staysOpen = false;
+  const on = storedChoice(foldedKey) === '1' || (isNarrow() && !staysOpen);
+  if (on === sideFold.folded()) return;
+  fold(on);
+  changed.tell();
+}
 
 export function startSidebarFold() {
   const sidebar = $('sidebar');
@@ -30,10 +50,12 @@ export function startSidebarFold() {
     edge: 'end',
     name: () => t('side_resize'),
     storedAs: 'qv.side.width',
-    limits: () => ({ min: 264, max: 480 }),
-    usual: 264,
+    limits: () => ({ min: usualWidth, max: Math.min(480, innerWidth - widthFor(mainArea())) }),
+    usual: usualWidth,
     step: 16,
-    apply(width) {
+    apply(size) {
+      if (size === width) return;
+      width = size!;
       document.documentElement.style.setProperty('--side-w', `${width}px`);
       measureAgain();
     },
@@ -42,8 +64,14 @@ export function startSidebarFold() {
   sidebar.prepend(button);
   sidebar.append(grip.element);
   for (const event of ['pointerover', 'focusin']) sidebar.addEventListener(event, nameInStrip);
-  grip.paint();
-  fold(storedChoice(foldedKey) === '1');
+  fold(false);
+  const fitAll = () => {
+    grip.paint();
+    fit();
+  };
+  fitAll();
+  window.addEventListener('resize', fitAll);
+  onMainArea(fitAll);
 }
 
 const foldWords = () => t(sideFold.folded() ? 'side_unfold' : 'side_fold');
