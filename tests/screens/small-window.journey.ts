@@ -17,7 +17,8 @@ test.each(sizes)('with $what nothing is out of sight', { timeout: 300_000 }, asy
   const look = async (where: string) =>
     findings.push(...(await page.evaluate(outOfSight)).map((what) => `${where}: ${what}`));
   const picture = async (name: string) => {
-    if (process.env.QV_PICTURES) await page.screenshot({ path: `${process.env.QV_PICTURES}/${width}-${name}.png` });
+    if (process.env.QV_PICTURES)
+      await page.screenshot({ path: `${process.env.QV_PICTURES}/${width}-${name}.png` });
   };
   await look('chat');
   await picture('chat');
@@ -47,10 +48,14 @@ function outOfSight() {
   }
   const found = [...document.querySelectorAll<HTMLElement>('#view-main :is(button, input, select, textarea)')]
     .filter((part) => part.checkVisibility({ visibilityProperty: true }) && !part.closest('.grip'))
-    .filter((part) => part.offsetWidth > 1 && !isWithin(part.getBoundingClientRect(), all) && !canScroll(part))
+    .filter(
+      (part) => part.offsetWidth > 1 && !isWithin(part.getBoundingClientRect(), all) && !canScroll(part),
+    )
     .map((part) => `${part.id || part.ariaLabel || part.textContent || part.className} is out of reach`);
   const list = document.getElementById('agent-list')!.getBoundingClientRect();
-  const rows = [...document.querySelectorAll('.agent-item')].filter((row) => isWithin(row.getBoundingClientRect(), list));
+  const rows = [...document.querySelectorAll('.agent-item')].filter((row) =>
+    isWithin(row.getBoundingClientRect(), list),
+  );
   if (rows.length < 3 || !isWithin(list, all)) found.push(`${rows.length} agents are seen`);
   return found;
 }
