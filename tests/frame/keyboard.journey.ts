@@ -241,10 +241,10 @@ test('the menu names what works and is not in the sidebar, finds by description 
 
   await page.locator('#btn-apps-home').click();
   await open();
+  expect(await menu.locator('[data-row=btn-outreach], [data-row=btn-vault]').count()).toBe(2);
   await page.setViewportSize({ width: 400, height: 600 });
   await menu.waitFor({ state: 'hidden' });
   await open();
-  expect(await menu.locator('[data-row=btn-outreach], [data-row=btn-vault]').count()).toBe(2);
   expect(await menu.boundingBox()).toMatchObject({ x: 12, width: 376 });
   await page.keyboard.type('zzz');
   await app.text('#nav-rows').toBe('Nothing matches');
