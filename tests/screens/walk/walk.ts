@@ -1,5 +1,6 @@
 // The walk through one screen and every tab it has, in five passes: all calls held, all calls failed, full, renewed, empty.
-// It answers what it found, each line with the screen, the pass and the cause.
+// A sixth, on its own, opens what each tab can open. It answers what it found, each line with the screen, the pass and the
+// cause.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import { speak } from '../../support/frame.ts';
@@ -8,6 +9,7 @@ import type { PracticeApp } from '../../support/practice-app.ts';
 import { answerAllCalls, becomeSecondOwner, openScreen } from '../../support/screens.ts';
 import { watchLife, type Started } from './life-watch.ts';
 import { prepareLook } from './look.ts';
+import { walkOpenings } from './openings.ts';
 import { prepareWordsLook } from './words-look.ts';
 
 /** What is pressed, one after the other, to reach the views that no tab leads to. */
@@ -274,7 +276,25 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     await pass('told otherwise', visit, { before: () => takeBack() });
   }
 
-  return { findings, held, failed, answered, renewed };
+  /** What each view opens over itself. */
+  async function opened() {
+    const met = new Set<string>();
+    async function visit() {
+      await settle();
+      const { tab } = at;
+      async function back() {
+        await openScreen(app, name);
+        await settle();
+        const again = box.locator(`[data-tab="${tab}"]:visible`).first();
+        if (tab && (await again.count())) await again.click();
+        await settle();
+      }
+      note(...(await walkOpenings(page, { met, look, back })));
+    }
+    await pass('opened', visit);
+  }
+
+  return { findings, held, failed, answered, renewed, opened };
 }
 
 /** Ends every text that the platform tells in other words. */

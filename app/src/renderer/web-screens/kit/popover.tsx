@@ -1,4 +1,4 @@
-import { useId, useState, type ComponentProps, type ReactNode } from 'react';
+import { useId, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
 
 interface PopoverProps extends Omit<ComponentProps<'button'>, 'children'> {
   /** What stands on the button. */
@@ -7,11 +7,14 @@ interface PopoverProps extends Omit<ComponentProps<'button'>, 'children'> {
   children(close: () => void): ReactNode;
 }
 
-/** A button, and what opens under it until a click elsewhere or Escape. */
+/** A button, and what opens under it with the focus, until a click elsewhere or Escape. */
 export function Popover({ face, children, ...rest }: PopoverProps) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
   const [box, setBox] = useState<HTMLElement | null>(null);
+  useLayoutEffect(() => {
+    if (isOpen) box?.querySelector<HTMLElement>('a, button, input, select, textarea')?.focus();
+  }, [isOpen, box]);
   return (
     <>
       <button type="button" {...rest} popoverTarget={id} aria-expanded={isOpen}>

@@ -168,7 +168,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       action.node,
       replyField,
       messageField,
-      h('p.ns-faint', t('inbox.rule.nameHint', { name: '{name}' })),
+      h('p.ns-faint', nameHint()),
       refused,
     ),
     actions: [button('', t('reply.cancel'), () => sheet.close()), save],
@@ -177,4 +177,10 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   void sheet.closed.then(leave);
   paint();
   return sheet;
+}
+
+/** With what the owner types as it stands. */
+function nameHint() {
+  const [before = '', after = ''] = t('inbox.rule.nameHint').split('{name}');
+  return [before, h('code', '{name}'), after];
 }
