@@ -1,5 +1,6 @@
 // Contacts out of a spreadsheet or a pasted text. Rows without an address are skipped, and who is known already is joined.
 import Papa from 'papaparse';
+import { textOfFile } from '../../app/src/shared/table-text.ts';
 import { readWorkbook } from '../documents/read-workbook.ts';
 import { Refusal } from '../server/routes.ts';
 
@@ -43,16 +44,9 @@ const isPhone = (text: string) => /^\+?[\d\s()-]{7,}$/.test(text);
 export const readText = (text: string): string[][] =>
   Papa.parse<string[]>(text.replace(/^\ufeff/, ''), { skipEmptyLines: true }).data;
 
-/** Spreadsheets save "Unicode text" as UTF-16, and say so with the first two bytes. */
-function decoded(bytes: Uint8Array) {
-  const mark = `${bytes[0]} ${bytes[1]}`;
-  const encoding = { '255 254': 'utf-16le', '254 255': 'utf-16be' }[mark] ?? 'utf-8';
-  return new TextDecoder(encoding).decode(bytes);
-}
-
 export async function readFile(file: File): Promise<string[][]> {
   const bytes = new Uint8Array(await file.arrayBuffer());
-  if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(decoded(bytes));
+  if (/\.(csv|tsv|txt)$/i.test(file.name)) return readText(textOfFile(bytes));
   try {
     return readWorkbook(bytes);
   } catch {

@@ -160,7 +160,8 @@ export function openDialler(phone: Phone, callingOf: (owner: string) => Calling)
     const { outcomes, max_attempts, retry_after_minutes } = campaign.config;
     const { outcome, summary = '' } = ending;
     const ended = typeof outcome === 'string' ? outcome : (outcomes[outcome] ?? outcomes[0])!.id;
-    if (!ending.answers && contact.attempts < max_attempts) {
+    const isTriedAgain = contact.attempts < max_attempts && campaign.status !== 'stopped';
+    if (!ending.answers && isTriedAgain) {
       Object.assign(contact, { status: 'pending', due: now + (retry_after_minutes / 60) * HOUR_MS });
       return;
     }
