@@ -4,6 +4,7 @@ import type { Copy } from '../copy.ts';
 import type { Speech } from '../../runtime/index.ts';
 import {
   hasSocialNodes,
+  isTimeout,
   nodeDisplayLabel,
   normalizeNodeType,
   type JourneyEdge,
@@ -67,7 +68,7 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
       !branches.some(({ condition }) => condition?.type === 'default')
     )
       warn('noDefaultBranch');
-    for (const { id, target } of neverTaken(type, branches)) {
+    for (const { id, target } of neverTaken(node, branches)) {
       const next = nodes.find((one) => one.id === target);
       if (!next) continue; // told above
       const facts = { label: label(node), next: label(next) };
@@ -77,12 +78,20 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
   return issues;
 }
 
-/** Without a condition only the first way is taken; a split goes by its shares, and nothing follows an end. */
-function neverTaken(type: string, ways: JourneyEdge[]): JourneyEdge[] {
-  if (type === 'end') return ways;
+/**
+ * Without a condition only the first way is taken, and none at the end of a wait that has no end; a split goes by its
+ * shares, and nothing follows an end.
+ */
+function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEdge[] {
+  const kind = normalizeNodeType(type);
+  if (kind === 'end') return ways;
   const hasShare = ({ condition }: JourneyEdge) => Number(condition?.weight) > 0;
   if (ways.some(hasShare)) return ways.filter((way) => !hasShare(way));
-  return ways.filter(({ condition }) => !condition?.type || condition.type === 'default').slice(1);
+  const isEndless = ['wait_reply', 'wait_event'].includes(kind) && !Number(data.timeout_minutes);
+  return [
+    ...ways.filter(({ condition }) => !condition?.type || condition.type === 'default').slice(1),
+    ...ways.filter((way) => isEndless && isTimeout(way)),
+  ];
 }
 
 /** The platform writes some of its findings in two languages, with " / " between them. */

@@ -5,6 +5,7 @@ import {
   defaultNodeData,
   hasSocialNodes,
   isSocialType,
+  isTimeout,
   newElementId,
   nodeDisplayLabel,
   normalizeNodeType,
@@ -155,6 +156,15 @@ function waitBehind(graph: JourneyGraph, anchor: JourneyNode): JourneyNode | und
   return isWait(anchor) ? anchor : graph.nodes.find((node) => node.id === next && isWait(node));
 }
 
+const timeoutWay = ({ edges }: JourneyGraph, { id }: JourneyNode) =>
+  edges.find((edge) => edge.source === id && isTimeout(edge));
+
+function messageAtTimeout(graph: JourneyGraph, wait: JourneyNode): JourneyNode | undefined {
+  const next = timeoutWay(graph, wait)?.target;
+  return graph.nodes.find(({ id, type }) => id === next && MESSAGES.includes(normalizeNodeType(type)));
+}
+
+const MESSAGES = ['whatsapp_template', 'whatsapp_message', 'social_message', 'email', 'sms'];
 const HOURS_TO_ANSWER = 2;
 
 /** Adds a few steps at once, where they are reached: behind the selected step or the last one. */
@@ -167,21 +177,25 @@ export function quickEdit(
   const anchor = graph.nodes.find(({ id }) => id === selected) ?? graph.nodes.at(-1);
   if (!anchor) return undefined;
   const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
-  const from = anchor.position;
   const known = waitBehind(graph, anchor);
   if (kind === 'reminder') {
+    // the next reminder isn't sent together with the one that a wait has
+    const earlier = known && messageAtTimeout(graph, known);
+    const before = earlier ?? anchor;
     const reminder = {
-      ...newNode(message, at(from, 720, 150), tx, {
+      ...newNode(message, at(before.position, 720, 150), tx, {
         body: tx('workflow.assistant.reminderBody'),
         buttons: [],
       }),
       label: tx('workflow.assistant.reminderNode'),
     };
-    if (known) return remindedAfter(graph, known, reminder);
-    const wait = newNode('delay', at(from, 360, 150), tx, { amount: HOURS_TO_ANSWER, unit: 'hours' });
-    const edges = [...spliced(graph, anchor, [wait.id, reminder.id]), newEdge(wait.id, reminder.id)];
+    if (known && !earlier) return remindedAfter(graph, known, reminder);
+    const hours = { amount: HOURS_TO_ANSWER, unit: 'hours' };
+    const wait = newNode('delay', at(before.position, 360, 150), tx, hours);
+    const edges = [...spliced(graph, before, [wait.id, reminder.id]), newEdge(wait.id, reminder.id)];
     return grown(graph, [wait, reminder], edges);
   }
+  const from = anchor.position;
   const wait = known ?? newNode('wait_reply', at(from, 360), tx, {});
   const condition = newNode('condition', at(from, 720, -90), tx, {});
   const body = tx('workflow.assistant.messageBody');
@@ -200,9 +214,7 @@ export function quickEdit(
 /** Only who hasn't answered in time is reminded. What came after such a wait comes after the reminder. */
 function remindedAfter(graph: JourneyGraph, wait: JourneyNode, reminder: JourneyNode): Edit {
   const minutes = Number(wait.data.timeout_minutes) || HOURS_TO_ANSWER * 60;
-  const isTimeout = ({ source, condition }: JourneyEdge) =>
-    source === wait.id && condition?.type === 'event' && condition.value === 'timeout';
-  const later = graph.edges.find(isTimeout);
+  const later = timeoutWay(graph, wait);
   const edges = [
     ...graph.edges.filter((edge) => edge !== later),
     newEdge(wait.id, reminder.id, '', { type: 'event', value: 'timeout' }),

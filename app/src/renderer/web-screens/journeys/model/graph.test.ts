@@ -7,6 +7,7 @@ import {
   changeType,
   duplicateNode,
   insertNodeOnEdge,
+  patchNode,
   quickEdit,
   upstreamButtonTitles,
 } from './edits.ts';
@@ -228,13 +229,32 @@ describe('editing', () => {
       expect(after.edges.some(({ target }) => target === node)).toBe(true);
     }
     const { graph: longer } = addNode(before, 'sms', { x: 0, y: 0 }, 't', tx);
-    expect(validateJourney(longer, tx, say).map(({ message }) => message).join()).not.toMatch(/never taken/);
+    expect(
+      validateJourney(longer, tx, say)
+        .map(({ message }) => message)
+        .join(),
+    ).not.toMatch(/never taken/);
     const second = graphOf(
       [...nodes, step('late', 'whatsapp_message')],
       [...chain('t', 'w'), edge('t', 'late')],
     );
     const told = validateJourney(second, tx, say).map(({ message }) => message);
     expect(told).toContain('t: the branch to “late” is never taken');
+  });
+
+  test('a second reminder on the same message comes later than the first; a wait without an end never times out', () => {
+    const message = graphOf([step('t', 'whatsapp_template'), step('w', 'wait_reply')], chain('t', 'w'));
+    const once = quickEdit(message, 'reminder', 't', tx)!;
+    const twice = quickEdit(once.graph, 'reminder', 't', tx)!;
+    const typeOf = (id: string) => twice.graph.nodes.find((node) => node.id === id)!.type;
+    const waysFrom = (id: string) => twice.graph.edges.filter(({ source }) => source === id);
+    const [later] = waysFrom(once.node!);
+    expect([typeOf(later!.target), waysFrom(later!.target)[0]!.target]).toEqual(['delay', twice.node]);
+
+    const endless = patchNode(once.graph, 'w', { data: { timeout_minutes: 0 } });
+    const told = (graph: JourneyGraph) =>
+      validateJourney(graph, tx, say).filter(({ message }) => /never taken/.test(message)).length;
+    expect([told(once.graph), told(endless)]).toEqual([0, 1]);
   });
 
   test('another kind keeps what it can use', () => {

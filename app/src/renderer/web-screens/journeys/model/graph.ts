@@ -249,6 +249,10 @@ export function edgeConditionLabel(condition: JourneyCondition | undefined, tx: 
   }
 }
 
+/** Taken when a wait is over, as long as it has an end. */
+export const isTimeout = ({ condition }: JourneyEdge) =>
+  condition?.type === 'event' && condition.value === 'timeout';
+
 export const entryTemplateNode = (journey: { graph: JourneyGraph }) =>
   journey.graph.nodes.find(({ type }) => normalizeNodeType(type) === 'whatsapp_template');
 
