@@ -138,8 +138,12 @@ export function composed(audience: Audience) {
     .filter(({ fields }) => fields)
     .map((one) => {
       const { name, status, total_count, delivered_count } = row(audience, one, messages.get(one.id) ?? []);
+      const { app_id, sms_options } = composedFields(one);
       return {
         name,
+        from:
+          asText(Object(sms_options).from_number) ||
+          audience.sends.mailSenders.find((sender) => sender.app_id === app_id)?.sender_email,
         status,
         recipients: total_count,
         delivered: delivered_count,

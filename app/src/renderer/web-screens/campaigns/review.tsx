@@ -4,11 +4,11 @@ import { chosenTemplate } from '../messages/approved-template-picker.tsx';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { languageDisplayName, templateDisplayName, type MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
-import { useI18n, type Speech } from '../runtime/index.ts';
+import { useI18n, useRead, type Speech } from '../runtime/index.ts';
 import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
 import type { CampaignApi } from './requests.ts';
 import type { StepId } from './steps.ts';
-import { leavingSummary } from './summaries.ts';
+import { leavingSummary, senderSummary } from './summaries.ts';
 import { CampaignTestSend } from './test-send.tsx';
 import type { AudienceCount } from './use-audience-count.ts';
 
@@ -46,6 +46,11 @@ export function CampaignReview(props: Props) {
   const { api, form, templates, senders, source, audience, conditions, reply, disabled, goTo } = props;
   const speech = useI18n();
   const { say, lang } = speech;
+  const isEmail = form.channel === 'email';
+  const read = useRead(`senders ${isEmail}`, async () =>
+    isEmail ? (await api.writing.emailSenders()).senders : [],
+  );
+  const sender = read.data || read.error ? senderSummary(form, read.data ?? [], speech) : '…';
   const isCounted = !audience.isLoading && !audience.error;
   const people = isCounted && [
     say('Matching now: {0}', [formatCount(audience.count, lang)]),
@@ -55,7 +60,7 @@ export function CampaignReview(props: Props) {
   const rows: [StepId, label: string, value: string][] = [
     ['audience', say('Audience'), [source, people].flat().filter(Boolean).join('\n')],
     ['message', say('Message'), messageSummary(form, templates, speech)],
-    ...(isWhatsApp(form) ? [['reply', say('After a reply'), reply] as [StepId, string, string]] : []),
+    isWhatsApp(form) ? ['reply', say('After a reply'), reply] : ['message', say('Sending from'), sender],
     ['timing', say('Timing'), timingSummary(form, speech)],
   ];
   const chosen = selectedSenderIds(form);
@@ -67,7 +72,7 @@ export function CampaignReview(props: Props) {
       </div>
       <ul className="web-rows">
         {rows.map(([step, label, value]) => (
-          <li key={step}>
+          <li key={label}>
             <span className="web-row">
               <span className="set-text">
                 <small className="muted">{label}</small>

@@ -1,7 +1,10 @@
 // A campaign in a few words, for the preview beside its fields and for the last look.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
+import { isolate } from '../../words/isolated.ts';
+import { emailSenderName, type EmailSender } from '../messages/email-senders.ts';
 import { leavingOf } from '../messages/leaving.ts';
+import type { MessageForm } from '../messages/message-form.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import type { Speech } from '../runtime/index.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
@@ -32,6 +35,14 @@ export function audienceFilterSummary({ filters }: CampaignForm, { say }: Says):
     asText(filters.search),
     ...Object.entries(asRecord(filters.field_equals)).map(([field, value]) => `${field}: ${String(value)}`),
   );
+}
+
+/** From which mail sender or number it comes, read off the record that is sent. WhatsApp may have several numbers. */
+export function senderSummary(form: CampaignForm, senders: EmailSender[], speech: Says): string {
+  const { app_id, sms_options }: MessageForm = campaignSavePayload(form);
+  if (form.channel === 'sms') return isolate(sms_options?.from_number ?? '');
+  const sender = senders.find((one) => one.app_id === app_id);
+  return sender ? emailSenderName(sender, speech) : '';
 }
 
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');

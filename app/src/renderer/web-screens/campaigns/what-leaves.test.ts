@@ -7,11 +7,12 @@ import {
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import type { Request } from '../messages/request.ts';
+import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
 import { campaignApi } from './requests.ts';
 import { checkComposerStep } from './steps.ts';
-import { leavingSummary } from './summaries.ts';
+import { leavingSummary, senderSummary } from './summaries.ts';
 
 const speech = speechOf('en');
 const zone = 'Asia/Tokyo';
@@ -103,5 +104,26 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
       expect(Math.abs(at - Date.now() - hours * HOUR)).toBeLessThanOrEqual(HOUR);
     }
     expect(made.map(({ recipients }) => recipients)).toEqual(made.map(() => people));
+    if (!first) return; // the clock moves on between the two
+    const clockOf = (at: number) => `${formatInZone(new Date(at).toISOString(), zone, 'en')} · ${zone}`;
+    expect(told[0]).toContain(clockOf(Math.min(...times)));
+    if (last > first) expect(told[1]).toContain(clockOf(Math.max(...times)));
   },
 );
+
+test.each<[string, Partial<CampaignForm>, from: string]>([
+  ['An SMS', {}, '+15554010000'],
+  [
+    'A mail',
+    { channel: 'email', app_id: 'app-orders', subject: 'Fresh bread', body_html: '<p>Today</p>' },
+    'orders@bakery.example',
+  ],
+])('%s comes from the sender that the review names', async (name, fields, from) => {
+  const api = campaignApi(request);
+  const form = { ...begin({ send_strategy: 'immediate', ...fields }), name };
+  expect(senderSummary(form, (await api.writing.emailSenders()).senders, speech)).toContain(from);
+  const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
+  await api.confirm(form, await api.drafts.put({ id, revision: 0, form }));
+  const made = (await platform.area('audience')).composedCampaigns().find((one) => one.name === name);
+  expect(made?.from).toBe(from);
+});

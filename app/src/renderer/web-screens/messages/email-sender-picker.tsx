@@ -5,7 +5,13 @@ import { deferredFeature, Field, formatCount, Icon, Ltr } from '../kit/index.ts'
 import { dateFormatter, numberFormatter } from '../runtime/formatters.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { serverDate } from '../../shared/platform-time.ts';
-import { defaultSender, visibleSenders, type EmailSender, type readEmailSenders } from './email-senders.ts';
+import {
+  defaultSender,
+  emailSenderName,
+  visibleSenders,
+  type EmailSender,
+  type readEmailSenders,
+} from './email-senders.ts';
 import { GmailSenderSetup } from './gmail-sender-setup.tsx';
 import type { MessageApi } from './requests.ts';
 
@@ -36,9 +42,7 @@ export function EmailSenderPicker({ api, value, onChange, expanded = false }: Pr
   });
   useEffect(() => chooseDefault(), [read.data, value]);
 
-  const labelOf = ({ scope, name, sender_email, ready }: EmailSender) =>
-    [scope === 'account' ? say('My account sender') : name, sender_email].filter(Boolean).join(' · ') +
-    (ready ? ' ✓' : '');
+  const labelOf = (one: EmailSender) => emailSenderName(one, { say }) + (one.ready ? ' ✓' : '');
 
   const isSetUp = expanded || isOpen || (!!chosen && !chosen.ready);
   return (

@@ -1,5 +1,7 @@
 // From whom a business's mail comes: its account sender, and those of its apps.
 import { asList, asNumber, asRecord, asText, texts } from '../../screens/host/index.ts';
+import { joined } from '../../words/figures.ts';
+import type { Speech } from '../runtime/index.ts';
 
 const TEXTS = ['app_id', 'name', 'scope', 'sender_email', 'provider'] as const;
 const FORM = ['connection_id', 'sender_name', 'organization_name', 'postal_address'] as const;
@@ -38,6 +40,9 @@ export const readGmailConnection = (value: unknown) => ({
   ...texts(value, 'connection_id', 'email', 'label'),
   ready: asRecord(value).ready === true,
 });
+
+export const emailSenderName = ({ scope, name, sender_email }: EmailSender, { say }: Pick<Speech, 'say'>) =>
+  joined(scope === 'account' ? say('My account sender') : name, sender_email);
 
 /** Whom to choose where nobody is chosen yet: the only one that is ready, else the account's own. */
 export function defaultSender(senders: EmailSender[]): EmailSender | undefined {
