@@ -188,12 +188,15 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     const said = await question(app).innerText();
     await press(app, 'Send signing invitations', 'dialog[open]');
     await screen.locator('.ct-share input').first().waitFor(SLOW);
-    const { recipients, delivery_settings } = newest().spec;
+    const { spec, expires_at, reminder_days } = newest();
+    const { recipients, delivery_settings } = spec;
+    const days = Math.round((Date.parse(`${expires_at}Z`) - Date.now()) / 86_400_000);
     return {
       said,
       received: [
         ...recipients.flatMap(({ name, email }) => [name, email]),
         ...(delivery_settings?.copy_emails ?? ['nobody']),
+        `${days} · ${reminder_days}`,
       ],
     };
   },
