@@ -206,6 +206,9 @@ test('a post goes to no other brand’s account because the usual one must be re
   await sheet(app).getByLabel('Platform').selectOption('facebook');
   await inSheet(app, 'Schedule 1 post').click();
   await expect.poll(() => sheet(app).innerText(), SLOW).toContain('Choose the account to post on.');
+  await sheet(app).getByLabel('Date of the first post').fill('2020-02-02');
+  await inSheet(app, 'Schedule 1 post').click();
+  await expect.poll(() => sheet(app).innerText(), SLOW).toContain('That time has passed.');
 
   expect(sentTo(app, 'POST /api/content/slots')).toMatchObject([{ account_id: 'social-cafe' }]);
   expect(sentTo(app, 'POST /api/content/slots/series')).toEqual([]);

@@ -8,6 +8,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { fromLocalInput, toLocalInput } from '../../../../shared/zoned-time.ts';
 import { fill, h, partOf, repaint } from '../../host/index.ts';
 import { failureText, networkIds, networkLabel } from '../../kits/social/index.ts';
+import { isOver } from '../calendar/times.ts';
 import type { Hub } from '../hub.ts';
 import { dayText, postTime } from '../post-time.ts';
 import { USUAL_NETWORKS } from '../schedule/rules.ts';
@@ -154,6 +155,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const order = orderedPick(seriesCandidates(hub.state.items), picked);
     if (!order.length || isSending) return;
     if (!start.value || !time.value) return void (refused.textContent = t('sched.noTime'));
+    const first = fromLocalInput(`${start.value}T${time.value}`, hub.zone());
+    if (first && isOver(first.getTime())) return void (refused.textContent = t('sched.past'));
     if (!hub.isAccountChosen(network.value, account.value))
       return void (refused.textContent = t('sched.pickAccount'));
     isSending = true;
