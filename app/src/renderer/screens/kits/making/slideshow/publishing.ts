@@ -63,6 +63,8 @@ export function publishing(maker: Maker) {
   let post: { status: string; scheduledFor: string; url: string; error: string } | undefined;
   let zernio: { isUsable: boolean; accounts: Account[] } | undefined;
   let chosen: string[] = [];
+  /** None is a choice too. */
+  let isChosenByHand = false;
   let outcomes: Awaited<ReturnType<typeof routes.publishInstagram>>['targets'] = [];
 
   async function loadTikTok() {
@@ -81,7 +83,8 @@ export function publishing(maker: Maker) {
     });
     zernio = { isUsable: answer.configured === true && answer.enabled !== false, accounts };
     const kept = chosen.filter((id) => accounts.some((one) => one.id === id));
-    chosen = kept.length ? kept : accounts.filter(({ isLost }) => !isLost).map(({ id }) => id);
+    chosen =
+      kept.length || isChosenByHand ? kept : accounts.filter(({ isLost }) => !isLost).map(({ id }) => id);
     maker.paint();
   }
 
@@ -278,6 +281,7 @@ export function publishing(maker: Maker) {
         said(instagram),
       );
     const toggleAccount = (id: string) => () => {
+      isChosenByHand = true;
       chosen = chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id];
       maker.paint();
     };
