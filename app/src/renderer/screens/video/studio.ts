@@ -199,10 +199,11 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   }
 
   async function generate() {
-    const { choices, texts, meta } = state;
     if (state.isGenerating || !canGenerate()) return;
+    // as priced: what the owner changes meanwhile is for the next one
+    const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     if (state.isUploading) return say(W('videoStudio.err.waitUpload'));
-    const isAvatar = modelOf(meta, choices).provider === 'heygen';
+    const isAvatar = modelOf(state.meta, choices).provider === 'heygen';
     state.isGenerating = true;
     say('');
     await loadReferences().catch(() => {}); // those on screen then hold

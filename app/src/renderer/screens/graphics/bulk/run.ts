@@ -82,6 +82,7 @@ export async function startRun(studio: Studio) {
   const direction = directionOf(form);
   const language = languageOf(form.language);
   const references = batch.references.map(({ dataUrl }) => dataUrl);
+  const count = clamp(batch.count, 1, MAX_BATCH, DEFAULT_BATCH);
   const run = (status.bulk = { label: '', done: 0, total: 0, isPlanning: true, isStopping: false });
   studio.say('');
 
@@ -89,7 +90,7 @@ export async function startRun(studio: Studio) {
   try {
     const answer = await routes.planBulk({
       brief: withDirection(batch.brief, direction),
-      count: clamp(batch.count, 1, MAX_BATCH, DEFAULT_BATCH),
+      count,
       language: language.code,
       language_label: language.english,
       target: form.target,
@@ -97,7 +98,7 @@ export async function startRun(studio: Studio) {
       reference_type: form.referenceType,
     });
     studio.takeUsage(answer);
-    const plan = asList(asRecord(answer).prompts);
+    const plan = asList(asRecord(answer).prompts).slice(0, count); // each costs, and the button named their number
     run.label = new Date().toLocaleTimeString(ctx.lang, { hour: '2-digit', minute: '2-digit' });
     items = plan.flatMap((entry, at): Result[] => {
       const { angle, visualPrompt } = asRecord(entry);

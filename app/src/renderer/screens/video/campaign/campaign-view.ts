@@ -150,11 +150,11 @@ function reviewView(campaign: Campaign) {
         h(
           'span.ns-faint',
           { role: 'status' },
-          perVideo
+          perVideo && count
             ? W('videoStudio.campaign.summaryCost', {
                 approved,
                 rejected,
-                cost: fixed(approved * perVideo, 2),
+                cost: fixed(count * perVideo, 2),
               })
             : W('videoStudio.campaign.summary', { approved, rejected }),
         ),

@@ -203,6 +203,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     filming.set(work.id, work);
     for (const concept of wanted) {
       const { id, title, videoPrompt } = concept;
+      // the owner may have thought better of it while the ones before it were sent
+      if (work.concepts.some((one) => one.id === id && one.status !== 'approved')) continue;
       const put = (job: Job) => {
         work.jobs = { ...work.jobs, [id]: job };
         paint();
