@@ -139,6 +139,7 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await dialog.locator('.vc-list').getByRole('button', { name: 'Catering feedback' }).click();
     await dialog.getByRole('button', { name: 'Resume', exact: true }).click();
     await dialog.getByLabel('I confirm this statement').check();
+    await dialog.getByText(/up to \d/).waitFor(SLOW);
     const said = await dialog.locator('.vc-inset').innerText();
     const route = '/api/voice-campaigns/campaign-feedback';
     const people = async () =>

@@ -20,8 +20,8 @@ import { startSummary } from './start-summary.ts';
 interface Props {
   campaign: VoiceCampaign;
   safety: VoiceCampaignSafety;
-  /** How many weren't called yet. */
-  left: number;
+  /** How many weren't called yet, as soon as that is known. */
+  left: number | undefined;
   onCancel(): void;
   /** Starts the campaign, and may fail. */
   onConfirmed(): Promise<void>;

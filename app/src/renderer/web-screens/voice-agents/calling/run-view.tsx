@@ -209,7 +209,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         <ConsentStartPanel
           campaign={campaign}
           safety={safety}
-          left={poll.data?.by_status.pending ?? 0}
+          left={poll.data ? (poll.data.by_status.pending ?? 0) : undefined}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}
           onConfirmed={async () => {

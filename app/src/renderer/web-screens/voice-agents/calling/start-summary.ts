@@ -13,14 +13,18 @@ export const dayName = (day: number, weekday: 'short' | 'long' | 'narrow', lang:
   dateFormatter(lang, { weekday, timeZone: 'UTC' }).format(MONDAY + day * DAY_MS);
 
 /** What is said before anybody is called, read off the campaign that the platform holds. `left` weren't called yet. */
-export function startSummary(config: VoiceCampaignConfig, left: number, { say, lang }: Speech): string[] {
+export function startSummary(
+  config: VoiceCampaignConfig,
+  left: number | undefined,
+  { say, lang }: Speech,
+): string[] {
   const { caller_numbers, windows, timezone, budget_usd } = config;
   const hours = windows.map(
     ({ days, start, end }) =>
       `${days.map((day) => dayName(day, 'short', lang)).join(', ')} ${isolate(`${start}–${end}`)}`,
   );
   return [
-    say('People to call: up to {0}', [formatCount(left, lang)]),
+    say('People to call: up to {0}', [left === undefined ? '…' : formatCount(left, lang)]),
     say('Caller numbers: {0}', [caller_numbers.map(isolate).join(', ')]),
     say('Calling hours: {0}', [`${hours.join('; ')} (${isolate(timezone.replaceAll('_', ' '))})`]),
     budget_usd ? say('Budget: {0}', [formatUsd(budget_usd)]) : say('Budget: no limit'),
