@@ -142,8 +142,9 @@ export function composed(audience: Audience) {
       return {
         name,
         from:
-          asText(Object(sms_options).from_number) ||
-          audience.sends.mailSenders.find((sender) => sender.app_id === app_id)?.sender_email,
+          one.channel === 'sms'
+            ? asText(Object(sms_options).from_number)
+            : audience.sends.mailSenders.find((sender) => sender.app_id === app_id)?.sender_email,
         status,
         recipients: total_count,
         delivered: delivered_count,

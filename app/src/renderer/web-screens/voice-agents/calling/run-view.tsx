@@ -66,8 +66,14 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const reason = status === 'running' ? '' : statusReasonText(status_reason, status_message, speech);
 
   const polls = useRef(0);
+  const calls = useRef(0);
   const followPoll = useEffectEvent(() => {
-    if (status === 'running' && ++polls.current % POLLS_A_CONTACT_READ === 0) void contacts.reload();
+    const before = calls.current;
+    calls.current = poll.data?.active_calls.length ?? 0;
+    // calls go on to their end after a campaign was stopped
+    const isDue =
+      status === 'running' ? ++polls.current % POLLS_A_CONTACT_READ === 0 : calls.current < before;
+    if (isDue) void contacts.reload();
     const isRehearsing = calledNumber || rehearsals.data?.some((call) => !isFinalStatus(call.status));
     if (isRehearsing) void rehearsals.reload({ quiet: true });
   });
