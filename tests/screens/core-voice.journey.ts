@@ -61,3 +61,17 @@ test.each(['off', 'refused', 'unavailable'] as const)(
     await app.text('.core-said.answer').toMatch(/good day/);
   },
 );
+
+test('what was said reaches the agents also when the owner leaves while it is written down', async () => {
+  const app = await openCoreWithVoice();
+  const { platform, page } = app;
+  (await platform.area('core')).live.behave('off');
+  const WRITE_DOWN = 'POST /api/agents/{agent}/attach';
+  let answerIt = () => {};
+  platform.answer(WRITE_DOWN, { until: new Promise<void>((go) => (answerIt = go)), times: 1 });
+  await page.locator(speakButton).click();
+  await expect.poll(() => platform.requests(WRITE_DOWN).length, { timeout: 30_000 }).toBe(1);
+  await leaveScreen(app);
+  answerIt();
+  await expect.poll(() => platform.requests(START).length).toBe(1);
+});

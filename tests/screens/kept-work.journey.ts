@@ -1,10 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { withMicrophone } from '../support/composer.ts';
+import { openContracts } from '../support/contracts.ts';
+import { speak } from '../support/frame.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
+import { openPanel } from '../support/work-panels.ts';
 
 test('a killed app leaves the recording of a meeting and what was typed; only a sign-out asks', async () => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
@@ -85,4 +88,48 @@ test('half-written replies stay each with its own person, also in another window
   await expect.poll(() => box.inputValue()).toBe('No, Yael');
   await choose('Maya Rosen');
   await expect.poll(() => box.inputValue()).toBe('Yes, Maya, on Friday');
+});
+
+test('what was typed is there in another language too, in a screen, a web screen and a panel', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const idea = async () => (await openScreen(app, 'feature_request')).getByRole('textbox').first();
+  async function employee(add: string, name: string) {
+    await openScreen(app, 'timeclock', '/time-clock/employees');
+    await press(app, add);
+    return page.getByRole('dialog').getByLabel(name);
+  }
+  const goal = async (label: string) => (await openPanel(app, 'btn-goals')).getByLabel(label).last();
+
+  await (await idea()).fill('Ring');
+  await (await employee('Add employee', 'Full name')).fill('Dana Levi');
+  await leaveScreen(app);
+  await (await goal('New goal')).fill('Call back');
+  await page.locator('#btn-workspace-back:visible').click();
+
+  await speak(app, 'he');
+  const box = await idea();
+  await expect.poll(() => box.inputValue()).toBe('Ring');
+  const name = await employee('הוספת עובד', 'שם מלא');
+  await expect.poll(() => name.inputValue()).toBe('Dana Levi');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'המשך עריכה' }).click();
+  await leaveScreen(app);
+  const again = await goal('יעד חדש');
+  await expect.poll(() => again.inputValue()).toBe('Call back');
+  expect(await page.locator('#workspace-body').getByLabel('יעד חדש').first().inputValue()).toBe('');
+});
+
+test('a sign-out names an edited contract once, by the name that it has now', async () => {
+  const app = await sharedApp();
+  const { screen } = await openContracts(app);
+  await openTab(app, 'templates');
+  await press(app, 'Use template');
+  await screen.getByLabel('Contract title').fill('Daily bread');
+  await screen.getByLabel('Contract title').fill('Weekly bread');
+  await leaveScreen(app);
+  await app.page.locator('#btn-settings').click();
+  await app.page.locator('#btn-disconnect').click();
+  await app.text('dialog.confirm-dialog').toMatch(/^[^,]*Weekly bread[^,]*$/);
+  await press(app, 'Keep editing', 'dialog[open]');
 });

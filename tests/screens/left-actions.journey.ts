@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { PlayedAnswer } from '../../practice-platform/index.ts';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -6,6 +7,8 @@ import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 interface Action {
   /** Held while the owner leaves. */
   first: string;
+  /** What the platform answers to it, if that leads to the next. */
+  answer?: PlayedAnswer;
   /** How many changes it makes in all. */
   changes: number;
   /** Answers the press that begins it. `n` keeps two of them apart. */
@@ -61,6 +64,34 @@ const actions: Record<string, Action> = {
       return () => app.page.locator('[data-act=publish]').click(SLOW);
     },
   },
+  'an agent is told to stop, and the manager where its run takes no word any more': {
+    first: 'POST /api/agents/{agent}/runs/{run}/steer',
+    answer: { body: { steered: false } },
+    changes: 2,
+    async prepare(app, n) {
+      const run = { id: 'core-menu-run', status: 'running', conversation_id: 'core-menu' };
+      app.platform.answer('GET /api/agents/{agent}/runs', { body: { runs: [run] } });
+      const core = await openScreen(app, 'core');
+      await core.locator('.core-member').first().click(SLOW);
+      await core.locator('.core-peek [data-state=working]').first().waitFor(SLOW);
+      await core.locator('.core-form textarea').fill(`No, stop ${n}`);
+      return () => app.page.keyboard.press('Enter');
+    },
+  },
+  'what agents may do is saved, and each connection that they share': {
+    first: 'POST /api/agents/permissions-matrix',
+    changes: 3,
+    async prepare(app) {
+      const box = await openScreen(app, 'agent_perms');
+      const cell = (row: string, agent: string) =>
+        box.locator(`[data-row="${row}"] [data-agent=agent-${agent}]:visible`).click();
+      await cell('payments', 'ben');
+      await openTab(app, 'conns');
+      await cell('connection-calendar', 'clara');
+      await cell('connection-photos', 'iris');
+      return () => press(app, 'Save changes');
+    },
+  },
 };
 
 test.each(Object.entries(actions))(
@@ -73,23 +104,24 @@ test.each(Object.entries(actions))(
       platform
         .requests()
         .slice(count)
-        .filter(({ method, path }) => method !== 'GET' && !/\/(desktop|suggest)/.test(path))
+        .filter(({ method, path }) => method !== 'GET' && !/\/(desktop|suggest|speak)/.test(path))
         .map(({ method, path }) => `${method} ${path.replace(/\/[\w-]*\d[\w-]*/g, '/…')}`);
 
+    const begin = await action.prepare(app, 1);
+    if (action.answer) platform.answer(action.first, { ...action.answer, times: 1 });
     const before = platform.requests().length;
-    await (
-      await action.prepare(app, 1)
-    )();
+    await begin();
     await expect.poll(() => changesSince(before).length, SLOW).toBe(action.changes);
     await leaveScreen(app);
     const stayed = changesSince(before);
 
-    const begin = await action.prepare(app, 2);
+    const beginAgain = await action.prepare(app, 2);
     let answerIt = () => {};
-    platform.answer(action.first, { until: new Promise<void>((go) => (answerIt = go)), times: 1 });
+    const until = new Promise<void>((go) => (answerIt = go));
+    platform.answer(action.first, { ...action.answer, until, times: 1 });
     const asked = platform.requests(action.first).length;
     const beforeLeaving = platform.requests().length;
-    await begin();
+    await beginAgain();
     await expect.poll(() => platform.requests(action.first).length, SLOW).toBe(asked + 1);
     await leaveScreen(app);
     answerIt();

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { builtScreens, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { LONG, walkTyping } from './walk/typing.ts';
 
-/** Outreach and phone agents aren't gone through yet. */
-const screens = builtScreens().filter((name) => name === 'timeclock');
+/** Outreach isn't gone through yet. */
+const screens = builtScreens().filter((name) => SCREENS[name].paths && name !== 'outreach');
 
 test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, async (name) => {
   const app = await sharedApp();

@@ -6,7 +6,7 @@ import { openPanel } from '../support/work-panels.ts';
 import { LONG, walkTyping } from './walk/typing.ts';
 
 /** Those that the walk hasn't gone through yet. */
-const left: ScreenName[] = ['channels', 'graphics', 'social', 'video', 'workroom'];
+const left: ScreenName[] = ['graphics', 'social', 'workroom'];
 const screens = builtScreens().filter((name) => !SCREENS[name].paths && !left.includes(name));
 
 test.each(screens)('what was typed in %s is there after a look elsewhere', LONG, async (name) => {

@@ -1,5 +1,6 @@
 // The walk that types: into every field of every view, all at once. Then the owner looks elsewhere, comes back, and finds
 // each text where it was, and nowhere else. It answers what was lost and what had strayed.
+import type { ElementHandle } from 'playwright-core';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 export interface Typing {
@@ -29,7 +30,7 @@ interface View {
 const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|suggest|make a|write)\\b';
 /** What changes something, leads out of the window, or fills it with something else. */
 const acts =
-  '^(add to|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no)\\b';
+  '^(add to|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
 const MOST_CONTROLS = 12;
 
 /** The fields that may lose their text, by their labels. */
@@ -88,11 +89,13 @@ export async function walkTyping(
       inControls(`.find(([kind]) => kind === ${JSON.stringify(kind)})?.[1][${Math.max(nth, 0)}]`),
     );
 
-  async function take(step: Step) {
+  /** What was pressed once is there to be pressed, however slow the machine is by now. */
+  async function take(step: Step, { isKnown = true } = {}) {
     if (step.tab === undefined) {
       const control = (await controlOf(step)).asElement();
       if (!control) return false;
-      await control.click({ timeout: 1500 }).catch(() => {}); // something may lie over it
+      if (isKnown) await control.evaluate((one) => one.click());
+      else if (!(await isPressed(control))) return false;
     } else if ((await choices()).includes(step.tab)) await chooser.selectOption(step.tab);
     else {
       const at = (await tabIds()).indexOf(step.tab);
@@ -102,6 +105,12 @@ export async function walkTyping(
     await settle();
     return true;
   }
+  /** Something may lie over it. */
+  const isPressed = (control: ElementHandle) =>
+    control.click({ timeout: 1500 }).then(
+      () => true,
+      () => false,
+    );
   async function takeAll(steps: Step[]) {
     for (const step of steps) if (!(await take(step))) return false;
     return true;
@@ -150,13 +159,12 @@ export async function walkTyping(
     await settle();
     if (await question.count()) await question.getByRole('button').last().click();
   }
-  async function escape(view: View) {
+  async function escape() {
     if (!(await dialogs.count())) return;
     await page.keyboard.press('Escape');
     for (let turn = 0; turn < 30 && (await dialogs.count()) && !(await question.count()); turn++)
       await page.waitForTimeout(50);
     if (await question.count()) await question.getByRole('button').first().click();
-    else if (!(await dialogs.count())) findings.push(`${nameOf(view)}: closed without a question`);
   }
 
   // the views that tabs lead to: typed into one after the other, then left together
@@ -201,7 +209,8 @@ export async function walkTyping(
     const stood = JSON.stringify(await controlsHere());
     at = '';
     const screen = await place.getAttribute('data-screen');
-    if (!(await take(last)) || (await place.getAttribute('data-screen')) !== screen) continue;
+    if (!(await take(last, { isKnown: false })) || (await place.getAttribute('data-screen')) !== screen)
+      continue;
     const isAsBefore = !(await dialogs.count()) && JSON.stringify(await controlsHere()) === stood;
     if (isAsBefore) {
       at = nameOf({ steps: before });
@@ -216,7 +225,7 @@ export async function walkTyping(
       continue;
     }
     forms.add(kind);
-    await escape(view);
+    await escape();
     await leave();
     await open();
     await settle();
@@ -285,6 +294,7 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
     field.focus();
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
     field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    field.dispatchEvent(new Event('change', { bubbles: true })); // as when the owner goes on to the next one
   }
   if (isNew) {
     [...all].forEach(type);

@@ -1,6 +1,7 @@
 // What the owner has typed and nobody has taken yet. It waits, also on the disk, under the place and the field where it
 // was typed, and is given back once that field is drawn again as it was. Every screen and panel has this by itself: only
 // what may be forgotten says so, with `data-passing`, and a plain field that holds a key with `data-secret`.
+import { onPress } from '../shared/presses.ts';
 import { onCarriedOut } from '../shared/qv2.ts';
 import {
   choicesWith,
@@ -8,9 +9,11 @@ import {
   storedChoice,
   storeWithRoomMade,
   TYPED_PREFIX,
+  WORK_PREFIX,
 } from '../shared/stored-choices.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
-import { t } from '../words/lookup.ts';
+import { lookupLanguage, t } from '../words/lookup.ts';
+import { readingsOf } from '../words/readings.ts';
 import { isStoring, isTakenBy, looksSecret } from './typed-rules.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
@@ -19,6 +22,8 @@ interface Typed {
   /** What stood there before. */
   from: string;
   text: string;
+  /** In which its field had its name. */
+  language: string;
 }
 
 interface Place {
@@ -35,6 +40,8 @@ const WRITTEN =
 const PASSING =
   '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly])';
 const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
+/** Of an editor that keeps its whole work itself. */
+const HELD = '[data-kept]';
 const NAMED_TEXT = 'input:is(:not([type]), [type=text], [type=email], [type=url])';
 const HEADING = 'h1, h2, h3, h4, legend, summary';
 const FORM = 'form, [role=form], dialog';
@@ -42,12 +49,21 @@ const ROW = 'li, tr, article, [role=listitem], [role=row]';
 const STORE_AFTER_MS = 300;
 const LOOK_AFTER_MS = 200;
 const MOST_GIVEN = 5;
+/** Between the parts of a field's name. */
+const JOINT = ' > ';
 
 const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
 const open = new Map<HTMLElement, Place>();
 /** How a field stood when the owner came to it, and its name then: a heading may follow what is typed. */
-const before = new WeakMap<Field, { value: string; name: string; record: string; isTaken?: boolean }>();
+interface Before {
+  value: string;
+  name: string;
+  language: string;
+  record: string;
+  isTaken?: boolean;
+}
+const before = new WeakMap<Field, Before>();
 const touched = new Set<Field>();
 const due = new Set<Place>();
 /** Texts whose field went in the present turn. */
@@ -58,11 +74,9 @@ let pressed: { box?: Element | null; givesUp?: boolean } = {};
 let hasActed = false;
 /** Since the last press: a view may fill a field again once it has read, but one that refuses a text is let be. */
 let given = new WeakMap<Field, number>();
-let isFollowing = false;
 
 /** From now on the place keeps what is typed in `root`, and in the dialogs over it. The answer is called at its leave. */
 export function keepTyped(root: HTMLElement, id: string, name: () => string): () => void {
-  follow();
   const place = places.get(id) ?? storedPlace(id, name);
   places.set(id, place);
   open.set(root, place);
@@ -87,7 +101,8 @@ function isChanged(field: Field) {
   return field.value.trim() !== value?.trim() && !(isTaken && !field.value.trim());
 }
 const isPassing = (field: Field) => field.matches(PASSING) || field.type === 'search';
-const isKept = (field: Field) => field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET);
+const isKept = (field: Field) =>
+  field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET) && !field.closest(HELD);
 
 function storedPlace(id: string, name: () => string): Place {
   const texts = new Map(storedTexts(TYPED_PREFIX + id)?.texts);
@@ -109,14 +124,14 @@ function storedTexts(key: string): Stored | undefined {
   }
 }
 
-/** The names of the places whose texts wait on this computer. */
+/** The names of the places whose texts an earlier window has left, and this one hasn't opened. */
 export const storedTypedNames = () =>
-  choicesWith(TYPED_PREFIX).flatMap((key) => storedTexts(key)?.name ?? []);
+  choicesWith(TYPED_PREFIX)
+    .filter((key) => !key.startsWith(WORK_PREFIX) && !places.has(key.slice(TYPED_PREFIX.length)))
+    .flatMap((key) => storedTexts(key)?.name ?? []);
 
-/** Also without a place that keeps texts, dialogs know what was typed in them. */
-export function follow() {
-  if (isFollowing) return;
-  isFollowing = true;
+/** For the whole window: dialogs know what was typed in them also where no place keeps it. */
+export function followTyping() {
   const hear = (type: string, run: (event: Event) => void) =>
     document.addEventListener(type, run, { capture: true, passive: true });
   const ofField = (run: (field: Field) => void) => (event: Event) => {
@@ -126,8 +141,7 @@ export function follow() {
   hear('focusin', ofField(noteBefore));
   hear('input', ofField(noteTyped));
   hear('pointerdown', () => void (given = new WeakMap()));
-  hear('click', ({ target }) => notePress(target as Element));
-  hear('keydown', (event) => void (hasActed ||= (event as KeyboardEvent).key === 'Enter'));
+  onPress((control) => (control ? notePress(control) : (hasActed = true)));
   hear(
     'close',
     ({ target }) => (target as Element).matches('dialog:not(.web-dialog)') && forgetIn(target as Element),
@@ -164,27 +178,28 @@ function noteBefore(field: Field) {
   if (!touched.has(field) || !isChanged(field)) noteFrom(field, field.value);
 }
 
-const noteFrom = (field: Field, value: string) =>
-  before.set(field, { value, name: namesIn(boxOf(field)).get(field) ?? '', record: recordOf(field) });
+function noteFrom(field: Field, value: string, nameOf = naming()) {
+  const name = nameOf(field);
+  before.set(field, { value, name, language: lookupLanguage(), record: recordOf(field) });
+}
 
 function noteTyped(field: Field) {
+  if (!boxOf(field)) return; // the message box keeps its own
   if (!before.has(field)) noteFrom(field, '');
   touched.add(field);
   hasActed = false;
   pressed = {}; // what was given up before has nothing to do with this
   const place = placeOf(field);
-  const { name, value } = before.get(field)!;
+  const { name, value, language } = before.get(field)!;
   if (!place || !name || !isKept(field)) return;
   if (!isChanged(field) || looksSecret(field.value)) forget(place, name);
   else {
     place.fields.set(name, field);
-    change(place, name, { from: value, text: field.value });
+    change(place, name, { from: value, text: field.value, language });
   }
 }
 
-function notePress(target: Element) {
-  const control = target.closest('button, a, summary, [role=tab]');
-  if (!control) return;
+function notePress(control: HTMLElement) {
   const leadsOn = control.matches('a, summary, [role=tab]') || control.closest('nav, [role=tablist]');
   const word = control.textContent.trim();
   hasActed ||= !leadsOn;
@@ -226,6 +241,7 @@ function settle(values: unknown[]) {
 
 /** The fields may have been emptied, filled anew or taken away by their own view. */
 function review() {
+  const nameOf = naming();
   for (const place of open.values())
     for (const [name, field] of place.fields) {
       const own = before.get(field)!;
@@ -234,15 +250,15 @@ function review() {
         touched.delete(field);
         if (pressed.givesUp || (pressed.box && !pressed.box.isConnected)) forget(place, name);
         else if (place.texts.has(name)) gone.add(place.texts.get(name)!);
-      } else if (recordOf(field) !== own.record || isOfAnother(field, place.texts.get(name)?.text)) {
+      } else if (recordOf(field) !== own.record || isOfAnother(field, place.texts.get(name)?.text, nameOf)) {
         // one field for all records, such as the reply beside a list of conversations
         if (pressed.givesUp) forget(place, name);
         place.fields.delete(name);
         touched.delete(field);
-        noteFrom(field, field.value);
+        noteFrom(field, field.value, nameOf);
       } else if (!isChanged(field)) {
         // the same field may by now belong to another record
-        if (pressed.givesUp || namesIn(boxOf(field)).get(field) === own.name) forget(place, name);
+        if (pressed.givesUp || nameOf(field) === own.name) forget(place, name);
         place.fields.delete(name);
       }
     }
@@ -250,14 +266,16 @@ function review() {
 }
 
 /** Its view has filled it with something else, and stands under another name. */
-const isOfAnother = (field: Field, typed: string | undefined) =>
-  isChanged(field) && field.value !== typed && namesIn(boxOf(field)).get(field) !== before.get(field)!.name;
+const isOfAnother = (field: Field, typed: string | undefined, nameOf: Naming) =>
+  isChanged(field) && field.value !== typed && nameOf(field) !== before.get(field)!.name;
 
 function giveBack() {
   for (const [root, place] of open) {
     if (place.texts.size <= place.fields.size) continue;
-    for (const box of [root, ...dialogsOf(place)])
-      for (const [field, name] of namesIn(box)) {
+    for (const box of [root, ...dialogsOf(place)]) {
+      const names = namesIn(box);
+      translateNames(place, [...names.values()]);
+      for (const [field, name] of names) {
         const typed = place.texts.get(name);
         if (!typed || place.fields.has(name) || !isKept(field)) continue;
         const isThere = field.value === typed.text;
@@ -269,13 +287,41 @@ function giveBack() {
         const times = given.get(field) ?? 0;
         if (!isThere && times >= MOST_GIVEN) continue;
         if (!isThere) given.set(field, times + 1);
-        before.set(field, { value: typed.from, name, record: recordOf(field) });
+        before.set(field, { value: typed.from, name, language: typed.language, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);
         if (!isThere) type(field, typed.text);
       }
+    }
   }
 }
+
+/** What was typed before the owner changed the language waits under a name of the other one. */
+function translateNames(place: Place, names: string[]) {
+  const language = lookupLanguage();
+  for (const [earlier, typed] of place.texts) {
+    if (typed.language === language || place.fields.has(earlier)) continue;
+    const name = names.find((one) => !place.texts.has(one) && readsLike(one, earlier));
+    if (!name) continue;
+    change(place, earlier);
+    change(place, name, { ...typed, language });
+  }
+}
+
+function readsLike(name: string, earlier: string) {
+  const [parts, now] = [earlier, name].map(textsIn) as [string[], string[]];
+  return (
+    now.length === parts.length &&
+    now.every((part, at) => part === parts[at] || readingsOf(parts[at]!).has(part))
+  );
+}
+
+/** A heading may name its record behind its own words, marked where the two run in opposite directions. */
+const textsIn = (name: string) =>
+  name
+    .replace(/[\u2066-\u2069]/g, '')
+    .split(/ > | · /)
+    .map((text) => text.trim());
 
 /** As the owner would, also for React, which has put a setter of its own over the browser's. */
 function type(field: Field, text: string) {
@@ -304,6 +350,19 @@ function recordOf(field: Field) {
   return id || record || '';
 }
 
+type Naming = ReturnType<typeof naming>;
+
+/** For one turn: all fields of a box get their names together. */
+function naming() {
+  const known = new Map<Element | null, Map<Field, string>>();
+  return function nameOf(field: Field) {
+    const box = boxOf(field);
+    const names = known.get(box) ?? namesIn(box);
+    known.set(box, names);
+    return names.get(field) ?? '';
+  };
+}
+
 /** Each field by what it stands under, and its own label. */
 function namesIn(box: Element | null): Map<Field, string> {
   const under = new Map<Element, string>();
@@ -311,17 +370,17 @@ function namesIn(box: Element | null): Map<Field, string> {
     const known = under.get(part);
     if (known !== undefined) return known;
     const names = [part === box ? '' : nameOf(part.parentElement!), titleOf(part as HTMLElement)];
-    const name = names.filter(Boolean).join(' > ');
+    const name = names.filter(Boolean).join(JOINT);
     under.set(part, name);
     return name;
   }
   const counts = new Map<string, number>();
   const names = new Map<Field, string>();
   for (const field of box?.querySelectorAll<Field>(WRITTEN) ?? []) {
-    const name = `${nameOf(field.parentElement!)} > ${labelOf(field)}`.replace(/\(\d+\)/g, '');
+    const name = [nameOf(field.parentElement!), labelOf(field)].join(JOINT).replace(/\(\d+\)/g, '');
     const count = counts.get(name) ?? 0;
     counts.set(name, count + 1);
-    names.set(field, count ? `${name} ${count}` : name);
+    names.set(field, count ? name + JOINT + count : name);
   }
   return names;
 }
@@ -334,7 +393,8 @@ function titleOf(part: HTMLElement): string {
   const { id, record } = part.dataset;
   if (id || record) return (id || record)!;
   const title = part.ariaLabel || headingOf(part) || (part.matches(ROW) ? rowText(part) : '');
-  return part.matches(FORM) ? `${title} ${givenText(part)}`.trim() : title;
+  const given = part.matches(FORM) && givenText(part);
+  return given ? title + JOINT + given : title;
 }
 
 /** Among its children, since a part may be a long conversation. */
@@ -359,8 +419,10 @@ function givenText(form: Element) {
   return '';
 }
 
-function labelOf({ ariaLabel, labels, placeholder, name }: Field) {
-  const label = labels?.[0];
+function labelOf(field: Field) {
+  const { ariaLabel, id, placeholder, name } = field;
+  // its `labels` are looked for in the whole page
+  const label = field.closest('label') ?? (id ? field.labels?.[0] : undefined);
   return ariaLabel || (label?.firstElementChild ?? label)?.textContent || placeholder || name;
 }
 

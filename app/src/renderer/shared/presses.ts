@@ -1,36 +1,75 @@
-// What the owner has pressed lately, by the control's own words, to remind them of it later.
-interface Press {
-  at: number;
-  name: string;
+// What the owner presses, heard in one place before anybody else: what a double click or a held key would do twice is
+// dropped here, and of the rest others may hear.
+import { listeners } from './listeners.ts';
+
+const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]';
+const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
+const ITEM = 'li, tr, article, [role=listitem], [role=row], .panel-row';
+
+interface Pressed {
+  control: HTMLElement;
+  /** What the owner read there. A control that was drawn anew meanwhile still says the same. */
+  words: string;
 }
 
-const MOST = 50;
-/** From a press until its request leaves. */
-const SOON_MS = 5000;
+const told = listeners<HTMLElement | undefined>();
 
-const presses: Press[] = [];
+/** Told of each button, link or tab before it does its work, and of Enter, which may send what was typed, without one. */
+export const onPress = told.add;
 
+/**
+ * For the whole page: the second half of a double click does nothing where something else has come under the pointer, be it
+ * the next step, the next row or the answer to a question that the first half has asked. On a main or dangerous button it
+ * never does anything, and a key that is held down presses once.
+ */
 export function startPresses() {
-  const note = (name: string) => {
-    presses.push({ at: Date.now(), name });
-    if (presses.length > MOST) presses.shift();
-  };
-  const click = ({ target }: Event) => {
-    const control = (target as Element).closest<HTMLElement>('button, a, [role=button], [role=menuitem]');
-    if (control) note(nameOf(control));
-  };
-  // it may send what was typed, and then no button that was clicked before; one that it presses is clicked after it
-  const key = (event: KeyboardEvent) => event.key === 'Enter' && note('');
-  window.addEventListener('click', click, { capture: true, passive: true });
-  window.addEventListener('keydown', key, { capture: true, passive: true });
+  const target = (event: Event) => event.target as Element;
+  const options = { capture: true };
+  let pressed: Pressed | undefined;
+
+  function isSecondHalf(click: MouseEvent, now: Pressed) {
+    if (click.detail < 2) return false;
+    if (now.control.matches('button.primary, button.danger')) return true;
+    return now.control !== pressed?.control && now.words !== pressed?.words;
+  }
+  window.addEventListener(
+    'click',
+    (click) => {
+      const now = pressedAt(target(click));
+      if (now && isSecondHalf(click, now)) return dropClick(click);
+      if (click.detail === 1) pressed = now;
+      if (now?.control.matches(BUTTON)) told.tell(now.control);
+    },
+    options,
+  );
+  window.addEventListener(
+    'mousedown',
+    (press) => {
+      // beside a question that the first half has asked, it would mark the first word
+      if (press.detail > 1 && target(press) instanceof HTMLDialogElement) press.preventDefault();
+    },
+    options,
+  );
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Enter') return;
+      if (event.repeat && target(event).matches('button, input')) event.preventDefault();
+      else told.tell(undefined);
+    },
+    options,
+  );
 }
 
-/** As it is read: parts that stand apart have no space between them in the text. */
-const nameOf = (control: HTMLElement) =>
-  (control.ariaLabel || control.innerText || '').replace(/\s+/g, ' ').trim();
+function pressedAt(place: Element): Pressed | undefined {
+  const found = place.closest<HTMLElement>(CONTROL);
+  const control = (found instanceof HTMLLabelElement && found.control) || found;
+  if (!control) return undefined;
+  const words = [control.ariaLabel, control.textContent, control.closest(ITEM)?.textContent];
+  return { control, words: words.join('\n') };
+}
 
-/** What was pressed to send what left at that time; empty when nothing was, or it has no words. */
-export function pressBefore(time: number): string {
-  const last = presses.findLast(({ at }) => at <= time);
-  return last && time - last.at < SOON_MS && last.name.length <= 60 ? last.name : '';
+export function dropClick(click: MouseEvent) {
+  click.preventDefault();
+  click.stopImmediatePropagation();
 }

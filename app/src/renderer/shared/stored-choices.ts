@@ -12,6 +12,9 @@ export const OWNED_PREFIX = 'ck:workroom:';
 /** Before the keys of what the owner has typed and nobody has taken yet. */
 export const TYPED_PREFIX = 'typed:';
 
+/** Among them, of an editor's whole work. */
+export const WORK_PREFIX = 'typed:work|';
+
 /** Of what the Core and the calls with a voice model come back to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];
 

@@ -83,7 +83,8 @@ async function settle(all: UnsavedWork[]) {
   const before = new Set(held);
   // a save may have taken more with it
   const left = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
-  return !left.length || question(left.map((work) => work.name()));
+  // one place may hold something in each business
+  return !left.length || question([...new Set(left.map((work) => work.name()))]);
 }
 
 /** Saves every draft, and answers what still stands nowhere else. */

@@ -1,8 +1,8 @@
 // Binds the parts of the canvas to each other, and starts it.
 import './team-canvas.css';
-import { startFirstClicks } from '../controls/first-click-only.ts';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
+import { startPresses } from '../shared/presses.ts';
 import { buildHeader } from './chrome/header.ts';
 import { joinLayers, closeTopLayer, leaveLayers } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';
@@ -70,7 +70,7 @@ const demo = DEMO ? import('./demo/demo.ts') : undefined;
 const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(agentKey(agentId)) : undefined);
 
 async function boot() {
-  startFirstClicks();
+  startPresses();
   await loadWords();
   document.documentElement.lang = LANG;
   document.documentElement.dir = RTL ? 'rtl' : 'ltr';

@@ -1,6 +1,7 @@
 // English sentences that the platform sends, in the screen's language. What a person wrote never passes through here.
 import type { Words } from '../../words/lookup.ts';
-import { compileTextTemplate, fillTemplate, type CopyPack } from './copy-pack.ts';
+import { compileTextTemplate, fillTemplate } from '../../words/text-templates.ts';
+import type { CopyPack } from './copy-pack.ts';
 import { hebrewByRule } from './hebrew-text-rules.ts';
 import type { LocaleTables } from './keyed-words.ts';
 

@@ -2,10 +2,11 @@
 // the platform's English sentences. A language is loaded before anything is drawn in it.
 import { webScreenLanguage } from '../../../shared/languages.ts';
 import { wordsIfWritten } from '../../words/lookup.ts';
+import { addBook } from '../../words/readings.ts';
+import { fillPlaceholders } from '../../words/text-templates.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
 import { buildEnglishTextIndex, englishTextTranslator } from './english-text.ts';
-import { fillPlaceholders } from './fill-placeholders.ts';
 import { loadLocale, localeSnapshot, lookupCopy } from './keyed-words.ts';
 
 /** ``() => import('./words/he.json')``, from the folder whose texts it holds. */
@@ -31,6 +32,7 @@ const hebrewOf = new Map<ReadHebrew, CopyPack | undefined>();
 /** By language: English text to its translation. */
 const packs = new Map<string, CopyPack>([['en', {}]]);
 const speeches = new Map<string, Speech>();
+addBook(() => packs.values());
 
 /** The texts of one more folder. They are read with the next `loadSpeech`, and only in Hebrew. */
 export function speakHebrewOf(read: ReadHebrew) {
@@ -60,11 +62,17 @@ async function loadHebrew() {
   const missing = [...hebrewOf].filter(([, texts]) => !texts);
   if (!missing.length) return;
   await Promise.all(missing.map(async ([read]) => hebrewOf.set(read, (await read()).default)));
-  packs.set('he', Object.assign({}, ...hebrewOf.values()));
+  learn('he', Object.assign({}, ...hebrewOf.values()));
 }
 
 async function loadPack(lang: string) {
-  if (!packs.has(lang)) packs.set(lang, await wordsIfWritten(() => webScreenWords.copy(lang)));
+  if (!packs.has(lang)) learn(lang, await wordsIfWritten(() => webScreenWords.copy(lang)));
+}
+
+/** In English a text is its own key. */
+function learn(lang: string, pack: CopyPack) {
+  packs.set(lang, pack);
+  for (const english of Object.keys(pack)) packs.get('en')![english] = english;
 }
 
 function makeSpeech(lang: string): Speech {

@@ -1,13 +1,13 @@
 // The one question before something is done again that may have been done, whichever screen, panel or window asked for it.
 import { confirmDialog } from '../../../controls/dialogs.ts';
-import { pressBefore, startPresses } from '../../../shared/presses.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { messageTime } from '../../../words/relative-time.ts';
+import { followPresses, pressBefore } from './pressed-names.ts';
 
 export function startRepetition() {
-  startPresses();
+  followPresses();
   qv2.onUnanswered(async ({ sentAt }) => {
     void qv2.answerRepetition('heard');
     const button = pressBefore(sentAt);

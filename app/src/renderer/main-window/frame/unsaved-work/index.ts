@@ -5,6 +5,7 @@ import { $ } from '../../../shared/element.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { forgetRecordings, storedRecordingTitles } from '../../../shared/stored-recordings.ts';
+import { storedWorkNames } from '../../../shared/stored-work.ts';
 import {
   askAboutWork,
   findStoredWork,
@@ -40,7 +41,7 @@ export function startUnsavedWork() {
     const id = [state.user?.id, businesses.selected, panel, $('workspace-sub').textContent].join('|');
     untilPanelLeaves(keepTyped($('workspace-body'), id, () => t(panel)));
   });
-  findStoredWork(async () => storedTypedNames());
+  findStoredWork(async () => [...storedTypedNames(), ...storedWorkNames()]);
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
   onAccountEnd(() => forgetChoices(TYPED_PREFIX));
   onAccountEnd(forgetRecordings);

@@ -72,6 +72,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     ],
     mayClose,
   });
+  dialog.node.dataset.kept = '';
   async function mayClose() {
     if (!editor.writing) return true;
     const word = C('Discard text');

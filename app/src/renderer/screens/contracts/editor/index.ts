@@ -121,7 +121,7 @@ export function editorView(shell: Shell, editor: Editor): View {
   return {
     node: h(
       '.ct-editor.ns-stack',
-      { dataset: { record: editor.saved?.id ?? editor.template?.id ?? '' } },
+      { dataset: { record: editor.saved?.id ?? editor.template?.id ?? '', kept: '' } },
       head.node,
       steps.node,
       field(C('Contract title'), title),
