@@ -11,7 +11,7 @@ import { fmtCredits } from '../words/credits.ts';
 import { t } from '../words/words.ts';
 import { agsReload } from '../writing/conversation.ts';
 import { parentOptions } from './parent-options.ts';
-import { agentIn, agentPath, AGS, change, recordRead } from './settings-state.ts';
+import { agentIn, agentPath, AGS, change, noteTyped, recordRead } from './settings-state.ts';
 
 const FIELDS = ['name', 'role', 'description', 'persona'] as const;
 type Field = (typeof FIELDS)[number];
@@ -28,8 +28,9 @@ export function detailsTab(agent: Agent): HTMLElement {
   };
   const manager = h('select', parentOptions(id));
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
-  for (const [key, control] of Object.entries({ ...controls, manager }))
-    control.addEventListener('input', () => AGS.draft.set(key, control.value));
+  for (const key of FIELDS)
+    controls[key].oninput = () => noteTyped(key, controls[key].value, str(AGS.full?.[key]));
+  manager.oninput = () => noteTyped('manager', manager.value, S.parentOf.get(id) ?? '');
 
   function show() {
     const { full, draft } = AGS;

@@ -1,5 +1,6 @@
 // What the open settings know, and their one way to change an agent.
 import { listeners } from '../../shared/listeners.ts';
+import { keptTexts } from '../live-model/kept-texts.ts';
 import { fieldsOf, type Fields } from '../live-model/records.ts';
 import { api, failureBehind, failureWords } from '../page/platform-access.ts';
 import { enc } from '../page/text.ts';
@@ -24,12 +25,21 @@ export const AGS = {
 
 export const recordRead = listeners();
 
-/** What was typed for one agent outlives the closing, and goes when another agent's settings open. */
-let drafts = { id: '', values: new Map<string, string>() };
+/** What was typed for an agent outlives the closing, also of the page. */
+export const draftOf = (id: string) => keptTexts(`settings.${id}`);
 
-export function draftOf(id: string) {
-  if (drafts.id !== id) drafts = { id, values: new Map() };
-  return drafts.values;
+/** For the next standing task. Unlike words they may go: when another agent's settings open, or with the page. */
+let choices = { id: '', values: new Map<string, string>() };
+
+export function choicesOf(id: string) {
+  if (choices.id !== id) choices = { id, values: new Map() };
+  return choices.values;
+}
+
+/** `stored` is what the platform has. */
+export function noteTyped(key: string, text: string, stored: string) {
+  if (text === stored) AGS.draft.delete(key);
+  else AGS.draft.set(key, text);
 }
 
 export const agentPath = (id = AGS.id) => `/api/agents/${enc(id)}`;

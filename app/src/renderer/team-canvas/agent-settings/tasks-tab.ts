@@ -21,7 +21,7 @@ import {
   type SchedKind,
   type StandingTask,
 } from './schedules.ts';
-import { agentPath, AGS, change } from './settings-state.ts';
+import { agentPath, AGS, change, choicesOf, noteTyped } from './settings-state.ts';
 
 const STARTED_AFTER = 2500;
 const DAY = 86_400_000;
@@ -137,26 +137,21 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
 }
 
 function taskForm(agentName: string, path: string, added: () => Promise<unknown>) {
-  const { draft } = AGS;
-  const kept = <Control extends HTMLInputElement | HTMLTextAreaElement>(
-    key: string,
-    control: Control,
-    start = '',
-  ) => {
-    control.value = draft.get(key) ?? start;
-    control.addEventListener('input', () => draft.set(key, control.value));
+  const choices = choicesOf(AGS.id);
+  const kept = (key: string, control: HTMLInputElement, start: string) => {
+    control.value = choices.get(key) ?? start;
+    control.addEventListener('input', () => choices.set(key, control.value));
     return control;
   };
   const placeholder = t('sc_whatPh', { name: shortName(agentName) });
-  const what = kept(
-    'sc_what',
-    h('textarea', { rows: 3, maxLength: 4000, dir: 'auto', placeholder, 'aria-label': t('sc_new') }),
-  );
+  const look = { rows: 3, maxLength: 4000, dir: 'auto', placeholder, 'aria-label': t('sc_new') };
+  const what = h('textarea', { ...look, value: AGS.draft.get('sc_what') ?? '' });
+  what.oninput = () => noteTyped('sc_what', what.value, '');
   const time = kept('sc_time', h('input', { type: 'time', 'aria-label': t('sc_time') }), '09:00');
   const tomorrow = localDate(Date.now() + DAY);
   const date = kept('sc_date', h('input', { type: 'date', 'aria-label': t('sc_date') }), tomorrow);
-  let kind = (draft.get('sc_kind') ?? 'daily') as SchedKind;
-  const days = new Set((draft.get('sc_days') ?? String(todayDay())).split(',').map(Number));
+  let kind = (choices.get('sc_kind') ?? 'daily') as SchedKind;
+  const days = new Set((choices.get('sc_days') ?? String(todayDay())).split(',').map(Number));
 
   const dayButtons = h(
     '.sc-days',
@@ -167,7 +162,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
         if (!days.has(day)) days.add(day);
         else if (days.size > 1) days.delete(day); // one stays chosen
         button.ariaPressed = String(days.has(day));
-        draft.set('sc_days', [...days].join());
+        choices.set('sc_days', [...days].join());
       };
       return button;
     }),
@@ -181,7 +176,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
   const when = h('.sc-when');
   function choose(chosen: SchedKind) {
     kind = chosen;
-    draft.set('sc_kind', kind);
+    choices.set('sc_kind', kind);
     [...kinds.children].forEach((button, at) => (button.ariaPressed = String(SCHED_KINDS[at] === kind)));
     fill(when, { daily: [time], weekly: [dayButtons, time], hourly: [], once: [date, time] }[kind]);
   }
@@ -197,7 +192,7 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     const isSaved = await change(() => api(path, { method: 'POST', body, timeout: 30_000 }));
     if (isSaved) {
       what.value = '';
-      draft.delete('sc_what');
+      AGS.draft.delete('sc_what');
       toast(t('sc_added'));
       schedOps(0);
     }

@@ -1,6 +1,7 @@
 // Inside the app: the window's dock shows the feed, a press there opens the agent in the app's chat, and the board keeps
 // fitting as the app changes its size.
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
+import { holdsTexts } from '../live-model/kept-texts.ts';
 import { S } from '../live-model/store.ts';
 import { clip, str } from '../page/text.ts';
 import { relTime } from '../words/relative-time.ts';
@@ -62,7 +63,7 @@ const teamFeed = (): TeamFeed => ({
   title: t('feedTitle'),
   empty: t('feedEmpty'),
   items: feedItems().slice(0, MOST).map(feedItem),
-  hasDrafts: S.drafts.size > 0,
+  hasDrafts: holdsTexts(),
 });
 
 const feedItem = ({ key, st, at, from, to, toName, text }: FeedItem): TeamFeedItem => ({

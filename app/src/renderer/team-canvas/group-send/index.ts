@@ -6,7 +6,8 @@ import { avatarEl } from '../card-parts/faces.ts';
 import { isLayerOpen, joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { currentView } from '../chrome/views.ts';
 import { dataArrived } from '../live-model/board.ts';
-import { S } from '../live-model/store.ts';
+import { keptTexts } from '../live-model/kept-texts.ts';
+import { S, teamId } from '../live-model/store.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
@@ -23,10 +24,12 @@ const BEFORE = ['viewer', 'palette', 'new-agent', 'whatsapp', 'command-box'] as 
 
 const faces = h('span.stack');
 const about = h('span.lines');
+const written = keptTexts('group');
 const ta = h('textarea', { rows: 1, dir: 'auto', enterkeyhint: 'send', maxLength: 4000 });
 const bar = h('.group-bar', { role: 'region', hidden: true });
 
 export function buildGroupSend() {
+  ta.oninput = () => note(ta.value);
   ta.placeholder = ta.ariaLabel = bar.ariaLabel = t('gp_ph');
   const icon = (name: string, words: string, act: () => unknown, kind = 'ghost') =>
     h(
@@ -76,6 +79,7 @@ function paint() {
   const agents = chosenIds().map((id) => S.byId.get(id));
   bar.hidden = !agents.length;
   if (!agents.length) return;
+  ta.value ||= written.get(teamId()) ?? '';
   leaveLayers('command-box');
   fill(faces, agents.slice(0, MOST_FACES).map(avatarEl));
   fill(about, h('b', t('gp_n', { n: agents.length })), h('small', t('gp_hint')));
@@ -86,7 +90,7 @@ async function grpSend() {
   const text = ta.value.trim();
   const ids = [...chosenIds()];
   if (!text || !ids.length) return ta.focus({ preventScroll: true });
-  ta.value = '';
+  put('');
   grpClear();
   const sent = await Promise.all(ids.map((id) => sendCommand(id, text, false)));
   const refused = ids.filter((_, at) => sent[at] !== true);
@@ -97,5 +101,12 @@ async function grpSend() {
   toast(detail ? t('gp_someWhy', { n, all, detail }) : t('gp_some', { n, all }));
   if (chosenIds().length || ta.value) return refused.forEach((id) => keepDraft(id, text));
   grpSet(refused);
-  ta.value = text;
+  put(text);
 }
+
+function put(text: string) {
+  ta.value = text;
+  note(text);
+}
+
+const note = (text: string) => (text.trim() ? written.set(teamId(), text) : written.delete(teamId()));

@@ -8,10 +8,10 @@ test('the next page finds what was written and not sent', () => {
     setItem: (key: string, value: string) => disk.set(key, value),
     removeItem: (key: string) => disk.delete(key),
   });
-  const texts = keptTexts('drafts');
+  const texts = keptTexts();
   texts.set('omar', 'Order the flour').set('noa', 'Call the mill');
   texts.delete('noa');
-  expect([...keptTexts('drafts')]).toEqual([['omar', 'Order the flour']]);
+  expect([...keptTexts()]).toEqual([['omar', 'Order the flour']]);
   texts.delete('omar');
   expect(disk.size).toBe(0);
 });

@@ -40,7 +40,7 @@ export const S = {
   convLook: new Map<string, Promise<string>>(),
   lastMission: new Map<string, Mission>(),
   /** By agent: what was written and not sent. */
-  drafts: keptTexts('agentsLive.drafts'),
+  drafts: keptTexts(),
   live: new Map<NodeKey, Overlay>(),
   passiveLive: new Map<NodeKey, Overlay>(),
   /** When an agent was last seen at work. */
@@ -64,6 +64,9 @@ export const agentOfKey = (key: NodeKey) => (key.startsWith('a:') ? S.byId.get(k
 
 export const isManager = (agent: Agent) => agent.meta.is_agent_manager === true;
 export const managerAgent = () => S.agents.find(isManager);
+
+/** For what belongs to no single agent: each business has a manager of its own. */
+export const teamId = () => managerAgent()?.id ?? '';
 
 /** Paused and archived agents take no command. */
 export const isOff = ({ status }: Agent) => status === 'paused' || status === 'archived';

@@ -5,13 +5,16 @@ import { S } from '../live-model/store.ts';
 import { str } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { oneAgent } from './one-agent.ts';
-import { atStart, changed, NA, paint, sheet, type NewAgentWish } from './state.ts';
+import { atStart, changed, NA, paint, sheet, write, written, type NewAgentWish } from './state.ts';
 import { loadTemplates, wholeTeam } from './whole-team.ts';
 
 changed.add(draw);
 
 export function naOpen({ request = '', team = false, parent = '' }: NewAgentWish) {
-  Object.assign(NA, atStart, { team, prompt: str(request), parent: S.byId.has(parent) ? parent : '' });
+  // it goes on where it was closed
+  if (request || !NA.prompt) Object.assign(NA, atStart, Object.fromEntries(written()));
+  if (request) write('prompt', str(request));
+  Object.assign(NA, { team, problem: '', parent: S.byId.has(parent) ? parent : '' });
   sheet.open();
   sheet.el.ariaLabel = t('na_title');
   paint();

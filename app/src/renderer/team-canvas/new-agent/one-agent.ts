@@ -12,7 +12,7 @@ import { openCmd } from '../writing/command-box.ts';
 import { naArrived, showTeam } from './arrivals.ts';
 import { field, line, main, onEnter, tile, type Parts } from './parts.ts';
 import { KINDS, kindWords, newAgentBody, readPlanned, withKind, type Kind } from './plan.ts';
-import { attempt, NA, paint, sheet } from './state.ts';
+import { atStart, attempt, NA, paint, sheet, write } from './state.ts';
 
 export const oneAgent = (): Parts =>
   ({ ask: askStep, questions: questionsStep, ready: readyStep })[NA.step]();
@@ -45,7 +45,7 @@ function askStep(): Parts {
     field(
       t('na_ask'),
       NA.prompt,
-      (prompt) => (NA.prompt = prompt),
+      (prompt) => write('prompt', prompt),
       { placeholder: t('na_askPh'), onkeydown: onEnter(plan) },
       3,
     ),
@@ -139,6 +139,8 @@ async function create() {
     return { id, isLinked: !id || !S.byId.has(parent) || (await link(id, parent)) };
   });
   if (!created) return;
+  write('prompt', '');
+  Object.assign(NA, atStart);
   sheet.close();
   const { id, isLinked } = created;
   if (!id) return;

@@ -1,6 +1,8 @@
 // What the dialog "Add to your team" holds while it is open, and how it calls the platform.
 import { makeSheet } from '../chrome/sheet.ts';
 import { listeners } from '../../shared/listeners.ts';
+import { keptTexts } from '../live-model/kept-texts.ts';
+import { teamId } from '../live-model/store.ts';
 import { failureBehind, HttpError } from '../page/platform-access.ts';
 import { t } from '../words/words.ts';
 import type { Answer, Kind, Plan } from './plan.ts';
@@ -37,6 +39,15 @@ export const atStart = {
 
 export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
+
+/** The owner's own words outlive the closing, also of the page, until something was made of them. */
+export const written = () => keptTexts(`new-agent.${teamId()}`);
+
+export function write(key: 'prompt' | 'business', text: string) {
+  NA[key] = text;
+  if (text) written().set(key, text);
+  else written().delete(key);
+}
 
 /** The dialog is to be drawn again. What is told names the control that gets the focus; empty, its first field does. */
 export const changed = listeners<string>();

@@ -14,7 +14,7 @@ import { palOpen, palPick } from '../writing/quick-dispatch.ts';
 import { naArrived, showTeam } from './arrivals.ts';
 import { field, line, main, tile, type Parts } from './parts.ts';
 import { readTemplates, type TeamTemplate } from './plan.ts';
-import { attempt, NA, paint, sheet } from './state.ts';
+import { attempt, NA, paint, sheet, write } from './state.ts';
 
 const CUSTOM = 'custom';
 
@@ -42,7 +42,7 @@ export function wholeTeam(): Parts {
   const body = [
     h('p', t('na_teamAsk')),
     failed ? h('p.muted', t('na_teamsFail'), ' ', retry) : h('.na-tiles', tiles),
-    field(t('na_teamReq'), NA.business, (words) => (NA.business = words), more, 2),
+    field(t('na_teamReq'), NA.business, (words) => write('business', words), more, 2),
   ];
   return { body, foot: main(t(NA.busy ? 'na_teamBuilding' : 'na_teamBuild'), buildTeam, !NA.teamKey) };
 }
@@ -83,6 +83,7 @@ async function buildTeam() {
     paint();
   }
   if (!answer) return;
+  write('business', '');
   const ids = listIn(answer, 'agents')
     .map(({ id }) => str(id))
     .filter(Boolean);
@@ -104,6 +105,7 @@ async function askManager(business: string) {
     NA.problem = sent === true ? '' : sent.error;
     return paint();
   }
+  write('business', '');
   sheet.close();
   if (business) return canConverse() ? convOpen(manager.id, S.conv.get(manager.id)) : undefined;
   palOpen();

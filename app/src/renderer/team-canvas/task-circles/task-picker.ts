@@ -16,6 +16,7 @@ import { toast } from '../page/toasts.ts';
 import { F } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import { ACTS, actsChanged, actsLoad } from '../writing/common-actions.ts';
+import { draftActs, saveDraft } from '../writing/drafts.ts';
 import { attBusy, attGoing, attNothing, attSent } from '../writing/message-files.ts';
 import { sayText } from '../writing/message-blocks.ts';
 import { attLater, outgoing, type Outgoing, type ReadyAction } from '../writing/outgoing.ts';
@@ -95,7 +96,10 @@ export function buildPicker() {
   $('stage').append(el);
   ta.onkeydown = key;
   el.onkeydown = turnTab;
-  ta.oninput = place;
+  ta.oninput = () => {
+    saveDraft(PICK.agentId, ta.value, box.act);
+    place();
+  };
   actsChanged.add((agentId) => agentId === PICK.agentId && paint());
   addEventListener('pointerdown', ({ target }) => {
     if (isPicking() && !el.contains(target as Node)) closePicker();
@@ -108,7 +112,7 @@ const usual = (agentId: string): Offset => freeOffset(agentId) ?? { dx: F * 150,
 export function openPicker(
   agentId: string,
   chosen?: Offset,
-  written = { text: '', act: undefined as ReadyAction | undefined },
+  written = { text: S.drafts.get(agentId) ?? '', act: draftActs.get(agentId) },
 ) {
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent)) return aimAt(undefined);
@@ -244,7 +248,7 @@ function send() {
   if (attBusy(agentId)) {
     const later = attLater(agentId, written.text, written.act);
     if (!later) return;
-    closePicker(true);
+    leave();
     toast(t('att_wait'));
     void later.ready.then((message) => message && deliver(message, true));
     return;
@@ -256,9 +260,13 @@ function send() {
     return;
   }
   attGoing(agentId, ready.files, true);
-  closePicker(true);
+  leave();
   void deliver(ready, false);
 
+  function leave() {
+    saveDraft(agentId, '');
+    closePicker(true);
+  }
   async function deliver(message: Outgoing, inLine: boolean) {
     const options = { seed: seedOf(message, offset, isChosen), files: message, hint: message.hint };
     const sent: Sent = await (inLine ? sendCommand : sendCommandNow)(agentId, message.text, false, options);
