@@ -270,6 +270,7 @@ const isOfAnother = (field: Field, typed: string | undefined, nameOf: Naming) =>
   isChanged(field) && field.value !== typed && nameOf(field) !== before.get(field)!.name;
 
 function giveBack() {
+  let next: { field: Field; text: string } | undefined;
   for (const [root, place] of open) {
     if (place.texts.size <= place.fields.size) continue;
     for (const box of [root, ...dialogsOf(place)]) {
@@ -285,15 +286,20 @@ function giveBack() {
           continue;
         }
         const times = given.get(field) ?? 0;
-        if (!isThere && times >= MOST_GIVEN) continue;
-        if (!isThere) given.set(field, times + 1);
+        if (!isThere && (next || times >= MOST_GIVEN)) continue;
+        if (!isThere) {
+          given.set(field, times + 1);
+          next = { field, text: typed.text };
+        }
         before.set(field, { value: typed.from, name, language: typed.language, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);
-        if (!isThere) type(field, typed.text);
       }
     }
   }
+  if (!next) return;
+  type(next.field, next.text);
+  queueMicrotask(giveBack); // a form in React takes in one change before it hears of another
 }
 
 /** What was typed before the owner changed the language waits under a name of the other one. */
