@@ -5,8 +5,7 @@ import { builtScreens, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { LONG, walkTyping } from './walk/typing.ts';
 
-/** Outreach isn't gone through yet. */
-const screens = builtScreens().filter((name) => SCREENS[name].paths && name !== 'outreach');
+const screens = builtScreens().filter((name) => SCREENS[name].paths);
 
 test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, async (name) => {
   const app = await sharedApp();

@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest';
-import { SCREENS, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
+import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp } from '../support/journey.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { openPanel } from '../support/work-panels.ts';
 import { LONG, walkTyping } from './walk/typing.ts';
 
-/** Those that the walk hasn't gone through yet. */
-const left: ScreenName[] = ['graphics', 'social', 'workroom'];
-const screens = builtScreens().filter((name) => !SCREENS[name].paths && !left.includes(name));
+/** The walk doesn't find the social hub's edited rule again. */
+const screens = builtScreens().filter((name) => !SCREENS[name].paths && name !== 'social');
 
 test.each(screens)('what was typed in %s is there after a look elsewhere', LONG, async (name) => {
   const app = await sharedApp();
