@@ -23,8 +23,14 @@ function isHebrew(latin: string): boolean {
   return count(/[à-ú]{2,}/g) > count(/[a-z][à-ú]|[à-ú][a-z]/gi);
 }
 
+/** A table's rows, and what separates their cells. The line "sep=;", which spreadsheets hide, only names it. */
+export function tableIn(text: string): { separator: string; rows: string } {
+  const [line, separator] = /^"?sep=(.)"?(?:\r\n?|\n|$)/i.exec(text) ?? [''];
+  return { separator: separator ?? separatorIn(text), rows: text.slice(line.length) };
+}
+
 /** What the first line holds most of, outside quotes. A comma within a number or before a blank seldom separates cells. */
-export function separatorIn(text: string): string {
+function separatorIn(text: string): string {
   const counts = { '\t': 0, ',': 0, ';': 0 };
   let isQuoted = false;
   for (let at = 0; at < text.length; at++) {

@@ -1,13 +1,14 @@
 import Papa from 'papaparse';
-import { separatorIn } from '../../shared/table-text.ts';
+import { tableIn } from '../../shared/table-text.ts';
 import { firstRows, MAX_COLS, MAX_ROWS } from './limits.ts';
 
 /** The rows with content. */
 export function csv(text: string) {
   const rows: string[][] = [];
   let allRows = 0;
-  Papa.parse<string[]>(text.replaceAll('\r\n', '\n'), {
-    delimiter: separatorIn(text),
+  const table = tableIn(text);
+  Papa.parse<string[]>(table.rows.replaceAll('\r\n', '\n'), {
+    delimiter: table.separator,
     newline: '\n',
     fastMode: false, // it would split the whole file into lines first
     step({ data }) {

@@ -1,12 +1,11 @@
 // A list that a spreadsheet has saved as text, as the platform reads one: in UTF-8, separated by commas.
-import { separatorIn, textOfFile } from '../../../shared/table-text.ts';
+import { tableIn, textOfFile } from '../../../shared/table-text.ts';
 
 export async function listText(file: Blob): Promise<string> {
-  const text = textOfFile(new Uint8Array(await file.arrayBuffer()));
-  const delimiter = separatorIn(text);
-  if (delimiter === ',') return text;
+  const { separator: delimiter, rows } = tableIn(textOfFile(new Uint8Array(await file.arrayBuffer())));
+  if (delimiter === ',') return rows;
   const { parse, unparse } = (await import('papaparse')).default;
-  return unparse(parse<string[]>(text, { delimiter }).data);
+  return unparse(parse<string[]>(rows, { delimiter }).data);
 }
 
 /** For a route that takes the file itself. A workbook stays as it is. */

@@ -1,4 +1,5 @@
 // One draft for each row of a customer spreadsheet: read here, checked by the platform, then made at once.
+import { textOfFile } from '../../../../shared/table-text.ts';
 import { button, download, field, h, livePart, pickFiles, select } from '../../kits/making/index.ts';
 import { newId } from '../editor/state.ts';
 import { errorWords, problem } from '../errors.ts';
@@ -14,11 +15,7 @@ const LARGEST = 1_048_576;
 
 async function textOf(file: File): Promise<string> {
   if (file.size > LARGEST) throw problem('bulk_file_too_large');
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(await file.arrayBuffer());
-  } catch {
-    throw problem('text_file_requires_utf8');
-  }
+  return textOfFile(new Uint8Array(await file.arrayBuffer()));
 }
 
 interface Work {

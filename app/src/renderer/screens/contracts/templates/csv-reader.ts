@@ -1,5 +1,5 @@
 // A customer spreadsheet, read as data. It refuses what a forgiving reader would guess at, since each row binds somebody.
-import { separatorIn } from '../../../../shared/table-text.ts';
+import { tableIn } from '../../../../shared/table-text.ts';
 import { problem } from '../errors.ts';
 
 const LARGEST = 1_048_576;
@@ -25,8 +25,8 @@ export function parseCsv(text: string): Sheet {
   return { headers, rows };
 }
 
-function rowsIn(text: string): string[][] {
-  const delimiter = separatorIn(text);
+function rowsIn(file: string): string[][] {
+  const { separator, rows: text } = tableIn(file);
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = '';
@@ -50,7 +50,7 @@ function rowsIn(text: string): string[][] {
       if (sign !== '"') cell += sign;
       else if (text[at + 1] === '"') cell += text[++at];
       else state = 'closed';
-    } else if (sign === delimiter) endCell();
+    } else if (sign === separator) endCell();
     else if (sign === '\n' || sign === '\r') {
       if (sign === '\r' && text[at + 1] === '\n') at++;
       endRow();
