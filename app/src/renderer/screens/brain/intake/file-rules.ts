@@ -43,4 +43,17 @@ export const uploadId = (name: string, now = Date.now(), unique: string = crypto
 /** What no file may have in its name becomes "_". */
 export const asFileName = (name: string) => name.replace(/[\\/:*?"<>|]+/g, '_');
 
+/** Numbers and addresses of people: a notebook may mask them in a text, and nobody would in its name. */
+const PERSONAL = / ?(?:[\w.+-]+@[\w.-]+|[+(]?\d[\d ()-]{5,}\d)/g;
+const DATE = /^ ?(?:(?:19|20)\d\d(?:-\d\d-\d\d| ?- ?(?:19|20)\d\d)|\d\d-\d\d-\d{4})\b/;
+/** Far more than a name needs, so that typing in a long text stays quick. */
+const BEGINNING = 500;
+
+/** A pasted text's first line, without the dot of a sentence, which an ending follows. */
+export function nameOfText(text: string): string {
+  const beginning = text.trim().slice(0, BEGINNING);
+  const plain = beginning.replace(PERSONAL, (found) => (DATE.test(found) ? found : ''));
+  return /(?![.,:;\s-]).{0,59}[^.,:;\s-]/.exec(plain)?.[0] ?? '';
+}
+
 export const withoutEnding = (name: string) => name.replace(/(?<=.)\.[^.]+$/, '');

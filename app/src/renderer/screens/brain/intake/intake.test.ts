@@ -5,6 +5,7 @@ import {
   batchOf,
   isAccepted,
   isSkipped,
+  nameOfText,
   PIECE,
   piecesOf,
   uploadId,
@@ -36,6 +37,13 @@ test('pieces and names', () => {
     'plain',
   ]);
 });
+
+test.each([
+  ['Call Dana at (052) 123-4567 tomorrow. She waits.\nCakes', 'Call Dana at tomorrow. She waits'],
+  ['+972 52 123 4567\ndana@levi.example: a cake', 'a cake'],
+  ['Minutes of 2026-12-28 10:30', 'Minutes of 2026-12-28 10:30'],
+  ['Budget 2025 - 2026: 10 points', 'Budget 2025 - 2026: 10 points'],
+])('%j names no person’s number or address, but dates', (text, name) => expect(nameOfText(text)).toBe(name));
 
 const file = (name: string) =>
   ({ name, isFile: true, file: (done: (file: File) => void) => done(new File([], name)) }) as never;

@@ -7,7 +7,7 @@ import { openDrive } from '../drive/drive-sheet.ts';
 import { confirmBatch, progressRow, sendOneByOne } from '../intake/batch.ts';
 import { dropArea } from '../intake/drop-area.ts';
 import type { GivenFiles } from '../intake/dropped-files.ts';
-import { asFileName } from '../intake/file-rules.ts';
+import { asFileName, nameOfText } from '../intake/file-rules.ts';
 import { openRecorderSheet } from '../recorder/recorder-sheet.ts';
 import { t } from '../words.ts';
 import type { Book } from './book.ts';
@@ -63,7 +63,7 @@ export function addSources(brain: Brain, book: Book) {
       value: ctx.kept<string>(begun) ?? '',
     });
     const name = h('input', { dir: 'auto', maxLength: 120 });
-    const suggestName = () => (name.placeholder = firstLine(text.value));
+    const suggestName = () => (name.placeholder = nameOfText(text.value));
     suggestName();
     text.oninput = () => {
       ctx.keep(begun, text.value);
@@ -77,7 +77,7 @@ export function addSources(brain: Brain, book: Book) {
       async onSubmit() {
         if (!text.value.trim()) return text.focus();
         close();
-        const file = `${asFileName(name.value.trim() || firstLine(text.value) || 'note')}.txt`;
+        const file = `${asFileName(name.value.trim() || nameOfText(text.value) || 'note')}.txt`;
         const written = new File([text.value.trim()], file, { type: 'text/plain' });
         const hasArrived = await send({ files: [written], unreadable: 0 });
         if (!hasArrived && !ctx.kept(begun)) ctx.keep(begun, text.value);
@@ -110,8 +110,3 @@ export function addSources(brain: Brain, book: Book) {
     isInUse: () => lines.firstElementChild?.hasChildNodes() === true,
   };
 }
-
-/** Without the dot of a sentence, which an ending follows. */
-/** Without numbers and addresses of people: a notebook may mask them in the text, and nobody would in its name. */
-const firstLine = (text: string) =>
-  /^.{0,59}[^.\s]/.exec(text.replace(/[\w.+-]+@[\w.-]+|\+?\d[\d ()-]{5,}\d/g, '').trim())?.[0] ?? '';
