@@ -78,6 +78,7 @@ export function VoiceFlowsPage() {
     isWorking.current = true;
     try {
       if (!(await mayLeave())) return;
+      setError('');
       setBusy(true);
       await action();
     } catch (failure) {
@@ -87,9 +88,13 @@ export function VoiceFlowsPage() {
       setBusy(false);
     }
   }
+  /** To something else, where an earlier failure is no news. */
+  function goOn(change: () => void) {
+    setError('');
+    change();
+  }
   const createAgent = (template_id: string, template_version: number) =>
     work(async () => {
-      setError('');
       const body = { business_id: business, language: sentLanguage(lang), template_id, template_version };
       const made = readProfile(await voiceFlowsRequest(route`/profiles`, { method: 'POST', body }));
       profiles.put([made, ...(profiles.data ?? [])]);
@@ -135,7 +140,7 @@ export function VoiceFlowsPage() {
     if (isOn) followQuery();
   }, [isOn, query]);
 
-  const openLibrary = () => setLibraryOpen(true);
+  const openLibrary = () => goOn(() => setLibraryOpen(true));
   const header = (
     <header className="voice-head">
       <div className="voice-title">
@@ -156,8 +161,8 @@ export function VoiceFlowsPage() {
           businessName={businessName}
           profiles={list ?? []}
           profile={profile}
-          onBusiness={async (id) => (await mayLeave()) && setBusiness(id)}
-          onProfile={async (next) => (await mayLeave()) && setOpen({ business, profile: next })}
+          onBusiness={async (id) => (await mayLeave()) && goOn(() => setBusiness(id))}
+          onProfile={async (next) => (await mayLeave()) && goOn(() => setOpen({ business, profile: next }))}
           onNewBusiness={createBusiness}
           onNewAgent={openLibrary}
         />
@@ -210,7 +215,7 @@ export function VoiceFlowsPage() {
           busy={busy}
           businessName={businessName}
           onCreate={createAgent}
-          onClose={() => setLibraryOpen(false)}
+          onClose={() => goOn(() => setLibraryOpen(false))}
         />
       )}
       {/* hidden, not gone: it may hold edits */}

@@ -29,6 +29,8 @@ export interface BusinessConnectionsProps {
   doc: VoiceFlowDocument;
   setDoc: SetFlow;
   task: FlowTask;
+  /** Another part of the tab is shown, and the editor's alert spoke of the one before. */
+  onMoved(): void;
 }
 
 export interface CapabilitiesProps {

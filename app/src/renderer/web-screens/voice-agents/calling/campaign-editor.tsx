@@ -170,7 +170,10 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
   const { say, lang } = useI18n();
   const [size, setSize] = useState(USUAL_LIST);
   const [estimate, setEstimate] = useState<CostEstimate>();
-  const contacts = Math.min(LONGEST_LIST, Math.max(1, Math.round(readAmount(size) || 1)));
+  const contacts = Math.max(1, Math.round(readAmount(size) || 1));
+  /** The field ends there too, since the estimate is of what it shows. */
+  const takeSize = (text: string) =>
+    setSize((readAmount(text) ?? 0) > LONGEST_LIST ? String(LONGEST_LIST) : text);
 
   useLife(
     ({ later, newest }) => {
@@ -191,7 +194,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
     <FormSection title={say('Cost estimate')}>
       <label className="web-inline vc-size">
         {say('For a list of')}
-        <NumberInput whole value={size} onChange={setSize} />
+        <NumberInput whole value={size} onChange={takeSize} />
         {say('contacts')}
       </label>
       {estimate ? (

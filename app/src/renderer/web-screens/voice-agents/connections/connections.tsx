@@ -18,7 +18,7 @@ type Place = 'setup' | 'dry-run' | 'follow-through' | 'webhook';
 
 /** What the agent may know before a call, and what its business does after one. */
 export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) {
-  const { profile, doc, task } = tab;
+  const { profile, doc, task, onMoved } = tab;
   const { say } = useI18n();
   const api = useMemo(() => connectionsOf(profile.id), [profile.id]);
   const [place, setPlace] = useState<Place>('setup');
@@ -46,7 +46,10 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
       <TabList<Place>
         label={say('Connections')}
         current={place}
-        onChange={setPlace}
+        onChange={(next) => {
+          onMoved();
+          setPlace(next);
+        }}
         items={[
           { id: 'setup', label: say('Connections') },
           { id: 'dry-run', label: say('Dry run') },

@@ -493,7 +493,13 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
             </>
           )}
           {tab === 'connections' && (
-            <BusinessConnectionsPanel profile={profile} doc={doc} setDoc={setDoc} task={task} />
+            <BusinessConnectionsPanel
+              profile={profile}
+              doc={doc}
+              setDoc={setDoc}
+              task={task}
+              onMoved={forgetError}
+            />
           )}
           {tab === 'service' && (
             <CapabilitiesPanel
