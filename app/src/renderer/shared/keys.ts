@@ -13,3 +13,8 @@ export function keyName({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): str
   if (/^[a-z,/\\=+-]$/i.test(key)) return key.toUpperCase();
   return /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? SIGN_KEYS[code] ?? key;
 }
+
+const IS_MAC = /^Mac/.test(globalThis.navigator?.platform ?? '');
+
+/** Every text names the keys of most keyboards. */
+export const withKeysHere = (text: string) => (IS_MAC ? text.replaceAll('Ctrl', 'Cmd') : text);

@@ -25,6 +25,13 @@ test('the Persian title keeps its joiner', async () => {
   expect(t('overview_title')).toContain('کسب\u200cوکار');
 });
 
+test('on a Mac the texts name its keys', async () => {
+  vi.stubGlobal('navigator', { platform: 'MacIntel' });
+  vi.resetModules();
+  const { t: onMac } = await import('./lookup.ts');
+  expect(onMac('set_text_size_desc')).toBe('Also Cmd + and Cmd − anywhere in the app.');
+});
+
 test('placeholders are filled, those without a value stay', () => {
   expect(tf('loading_named', { name: 0 })).toBe('Loading: 0');
   expect(tf('loading_named', {})).toBe('Loading: {name}');

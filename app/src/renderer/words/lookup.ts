@@ -1,5 +1,6 @@
 // Every text of the interface comes from here. English is always present, other languages are loaded when needed.
 import { RTL_LANGS, appLanguage } from '../../shared/languages.ts';
+import { withKeysHere } from '../shared/keys.ts';
 import { asFilled } from './isolated.ts';
 import english from './window/en.json';
 
@@ -15,7 +16,7 @@ let current = 'en';
 
 /** The word in the window's language, else in English. An empty text counts as missing. */
 export function t(key: WordKey): string {
-  return MASTERS[current]?.[key] || GENERATED[current]?.[key] || MASTERS.en[key] || key;
+  return withKeysHere(MASTERS[current]?.[key] || GENERATED[current]?.[key] || MASTERS.en[key] || key);
 }
 
 /** `t` with "{name}" filled from `vars`; a placeholder without a value stays as written. */

@@ -1,6 +1,7 @@
 // What the web screens say, in one language at a time: texts that stand in English in the code, words with a key, and
 // the platform's English sentences. A language is loaded before anything is drawn in it.
 import { webScreenLanguage } from '../../../shared/languages.ts';
+import { withKeysHere } from '../../shared/keys.ts';
 import { wordsIfWritten } from '../../words/lookup.ts';
 import { addBook } from '../../words/readings.ts';
 import { fillPlaceholders } from '../../words/text-templates.ts';
@@ -92,7 +93,7 @@ function makeSpeech(lang: string): Speech {
     lang,
     say(english, values) {
       const pack = texts();
-      const text = (Object.hasOwn(pack, english) && pack[english]) || english;
+      const text = withKeysHere((Object.hasOwn(pack, english) && pack[english]) || english);
       return values ? fillPlaceholders(text, values, lang) : text;
     },
     t(key, values) {

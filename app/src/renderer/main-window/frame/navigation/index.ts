@@ -3,6 +3,7 @@
 import './navigation.css';
 import './sidebar-head.css';
 import { $ } from '../../../shared/element.ts';
+import { withKeysHere } from '../../../shared/keys.ts';
 import { late, loadAtIdle } from '../../../shared/late.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -34,6 +35,6 @@ export function startNavigation() {
 function startCommandPalette() {
   destinations.offer('btn-commands', () => palette.open((it) => it.openCommandPalette()));
   localize($('btn-commands'), () => t('commands_title'), 'ariaLabel');
-  localize($('btn-commands'), () => `${t('commands_title')} · Ctrl+K`, 'tip');
+  localize($('btn-commands'), () => withKeysHere(`${t('commands_title')} · Ctrl+K`), 'tip');
   loadAtIdle(palette);
 }

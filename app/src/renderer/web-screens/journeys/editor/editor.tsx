@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { asText } from '../../../screens/host/index.ts';
-import { isComposing, keyName } from '../../../shared/keys.ts';
+import { isComposing, keyName, withKeysHere } from '../../../shared/keys.ts';
 import {
   GraphCanvas,
   ZoomBar,
@@ -356,7 +356,7 @@ export function JourneyEditor(props: EditorProps) {
       type="button"
       className="ghost"
       aria-label={label}
-      data-tip={keys ? `${label} (${keys})` : label}
+      data-tip={keys ? `${label} (${withKeysHere(keys)})` : label}
       disabled={isLocked || isOff}
       onClick={press}
     >
