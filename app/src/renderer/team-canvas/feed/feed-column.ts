@@ -50,7 +50,7 @@ function row({ key, at, from, to, toName, text, st }: FeedItem) {
         h('bdi', feedName(from)),
         receives && [ico('next'), h('bdi', to ? feedName(to) : toName)],
       ),
-      h('span.text', { dir: 'auto' }, clip(text, 170)),
+      text && h('span.text', { dir: 'auto' }, clip(text, 170)),
       h('small', h('b', tKey(`st_${st}`)), ` · ${relTime(at)}`),
     ),
   );

@@ -131,7 +131,8 @@ const steps = () =>
           from: agent.id,
           to: '',
           toName: '',
-          text: forAgent(agent, line),
+          // "Done" stands below it
+          text: event_type === 'run_completed' ? '' : forAgent(agent, line),
           st,
         },
       ];

@@ -53,7 +53,7 @@ export interface Mission {
   watchUntil: number;
   /** The command is on its way to its agent. */
   ownerPulse: boolean;
-  hint?: { label: string; icon?: string };
+  hint?: { label: string; icon?: string; prompt?: string };
 }
 
 export type DelegationState = 'queued' | 'running' | 'input' | 'done' | 'failed' | 'blocked';

@@ -4,6 +4,7 @@ import { fill, h } from '../../shared/h.ts';
 import { isOff, S } from '../live-model/store.ts';
 import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
+import { taskIcon } from '../task-circles/task-icons.ts';
 import { t } from '../words/words.ts';
 import { attIcon, type FileName } from './message-blocks.ts';
 import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
@@ -140,12 +141,13 @@ function removeButton(label: string, onclick: () => void) {
   return h('button.ghost.tiny-btn', { type: 'button', ...name, onclick }, ico('close'));
 }
 
-const actChip = (box: WritingBox, { label, prompt }: ReadyAction) =>
+const actChip = (box: WritingBox, act: ReadyAction) =>
   h(
     'span.box-chip.act',
-    { title: prompt },
-    h('b', { dir: 'auto' }, label),
-    removeButton(`${t('act_clear')}: ${label}`, () => box.choose(undefined)),
+    { title: act.prompt },
+    ico(taskIcon(act)),
+    h('b', { dir: 'auto' }, act.label),
+    removeButton(`${t('act_clear')}: ${act.label}`, () => box.choose(undefined)),
   );
 
 function fileChip(box: WritingBox, file: FileRecord) {
