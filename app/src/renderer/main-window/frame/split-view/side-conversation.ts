@@ -111,6 +111,19 @@ export function visitSideConversation(
     else if (words === cardWaits) say(busy ? () => t('working') : '');
   }
 
+  /** What waited may have been answered elsewhere. Then the conversation has gone on since. */
+  async function lookAgain() {
+    if (busy || words !== needsYou) return;
+    const { conversations = [] } = await qv2.listConversations(agentId);
+    const now = conversations.find(({ id }) => id === conversationId)?.live_state;
+    if (now === undefined || now === 'waiting') return;
+    const { messages = [], active_run } = await qv2.listMessages(agentId, conversationId);
+    if (ended || busy || words !== needsYou) return;
+    transcript.paint(messages);
+    say('');
+    await follow(active_run);
+  }
+
   function settle(settled: RunSettled) {
     const { kind, error, messages, active_run } = settled;
     const streamed = replies.takeAll();
@@ -133,6 +146,8 @@ export function visitSideConversation(
     hearEvent,
     settle,
     hearCards,
+    /** A look that fails is made again at the next beat. */
+    hearBeat: () => void lookAgain().catch(() => {}),
     /** For as long as nothing newer is to be said. */
     say: (aside: Words) => say(aside),
     /** A message has to wait. After a lost contact no reply will come, and the line says what to do instead. */

@@ -39,6 +39,7 @@ export function followSplit() {
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
   onLocalWaiting(() => split?.visit.hearCards());
+  qv2.onApprovalsChanged(() => split?.visit.hearBeat());
   onPlace('business', closeSplit);
   // a new sign-in ends every follower without a word
   whenSignedIn(() => void (split?.visit.isBusy() && load(split.agentId, split.conversation)), {
