@@ -13,6 +13,8 @@ test.each([
   ['{{first_name}}, your cake', 'your cake'],
   ['Ready, {{name}} ?', 'Ready?'],
   ['Your order - {{name}}', 'Your order'],
+  ['{{name}} – your order', 'your order'],
+  ['A cake - {{name}}!', 'A cake!'],
 ])('%j without a name', (subject, plain) => expect(withoutNames(subject)).toBe(plain));
 
 test('trials of the time when a system was built are left out', () => {

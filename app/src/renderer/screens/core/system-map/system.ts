@@ -215,10 +215,10 @@ export function writtenNumber(number: string): string {
 export const withoutNames = (subject: string) =>
   subject
     .replace(/\s*\{\{[^}]*\}\}/g, '')
-    .replace(/^[\s,!:;-]+/, '')
+    .replace(/^[\s,!:;–—-]+/, '')
     .replace(/\s+(?=[,!:;.?])/g, '')
-    .replace(/[,:;-]+(?=[!.?])/g, '')
-    .replace(/[\s,:;-]+$/, '')
+    .replace(/\s*[,:;–—-]+(?=[!.?])/g, '')
+    .replace(/[\s,:;–—-]+$/, '')
     .trim();
 
 export function audienceText({ title, lead, sections }: AudienceDocument): string {

@@ -155,7 +155,8 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const since = after; // the poll moves on meanwhile
       const news = () => hub.calls.messages(sent.business, item, since);
       const message = await hub.calls.say(sent, messages, news);
-      if (box.value === body) box.value = '';
+      // what was typed on meanwhile is the next message
+      if (box.value.startsWith(body)) box.value = box.value.slice(body.length).trimStart();
       if (ctx.signal.aborted) return;
       files.sent(sent.files);
       if (isWanted()) show(mergeMessages(messages, [message]));

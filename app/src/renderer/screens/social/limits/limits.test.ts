@@ -27,6 +27,7 @@ const catalog = readCatalog({
       },
     },
     { id: 'tiktok', post: {}, carousel_max: 20 },
+    { id: 'threads', post: { kinds: [] } },
   ],
 });
 
@@ -81,11 +82,9 @@ test('formats and kinds that a network takes', () => {
     'Instagram does not take an image as a Reel.',
   );
   expect(firstFormat(catalog, 'instagram', 'carousel')).toBeUndefined();
-  expect(['instagram', 'tiktok', 'discord'].map((id) => networkAllows(catalog, id, 'text'))).toEqual([
-    false,
-    true,
-    false,
-  ]);
+  expect(
+    ['instagram', 'tiktok', 'threads', 'discord'].map((id) => networkAllows(catalog, id, 'text')),
+  ).toEqual([false, true, false, false]);
   expect(formatRefusal(catalog, 'discord', 'post', 'text')).toBe('');
   expect(networkAllows(undefined, 'discord', 'text')).toBe(true);
   expect(carouselMax(catalog, ['instagram', 'tiktok'])).toBe(10);
