@@ -4,7 +4,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { startOldApplication, type OldApplication } from '../../practice-platform/old-app/application.ts';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openAgent } from '../support/chat.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { until } from '../support/until.ts';
 import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
@@ -98,6 +100,28 @@ test('a refused write waits in the page and the session runs out: after a new si
   );
   expect(refused.map(({ url }) => url)).toContain(`${old.address}/api/delivery-notes`);
 }, 180_000);
+
+test.skipIf(!hasPracticeDesktop)(
+  'a capture that stops tells the owner by a notice, which leads to the reason',
+  { timeout: 180_000 },
+  async () => {
+    const old = await startOld();
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    await app.mainView();
+    await openPanel(app);
+    const { bar, source } = await enter(app, `${old.address}/corner`);
+    await signIn(source, `${old.address}/corner`);
+    await start(bar);
+    await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
+    old.endSession();
+    const notice = () => desktop.notices.shown.find(({ title }) => title === 'Capture paused');
+    await expect.poll(notice, LONG).toMatchObject({ body: 'Sign in to the app again to continue.' });
+    await openAgent(app, 'agent-ben');
+    notice()?.click();
+    await app.text('.sw-steps + .sw-error').toContain('sign-in');
+  },
+);
 
 test.for(['dead', 'blank', 'password'])(
   'a %s page stops nothing: it is passed over and told, or is captured without its secret',

@@ -21,6 +21,7 @@ test(
     const crawl = await startCrawl('/order-desk/writes');
     await crawl.ended();
     expect(crawl.writes()).toEqual([]);
+    expect([...crawl.source.gaps]).toContain('subtarget_not_captured'); // the worker of "Send to the archive"
     expect(Object.keys(await crawl.effects())).toEqual([
       'Save',
       'Save by script',

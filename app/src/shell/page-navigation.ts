@@ -46,13 +46,13 @@ export function makeNavigation(emit: Emit) {
   }
 
   /** `begun` resolves once the new document stands there, or none will. */
-  function load(view: Session, address: string) {
+  function load(view: Session, address: string, from?: string) {
     endLoad({ loaded: false, reason: aborted });
     expected = allowed = asRequested(address);
     isBeingEmptied ||= expected === empty;
     const outcome = new Promise<LoadOutcome>((end) => (awaited = { hasArrived: false, end }));
     const own = awaited;
-    const begun = view.send('Page.navigate', { url: address }).then(
+    const begun = view.send('Page.navigate', { url: address, referrer: from }).then(
       ({ errorText, loaderId }) => {
         if (awaited !== own) return;
         if (errorText) endLoad({ loaded: false, reason: errorText.replace(/^net::/, '') });

@@ -190,6 +190,7 @@ export function openPage(
     frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
       if (!child) return;
+      events.emit('lives-beside');
       if (targetInfo.type === 'worker' && options.barrier) closeWorkerRoads(child);
       const prepared = targetInfo.type === 'iframe' ? prepareFrames(child, frames) : Promise.resolve();
       unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));
@@ -281,9 +282,9 @@ export function openPage(
     get isLoading() {
       return navigation.now.isLoading;
     },
-    load(address) {
+    load(address, from) {
       // it waits for nothing that was asked of the document before, which may never answer
-      const started = session.then((view) => navigation.load(view, address));
+      const started = session.then((view) => navigation.load(view, address, from));
       last = started.then(({ begun }) => begun).catch(() => {});
       return started.then(
         ({ outcome }) => outcome,

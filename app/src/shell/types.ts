@@ -254,8 +254,8 @@ export interface ShellPage {
   readonly address: string;
   readonly title: string;
   readonly isLoading: boolean;
-  /** Never rejects, has no time limit, and nobody needs to wait for it. */
-  load(address: string): Promise<LoadOutcome>;
+  /** Never rejects, has no time limit, and nobody needs to wait for it. `from` is the page whose link leads there. */
+  load(address: string, from?: string): Promise<LoadOutcome>;
   reload(): void;
   /** Ends whatever is loading; `load` then answers "ERR_ABORTED". */
   stopLoading(): void;
@@ -316,6 +316,8 @@ export interface PageEvents {
   'console-error': [message: string];
   /** What `judgeRequest` told of a request that it refused. */
   refused: [refusal: unknown];
+  /** A worker of the page, or a frame in a process of its own, whose requests and scripts its session doesn't tell. */
+  'lives-beside': [];
   /** Its process has ended; `reload` gives it a new one. */
   gone: [reason: string, exitCode: number];
   closed: [];

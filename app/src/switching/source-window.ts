@@ -192,6 +192,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
         else gaps.add('popup_not_captured');
       },
     });
+    view.on('lives-beside', () => source.mode === 'scan' && gaps.add('subtarget_not_captured'));
     view.on('refused', (refusal) => hearRefusal(refusal as RefusedRequest));
     view.on('changed', () => {
       const hasEnded = wasLoading && !view.isLoading;
