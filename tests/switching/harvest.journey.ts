@@ -8,27 +8,35 @@ import { startCrawl, type Crawl } from './crawl.ts';
 const SLOW = { timeout: 300_000 };
 const few = { maxScreens: 1, pagesPerGrid: 2, scrollStepsPerGrid: 2, gridMsPerScreen: 120_000 };
 
-async function gridOf(crawl: Crawl) {
-  const [first] = await crawl.screens();
-  const [table] = first!.meta['tables'] as {
+async function gridOf(crawl: Crawl, at = 0) {
+  const screen = (await crawl.screens())[at]!;
+  const [table] = screen.meta['tables'] as {
     deep: Record<string, unknown>;
     rows: string[][];
     columns: { header: string; values_total: number }[];
   }[];
-  return { ...table!, files: first!.files, visual: first!.meta['visual_capture'] };
+  return { ...table!, files: screen.files, visual: screen.meta['visual_capture'] };
 }
 
-test('a list is read past its first page, with pictures', SLOW, async () => {
-  const crawl = await startCrawl('/grids/paged', few);
-  await crawl.ended();
-  const { deep, columns, files } = await gridOf(crawl);
-  expect(deep).toMatchObject({
-    ...{ mode: 'pages', rows_captured: 40, total_reported: 480, total_pages: 0, pages_visited: 2 },
-    stopped_because: 'page-budget',
-  });
-  expect(columns[0]).toMatchObject({ header: 'Order', values_total: 40 });
-  expect(files['view_001']!.type).toBe('image/jpeg');
-});
+test(
+  'a list is read past its first page, with pictures, and not again from its second on',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 });
+    await crawl.ended();
+    const { deep, columns, files } = await gridOf(crawl);
+    expect(deep).toMatchObject({
+      ...{ mode: 'pages', rows_captured: 40, total_reported: 480, total_pages: 0, pages_visited: 2 },
+      stopped_because: 'page-budget',
+    });
+    expect(columns[0]).toMatchObject({ header: 'Order', values_total: 40 });
+    expect(files['view_001']!.type).toBe('image/jpeg');
+    expect((await gridOf(crawl, 1)).deep).toMatchObject({
+      rows_captured: 20,
+      stopped_because: 'rows-read-before',
+    });
+  },
+);
 
 test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 }); // it is walked twice

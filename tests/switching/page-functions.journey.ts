@@ -130,6 +130,23 @@ test('a link that a script turns into a change is a control, and leads to no pag
   expect(nav.map(({ href }) => href).filter(Boolean)).toEqual(['http://a.example/5', 'http://a.example/6']);
 });
 
+test('a menu that opens only under the pointer leads where it would lead then', async () => {
+  const { page, show, run } = await openMarkup();
+  await show(`<style>li ul, .phone { display: none } li:hover > ul { display: block }</style>
+    <div><ul><li><a href="https://a.example/">Home</a></li><li><a href="https://a.example/office">Office</a>
+      <ul><li><a href="https://a.example/users">Users</a><ul><li><a href="https://a.example/new">Create</a></ul></ul>
+    </ul></div>
+    <ul class="phone"><li><a href="https://a.example/phone">For phones</a></li></ul>
+    <ul><li><a href="https://a.example/news">News</a></li></ul>`);
+  const { nav } = await run(page.swCollectPage, { safety: SAFETY });
+  expect(nav.map(({ label, depth }) => `${depth} ${label}`)).toEqual([
+    '0 Home',
+    '0 Office',
+    '1 Users',
+    '2 Create',
+  ]);
+});
+
 test('what a page calls a key is known as a secret and painted over, wherever it stands', async () => {
   const { page, show, run, look } = await openMarkup();
   const random = (place: number) => `a7f3c9e1b5d20846fe9a${place}b2c4d6e8f01357`;

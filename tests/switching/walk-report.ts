@@ -1,7 +1,7 @@
 // What a capture has brought, held against what the application says of itself.
 import { requestGuard } from '../../app/src/switching/core/seal-rules.ts';
 import { isUnsafeUrl } from '../../app/src/switching/core/safety.ts';
-import { normalizeUrl } from '../../app/src/switching/core/url-identity.ts';
+import { kindOfPage, normalizeUrl } from '../../app/src/switching/core/url-identity.ts';
 import type { KeptCapture } from '../../practice-platform/captures/area.ts';
 
 const identity = (url: string) => normalizeUrl(url).normalized;
@@ -11,7 +11,9 @@ export function pagesOf({ screens, stats }: KeptCapture, menu: string[]) {
   const pages = [...screens.values()].filter(({ meta }) => meta['state'] === 'page');
   const redirects = Object.keys((stats['redirects'] ?? {}) as object);
   const seen = new Set([...pages.map(({ meta }) => identity(String(meta['url']))), ...redirects]);
-  const missed = menu.filter((url) => !seen.has(identity(url)));
+  // of records any one will do
+  const kindsSeen = new Set([...seen].map(kindOfPage).filter((kind) => kind.includes('{id}')));
+  const missed = menu.filter((url) => !seen.has(identity(url)) && !kindsSeen.has(kindOfPage(url)));
   const isRefused = (url: string) => isUnsafeUrl(url) || requestGuard({ url }).allow !== true;
   const kinds: Record<string, number> = {};
   for (const { meta } of pages) {

@@ -269,7 +269,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         const { address, isLoading } = source.view;
         return { id, url: address, status: isLoading ? 'loading' : 'complete' };
       },
-      async update(id, { url }) {
+      async update(id, { url, from }) {
         checkTab(id);
         const { view } = source;
         if (url !== 'about:blank' && sourceUrl(url).origin !== source.origin)
@@ -278,7 +278,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         source.strayedTo = '';
         // only the part after "#" would change, and the old document would stay
         if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
-        const outcome = await view.load(url);
+        const outcome = await view.load(url, from);
         if (source.strayedTo) throw new Error('source_redirect_out_of_scope');
         if (!outcome.loaded) throw new Error(outcome.reason);
         return host.tabs.get(id);

@@ -78,8 +78,18 @@ export interface CrawlRecord {
   queue: CrawlItem[];
   visited: Record<string, true>;
   templates: Record<string, number>;
-  /** How each address has looked under its queries, and how often each way of viewing it led nowhere new. */
-  views?: { looks: Record<string, string[]>; idle: Record<string, number> };
+  /** What the views of the pages have shown. */
+  views?: {
+    /** How each address has looked. */
+    looks: Record<string, string[]>;
+    /** How often each way of viewing has shown a known look, and how often it led nowhere new either. */
+    alike?: Record<string, number>;
+    idle: Record<string, number>;
+    /** How many views of an address have shown nothing new since the last that did. */
+    inRow?: Record<string, number>;
+    /** What the queries have said. */
+    said?: Record<string, true>;
+  };
   screenIds: Record<string, string>;
   inFlight: CrawlItem | null;
   runs: RunEntry[];
@@ -105,6 +115,10 @@ export interface CrawlRecord {
   filledForms?: Record<string, { at: number; screen: string }>;
   /** Items that failed before, and how: the next failure skips them. */
   failures?: Record<string, string>;
+  /** Pages below what may be the name of a record, and how many are the same below another. */
+  named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
+  /** How many addresses of each folder were no pages but files. */
+  files?: Record<string, number>;
   /** The first and the last page that came. */
   proven?: string[];
   /** Kinds of page that ask for a password of themselves. */
@@ -154,6 +168,8 @@ export function openCrawl({ storage }: CaptureHost) {
     lastError: '',
     /** What controls have done. Pressed again after a restart, they do no harm. */
     pressed: new Map<string, string>(),
+    /** Rows of lists. In another order, or from its second page on, a list has no others. */
+    rowsRead: new Set<string>(),
     /** While the loop runs the record is its own: reading it anew would take the crawl back. */
     isWalking: false,
     /** For steps that only run while there is a capture. */
@@ -179,6 +195,7 @@ export function openCrawl({ storage }: CaptureHost) {
     async clear() {
       crawl.record = undefined;
       crawl.pressed.clear();
+      crawl.rowsRead.clear();
       await storage.local.remove([KEY]);
     },
     count(name: Counter, by = 1) {

@@ -14,15 +14,20 @@ function judging() {
   });
   const warnings: string[] = [];
   /** Why no page comes any more. */
-  const all = { fail: '' };
+  const all = { fail: '', stands: '' };
   const settling = {
-    leftFor: async () => '',
+    leftFor: async () => all.stands,
     navigate: async () => {
       if (all.fail) throw new Error(all.fail);
     },
   } as unknown as Settling;
   const report = { warn: (text: string) => void warnings.push(text) } as Report;
-  return { ...makeFailedPages({ now } as Crawl, report, settling), all, now, warnings };
+  return {
+    ...makeFailedPages({ now, isRunning: () => true } as unknown as Crawl, report, settling),
+    all,
+    now,
+    warnings,
+  };
 }
 
 test('a page that can’t be had is tried once more and passed over; when none comes, the capture pauses', async () => {
@@ -49,4 +54,13 @@ test('a page that wants a password of its own is looked at again; a session that
   expect(now.failures).toBeUndefined();
   all.fail = 'source_login';
   expect(await judge(item('/orders'), 'source_login')).toEqual({ pause: 'source_login' });
+});
+
+test('what the browser saves is no page; a load that ends with the window is tried again', async () => {
+  const { judge, notePage, all, now } = judging();
+  notePage(item('/'));
+  expect(await judge(item('/feeds/1'), 'ERR_ABORTED')).toEqual({ isPassedOver: false });
+  all.stands = `${origin}/`;
+  expect(await judge(item('/feeds/1'), 'ERR_ABORTED')).toEqual({ isPassedOver: true });
+  expect(now.files).toEqual({ [`${origin}/feeds/`]: 1 });
 });

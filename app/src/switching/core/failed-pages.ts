@@ -3,11 +3,14 @@
 import { textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import type { Settling } from './settling.ts';
-import { normalizeUrl } from './url-identity.ts';
+import { folderOf, normalizeUrl } from './url-identity.ts';
 
 /** The platform, or the window itself, which no other page can disprove. */
 const OF_THE_CAPTURE =
   /upload|^capture tab closed$|^source_window_closed$|^(?:sign_in_required|capture_session_ended)$/;
+
+/** The browser wanted to save it: no page comes of it, and the one before still stands. */
+const SAVED = 'ERR_ABORTED';
 
 export type FailedPages = ReturnType<typeof makeFailedPages>;
 
@@ -17,7 +20,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
     let failure = '';
     for (const url of known) {
       try {
-        await settling.navigate(url);
+        await settling.navigate({ url });
         return '';
       } catch (again) {
         failure = textOf(again);
@@ -37,6 +40,12 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const { normalized, template } = normalizeUrl(item.url);
       const { proven = [], passwordPages = {}, failures = {} } = crawl.now;
       if (OF_THE_CAPTURE.test(reason)) return { pause: reason };
+      // the window ends a load in the same way as it closes
+      if (reason === SAVED && crawl.isRunning() && (await settling.leftFor(item).catch(() => ''))) {
+        const folder = folderOf(item.url);
+        crawl.now.files = { ...crawl.now.files, [folder]: (crawl.now.files?.[folder] ?? 0) + 1 };
+        return { isPassedOver: true };
+      }
       const ofKind = `kind:${template}`;
       const isKnown = normalized in failures || failures[ofKind] === reason;
       const asks = reason === 'source_login' && !(await settling.leftFor(item).catch(() => 'gone'));

@@ -14,7 +14,7 @@ import { isDestructiveLabel, isPagingLabel, SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import { SUB, type Seal } from './seal.ts';
 import type { ContentFrame, Settling } from './settling.ts';
-import { sameOrigin } from './url-identity.ts';
+import { hashString, sameOrigin } from './url-identity.ts';
 
 type GridEntry = ReturnType<typeof page.swGridProbe>['grids'][number];
 type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: true }>;
@@ -124,13 +124,18 @@ export function makeGridHarvest(
     const walk: Walk = { pass, grid, deep, rows, pictures: seen, hasTime };
     await sampleColumns(walk);
     if (grid.scroll || (total_reported > rows_in_dom && !candidates.length)) await scrollDown(walk);
-    if (candidates.length && isSealed && crawl.now.settings.probe) await turnPages(walk);
+    const rowKeys = () =>
+      rows.all().map((row) => hashString([queue.pathOf(pass.item.url), ...row].join('\n')));
+    const isKnown = queue.isView(pass.item.url) && rowKeys().every((key) => crawl.rowsRead.has(key));
+    if (candidates.length && isKnown) deep.stopped_because = 'rows-read-before';
+    else if (candidates.length && isSealed && crawl.now.settings.probe) await turnPages(walk);
     else if (candidates.length) {
       crawl.count('clicksSkipped', candidates.length);
       deep.stopped_because = isSealed ? 'probe-off' : 'no-seal';
       const why = isSealed ? 'סריקה ללא לחיצות' : 'ללא אטם רשת';
       report.say('skip', `${why} — לא דפדפתי בטבלה`, String(total_reported));
     }
+    if (crawl.isRunning()) for (const key of rowKeys()) crawl.rowsRead.add(key); // else it is read again
     return close(walk);
   }
 

@@ -58,7 +58,8 @@ export interface CaptureHost {
   };
   tabs: {
     get(id: string): Promise<Tab>;
-    update(id: string, change: { url: string; active?: boolean }): Promise<Tab>;
+    /** `from` is the page whose link leads there. */
+    update(id: string, change: { url: string; from?: string; active?: boolean }): Promise<Tab>;
     captureVisibleTab(windowId: string, options?: object): Promise<string>;
   };
   scripting: {

@@ -1,7 +1,7 @@
 // What opens in the same way on many pages, such as a menu or the head of an application, is pressed and saved once.
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
-import { hashString, normalizeUrl } from './url-identity.ts';
+import { hashString, kindOfPage } from './url-identity.ts';
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
@@ -12,7 +12,7 @@ export function makeKnownControls({ pressed }: Crawl) {
   const nameOf = ({ label, icon, kind, selector }: Named) =>
     hashString([label, icon, kind, selector.replace(/:nth-of-type\(\d+\)/g, '')].join('\n'));
   const onKind = (control: Named, url: string) =>
-    `${nameOf(control)} ${hashString(control.selector)} ${normalizeUrl(url).template}`;
+    `${nameOf(control)} ${hashString(control.selector)} ${kindOfPage(url)}`;
 
   return {
     /** What it does, where pressing it again would tell nothing new. */

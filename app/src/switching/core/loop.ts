@@ -7,7 +7,7 @@ import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
 import type { Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
-import { normalizeUrl, sameOrigin } from './url-identity.ts';
+import { kindOfPage, normalizeUrl, sameOrigin } from './url-identity.ts';
 
 const MOST_ADVICE_MS = 3000;
 
@@ -30,7 +30,7 @@ export function makeLoop(
 ) {
   /** As if it had never been taken. */
   function giveBack(item: CrawlItem, record: CrawlRecord) {
-    const { normalized, template } = normalizeUrl(item.url);
+    const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     const reached = record.redirects?.[normalized];
     delete record.visited[normalized];
     if (reached) delete record.visited[reached];
@@ -97,7 +97,7 @@ export function makeLoop(
     await seal.registerFillGuard();
 
     const item = queue.takeNext();
-    const { normalized, template } = normalizeUrl(item.url);
+    const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     if (record.visited[normalized]) return true;
     const isOutside = !sameOrigin(item.url, record.allowedOrigins) || queue.isUnsafeNavigation(item.url);
     if (isOutside || queue.templateLimitReached(template) || queue.wasSeenEnough(item)) {

@@ -35,6 +35,7 @@ export interface NetworkRecord {
   response_metadata_source?: string;
 }
 
+const LONGEST_ARRIVAL_MS = 400;
 const RECORDED = ['XHR', 'Fetch', 'Document', 'EventSource'];
 const KEPT_HEADERS = (
   'server x-powered-by x-aspnet-version x-aspnetmvc-version cache-control x-frame-options content-security-policy ' +
@@ -99,6 +100,7 @@ export function makeNetworkEvidence(
   let starts: { id: string; url: string; at: number }[] = [];
   let buffer: NetworkRecord[] = [];
   let documentStatus = new Map<string, number>();
+  let bodiesAwaited = 0;
 
   const network = {
     inFlight,
@@ -187,6 +189,7 @@ export function makeNetworkEvidence(
         response: isInferred ? { body_unavailable: 'response-metadata-unavailable' } : {},
       });
     }
+    bodiesAwaited++;
     try {
       const { tabId } = crawl.now;
       const answer = await host.debugger.sendCommand({ tabId: tabId! }, 'Network.getResponseBody', {
@@ -196,6 +199,8 @@ export function makeNetworkEvidence(
       network.keep({ ...record, response: { ...sampleOf(text, type), headers } });
     } catch {
       network.keep({ ...record, response: { headers } });
+    } finally {
+      bodiesAwaited--;
     }
   }
 
@@ -280,7 +285,10 @@ export function makeNetworkEvidence(
   }
 
   async function drain(screenId: string, trigger?: Trigger): Promise<number> {
-    await pause(400); // answers that are still arriving belong to this screen
+    // answers that are still arriving belong to this screen
+    const isArriving = () =>
+      !debug.isAttached() || bodiesAwaited > 0 || [...inFlight.values()].some((one) => !isStream(one));
+    for (let waited = 0; isArriving() && waited < LONGEST_ARRIVAL_MS; waited += 50) await pause(50);
     for (const socket of sockets.values()) keepFrames(socket);
     await calls.coverSecrets();
     const records = debug.isAttached() ? buffer.splice(0) : await fromPage();

@@ -46,17 +46,15 @@ export function makeProbing(
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
     const pass: ProbePass = { ...beginPass(screen, item, frame), effects: {}, captures: 0 };
     const inventory = recordOf(pass)?.interactive ?? [];
-    let isTouched = crawl.now.settings.fillForms;
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
-      // the page's own pass ends with a new document, in which no control has a number
+      // the page's own pass leaves the document as its last control has made it
       if ((frame || (await settling.leftFor(item))) && !(await bringBack(pass, settling))) {
         report.warn('בדיקת המסך נעצרה: לא ניתן לאמת את הפקדים אחרי שחזור');
         return;
       }
       await seal.raise();
       if (candidates.length) {
-        isTouched = true;
         const where = frame ? ' (במסגרת הפנימית)' : '';
         const name = (screen.meta.title || item.url).slice(0, 60);
         report.say('probe', `בודק ${candidates.length} פקדים${where}: ${name}`);
@@ -68,7 +66,8 @@ export function makeProbing(
     }
     for (const control of inventory) control.effect = pass.effects[control.swid] ?? control.effect;
     await tellEffects(pass);
-    if (isTouched) await settling.navigate(item.url).catch(() => {});
+    // whatever comes next loads a document of its own; only what was typed goes at once
+    if (crawl.now.settings.fillForms) await settling.navigate(item).catch(() => {});
   }
 
   const placeOf = ({ item, frame }: ProbePass) => frame?.url ?? item.url;

@@ -3,12 +3,13 @@ import { newRecord, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeQueue } from './queue.ts';
 import type { Report } from './report.ts';
 import { DEFAULTS } from './settings.ts';
-import { normalizeUrl } from './url-identity.ts';
+import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const origin = 'https://shop.example';
 
 /** Walks every address as the crawl does; `linksOf` answers what a page is called and where it leads. */
-function walked(linksOf: (url: URL) => [string, string[]]) {
+function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string, string> = {}) {
+  const labelOf = (link: string) => Object.keys(labels).find((label) => labels[label] === link) ?? '';
   const start = { captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS };
   const now = newRecord({ ...start, startUrl: `${origin}/` });
   const warnings = new Set<string>();
@@ -16,14 +17,14 @@ function walked(linksOf: (url: URL) => [string, string[]]) {
   const seen: string[] = [];
   while (now.queue.length) {
     const item: CrawlItem = queue.takeNext();
-    const { normalized, template } = normalizeUrl(item.url);
+    const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     if (now.visited[normalized] || queue.wasSeenEnough(item)) continue;
     now.visited[normalized] = true;
     now.templates[template] = (now.templates[template] ?? 0) + 1;
     seen.push(normalized.slice(origin.length));
     const [title, links] = linksOf(new URL(item.url));
-    const nav = links.map((link) => ({ href: new URL(link, item.url).href }));
-    const meta = { title, headings: [], tables: [], nav, interactive: [] };
+    const nav = links.map((link) => ({ label: labelOf(link), href: new URL(link, item.url).href }));
+    const meta = { state: 'page', title, headings: [], tables: [], nav, interactive: [] };
     queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
   }
   return { seen, warnings };
@@ -77,6 +78,74 @@ test('screens and records told apart by their query alone are all seen', () => {
   });
   expect(seen).toHaveLength(1 + 16 + 50 + 20);
   expect([...warnings]).toEqual([]);
+});
+
+test('pages that one address shows under several names are all seen, however many views of it were idle', () => {
+  const admin = (page: string) => `/desk?id=start&do=admin&page=${page}`;
+  const pages = Array.from('abcdefghijklmnop', admin);
+  const revisions = Array.from({ length: 30 }, (_, at) => `/desk?id=start&do=history&from=r${at}`);
+  const { seen } = walked(({ searchParams }) => {
+    const [what, page] = ['do', 'page'].map((name) => searchParams.get(name));
+    if (what === 'admin') return [page ? `Settings ${page}` : 'Settings', pages];
+    return [what ?? 'Start', ['/desk?id=start&do=admin', ...revisions]];
+  });
+  expect(seen.filter((address) => address.includes('page='))).toHaveLength(pages.length);
+  expect(seen.length).toBeLessThan(pages.length + 14);
+});
+
+test('records are of one kind also where the query is parted by semicolons', () => {
+  const { seen } = walked(({ pathname, search }) => {
+    const orders = Array.from({ length: 9 }, (_, at) => `/order?Tab=notes;id=${at}`);
+    return [search ? 'Notes' : pathname, pathname === '/' ? [...orders, '/prices?Year=next'] : []];
+  });
+  expect(seen.indexOf('/prices?Year=next')).toBe(2);
+  expect(seen).toHaveLength(11);
+});
+
+test('what was seen below two records comes last below the next, also where a word names them', () => {
+  const parts = ['orders', 'news', 'files', 'plan', 'rights', 'team'];
+  const { seen } = walked(({ pathname }) => {
+    const [, area, name, part] = pathname.split('/');
+    if (!area)
+      return [
+        'Home',
+        ['haifa', 'tel-aviv', 'eilat'].map((shop) => `/shops/${shop}`).concat('/staff/hours', '/staff/leave'),
+      ];
+    if (area === 'staff') {
+      const says = name === 'hours' ? 'worked' : 'taken';
+      return [`${says} ${part ?? ''}`, part ? [] : parts.map((one) => `/staff/${name}/${one}`)];
+    }
+    return [
+      `${part ?? 'Shop'} – ${name?.replace('-', ' ').toUpperCase()}`,
+      parts.map((one) => `/shops/${name}/${one}`),
+    ];
+  });
+  expect(seen).toHaveLength(6 + 5 * parts.length);
+  expect(seen.slice(-3).every((address) => address.startsWith('/shops/eilat/'))).toBe(true);
+});
+
+test('filters that can be combined without an end are followed a few times', () => {
+  const { seen } = walked(({ pathname, searchParams }) => {
+    if (pathname === '/') return ['Home', ['/orders']];
+    const links = Array.from('abcdef', (name) => {
+      const query = new URLSearchParams(searchParams);
+      query.set(name, `${searchParams.get(name) ?? ''}x`);
+      return `/orders?${query}`;
+    });
+    return ['Orders', links];
+  });
+  expect(seen.length).toBeLessThan(60);
+});
+
+test('a link to an empty form is followed; one that signs out or decides on a record isn’t', () => {
+  const links = {
+    Create: '/orders/new',
+    Purchases: '/bought',
+    Approve: '/orders/7?state=2',
+    'Log out': '/bye',
+  };
+  const { seen } = walked(({ pathname }) => [pathname, pathname === '/' ? Object.values(links) : []], links);
+  expect(seen).toEqual(['/', '/orders/new', '/bought']);
 });
 
 test('each kind of page comes before a second one of its kind, and before any view of it', () => {

@@ -1,10 +1,20 @@
 // What is left to walk: which addresses may join, and which are the same screen.
 import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
+import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
-import { isUnsafeUrl } from './safety.ts';
+import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
-import { hashString, normalizeUrl, recordIds, sameOrigin, templatePath } from './url-identity.ts';
+import {
+  asRead,
+  folderOf,
+  hashString,
+  kindOfPage,
+  normalizeUrl,
+  recordIds,
+  sameOrigin,
+  templatePath,
+} from './url-identity.ts';
 import { carriesCredential } from '../source-address.ts';
 
 const MOST_ITEMS = 2000;
@@ -17,18 +27,30 @@ const MOST_IDLE_VIEWS = 8;
 
 /** Pages of one kind that all look alike, such as records: the others come last, and only while there is time. */
 const ENOUGH_ALIKE = 3;
-const PATIENCE_MS = 30 * 60_000;
+const PATIENCE_MS = 10 * 60_000;
+
+/** What a browser shows without an application, or saves. */
+const FILE = /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$/i;
+/** A token against forged requests stands only in the address of what may change something. */
+const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
+/** So many files from one folder, and all else there is taken for files too. */
+const ENOUGH_FILES = 2;
+
+interface Link {
+  label: string;
+  href: string;
+}
 
 interface LinkedScreen {
   key: string;
   meta: {
+    state?: unknown;
     title: string;
     headings: { text: string }[];
     tables: { columns: { header: string }[] }[];
     forms?: object[];
-    nav: { href: string }[];
-    interactive: { kind: string; href: string; high_stakes: boolean }[];
-    frames_meta?: unknown;
+    nav: Link[];
+    interactive: (Link & { kind: string; high_stakes: boolean })[];
   };
   frameLinks: string[];
 }
@@ -36,6 +58,8 @@ interface LinkedScreen {
 export type Queue = ReturnType<typeof makeQueue>;
 
 export function makeQueue(crawl: Crawl, report: Report) {
+  const namedRecords = makeNamedRecords(crawl);
+
   /** Also what the window itself would refuse: queued, it would stop the crawl. */
   const isUnsafeNavigation = (address: string) => {
     const url = parseUrl(address);
@@ -52,58 +76,80 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   /** An address without what its query says of it, but for a record's id. */
   const pathOf = (address: string) => {
-    const url = parseUrl(address);
+    const url = parseUrl(asRead(address));
     if (!url) return address;
     return [url.origin + url.pathname, normalizeUrl(address).hashRoute, ...recordIds(url)].join(' ');
   };
 
-  /** Without its numbers, which only count what is shown, unless the address names the page by one. */
-  function lookOf({ title, headings, tables }: LinkedScreen['meta'], address: string): string {
+  /** What a page is made of, whatever it says: its columns and fields. */
+  function partsOf({ tables, forms = [] }: LinkedScreen['meta']): string[] {
+    const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
     const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
-    const named = new Set(parseUrl(address)?.searchParams.values());
-    const text = [title, ...headings.map((heading) => heading.text), ...columns].join('\n');
-    return hashString(text.replace(/\d+/g, (number) => (named.has(number) ? number : '')));
+    return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
+
+  const allOf = (meta: LinkedScreen['meta']) =>
+    [meta.title, ...meta.headings.map(({ text }) => text), ...partsOf(meta)].join('\n');
+
+  /** Without its numbers, which only count what is shown, unless the address names the page by one. */
+  function lookOf(meta: LinkedScreen['meta'], address: string): string {
+    const named = new Set(parseUrl(asRead(address))?.searchParams.values());
+    return hashString(allOf(meta).replace(/\d+/g, (number) => (named.has(number) ? number : '')));
+  }
+
+  /** Of all pages that differ only by their query or by the records in their path. */
+  const kindOf = (address: string) => {
+    const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
+    return `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
+  };
+
+  const pairsOf = (address: string) => [...(parseUrl(asRead(address))?.searchParams ?? [])];
 
   /**
-   * A query of one name is a way of viewing of its own, such as the pages of a list; all others count together. The same
-   * way through another record shows nothing else: each may carry the order of the list that it was opened from.
+   * A query of one name is a way of viewing of its own, such as the pages of a list. Of several, those count that say
+   * something for the first time: `do=admin&page=users` is another page than `do=admin&page=rights`, while orders and
+   * filters soon only combine what was said. The same way through another record shows nothing else: each may carry the
+   * order of the list that it was opened from.
    */
-  const wayOf = (address: string) => {
-    const [name, ...others] = new Set(parseUrl(address)?.searchParams.keys());
-    const { origin, pathTemplate, hashRoute } = normalizeUrl(address);
-    const kind = `${origin}${pathTemplate} ${templatePath(hashRoute)}`;
-    return name && !others.length ? `${kind} ?${name}` : kind;
-  };
-
-  /** What it is made of, whatever it says. */
-  function noteKind({ tables, forms = [] }: LinkedScreen['meta'], { url }: CrawlItem) {
-    const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
-    const parts = [
-      ...tables.flatMap(({ columns }) => columns.map(({ header }) => header)),
-      '',
-      ...fields.map(({ name }) => name),
-    ];
-    const look = hashString(parts.join('\n').replace(/\d+/g, ''));
-    const alike = ((crawl.now.alike ??= {})[normalizeUrl(url).template] ??= { looks: [], times: 0 });
-    if (alike.looks.includes(look)) alike.times++;
-    else alike.looks.push(look);
+  function waysOf(address: string): string[] {
+    const [kind, pairs] = [kindOf(address), pairsOf(address)];
+    if (pairs.length === 1) return [`${kind} ?${pairs[0]![0]}`];
+    const said = crawl.now.views?.said ?? {};
+    const fresh = pairs.filter(([name, value]) => !said[`${kind} ?${name}=${value}`]);
+    return fresh.length ? [...new Set(fresh.map(([name]) => `${kind} &${name}`))] : [kind];
   }
 
-  const isRepetition = (url: string) =>
-    (crawl.now.alike?.[normalizeUrl(url).template]?.times ?? 0) >= ENOUGH_ALIKE;
+  function noteKind(meta: LinkedScreen['meta'], { url }: CrawlItem) {
+    const look = hashString(partsOf(meta).join('\n').replace(/\d+/g, ''));
+    const alike = ((crawl.now.alike ??= {})[kindOfPage(url)] ??= { looks: [], times: 0 });
+    if (alike.looks.includes(look)) alike.times++;
+    else alike.looks.push(look);
+    if (!isView(url)) namedRecords.note(url, allOf(meta));
+  }
+
+  const isRepetition = (url: string, enough = ENOUGH_ALIKE) =>
+    (crawl.now.alike?.[kindOfPage(url)]?.times ?? 0) >= enough || namedRecords.isSeen(url);
+
+  /** "Approve" in the menu of one order; "Purchases" in the menu of the application only leads there. */
+  function actsOnRecord({ label, href }: Link): boolean {
+    const namesRecord = kindOfPage(href).includes('{id}');
+    return namesRecord && isDestructiveLabel(label) && !opensForm(label);
+  }
 
   const isView = (address: string) => {
-    const url = parseUrl(address);
+    const url = parseUrl(asRead(address));
     return url !== null && url.searchParams.size > recordIds(url).length;
   };
+
+  /** How often a view of this way has looked like an earlier one. */
+  const timesAlike = (url: string) =>
+    Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
   /** Plain addresses first, then views, then what only repeats, and last what has failed once. */
   function rankOf({ url, depth }: CrawlItem): number[] {
     const { failures = {}, templates } = crawl.now;
-    const { normalized, template } = normalizeUrl(url);
-    const group = normalized in failures ? 3 : isRepetition(url) ? 2 : isView(url) ? 1 : 0;
-    return [group, templates[template] ?? 0, depth];
+    const group = normalizeUrl(url).normalized in failures ? 3 : isRepetition(url) ? 2 : isView(url) ? 1 : 0;
+    return [group, group === 1 ? timesAlike(url) : 0, templates[kindOfPage(url)] ?? 0, depth];
   }
 
   /** The place of the item that comes before all others, or after them. */
@@ -117,25 +163,46 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return found;
   }
 
+  const isLate = () => (crawl.now.walkedMs ?? 0) > PATIENCE_MS;
+
+  /** No way of viewing it leads to anything new, or no view has done so for a while. */
+  function wasViewedEnough(url: string): boolean {
+    const { idle = {}, inRow = {} } = crawl.now.views ?? {};
+    const viewed = inRow[pathOf(url)] ?? 0;
+    if (isLate()) return viewed >= ENOUGH_ALIKE;
+    const isCombined = pairsOf(url).length > 1 && viewed >= MOST_IDLE_VIEWS;
+    return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
+  }
+
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
     const views = (crawl.now.views ??= { looks: {}, idle: {} });
     const look = lookOf(meta, url);
     const looks = (views.looks[pathOf(url)] ??= []);
-    if (!looks.includes(look)) looks.push(look);
-    else if (!leadsOn) views.idle[wayOf(url)] = (views.idle[wayOf(url)] ?? 0) + 1;
+    const [alike, inRow] = [(views.alike ??= {}), (views.inRow ??= {})];
+    const isKnown = looks.includes(look);
+    if (!isKnown) looks.push(look);
+    else
+      for (const way of waysOf(url)) {
+        alike[way] = (alike[way] ?? 0) + 1;
+        if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
+      }
+    inRow[pathOf(url)] = isKnown && (isLate() || !leadsOn) ? (inRow[pathOf(url)] ?? 0) + 1 : 0;
+    const said = (views.said ??= {});
+    for (const [name, value] of pairsOf(url)) said[`${kindOf(url)} ?${name}=${value}`] = true;
   }
 
   function queueRoute(url: string, item: CrawlItem, parent: string, via: Via): boolean {
     const { visited, allowedOrigins, queue, settings } = crawl.now;
-    const { normalized, template } = normalizeUrl(url);
+    const { normalized } = normalizeUrl(url);
     if (!normalized || visited[normalized]) return false;
     if (!sameOrigin(url, allowedOrigins) || isUnsafeNavigation(url)) return false;
+    if (FILE.test(parseUrl(url)?.pathname ?? '') || GUARDED.test(url)) return false;
     if (queue.some((one) => normalizeUrl(one.url).normalized === normalized)) return false;
     if (settings.maxDepth > 0 && item.depth >= settings.maxDepth) {
       report.warn('depth_limit_reached');
       return false;
     }
-    if (templateLimitReached(template)) return false;
+    if (templateLimitReached(kindOfPage(url))) return false;
     if (queue.length >= MOST_ITEMS) {
       report.warn('queue_limit_reached');
       if (isView(url)) return false;
@@ -150,6 +217,8 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   return {
     isUnsafeNavigation,
+    isView,
+    pathOf,
     templateLimitReached,
     queueRoute,
     /** Each kind of page before a second one of its kind. */
@@ -160,20 +229,25 @@ export function makeQueue(crawl: Crawl, report: Report) {
       )[0]!,
     /** Whether one more look at such a page tells nothing. */
     wasSeenEnough({ url }: CrawlItem): boolean {
-      const { views, walkedMs = 0 } = crawl.now;
-      const isIdle = (views?.idle[wayOf(url)] ?? 0) >= MOST_IDLE_VIEWS;
-      if (isView(url) && isIdle && pathOf(url) in views!.looks) report.warn('page_view_limit');
-      else if (isRepetition(url) && walkedMs > PATIENCE_MS) report.warn('template_sample_limit');
+      const { views, files = {} } = crawl.now;
+      if ((files[folderOf(url)] ?? 0) >= ENOUGH_FILES) return true;
+      const isKnown = isView(url) && pathOf(url) in (views?.looks ?? {});
+      if (isKnown && wasViewedEnough(url)) report.warn('page_view_limit');
+      else if (isLate() && isRepetition(url, 1)) report.warn('template_sample_limit');
       else return false;
       return true;
     },
     enqueueFrom({ key, meta, frameLinks }: LinkedScreen, item: CrawlItem): number {
-      const links = meta.interactive.filter(({ kind, high_stakes }) => kind === 'link' && !high_stakes);
-      const found = new Set([...meta.nav, ...links].map(({ href }) => href).filter(Boolean));
+      const links = meta.interactive.filter(
+        ({ kind, high_stakes, label }) => kind === 'link' && (!high_stakes || opensForm(label)),
+      );
+      const entries = meta.nav.filter((entry) => !actsOnRecord(entry) && !isSignOutLabel(entry.label));
+      const found = new Set([...entries, ...links].map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
+      if (meta.state !== 'page') return added.length; // what opens in a page says nothing of its kind
       noteKind(meta, item);
       noteView(
         meta,

@@ -60,7 +60,7 @@ const PAGING_BACKWARD = [
 const ACTING_URL_PATTERNS = [
   '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
   '(?:^|/)(?:delete|remove|destroy|purge)(?:[/?#]|$)',
-  '[?&](?:action|op|cmd|do)=(?:delete|remove|logout|destroy|purge|send|pay)\\b',
+  '[?&;](?:action|op|cmd|do)=(?:delete|remove|logout|destroy|purge|send|pay)\\b',
 ];
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
 const OTHER_SCHEME = '^(?:mailto|tel|javascript|data|blob|file|chrome|chrome-extension|about):';
@@ -174,6 +174,17 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
+
+/** A link that is called so leads to an empty form: only what is sent from there changes something. */
+const OPENS_FORM = [
+  wholeWords('create', 'add new', 'new record', 'add'),
+  anywhere('צור', 'יצירה', 'הוסף', 'הוספה'),
+];
+export const opensForm = (label: string) =>
+  matches(OPENS_FORM, plain(label)) &&
+  !isDestructiveLabel(
+    OPENS_FORM.reduce((rest, one) => rest.replace(new RegExp(one, 'gi'), ''), plain(label)),
+  );
 
 export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
 /** By all that a field says of itself. */

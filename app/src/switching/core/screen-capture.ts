@@ -64,7 +64,7 @@ export function makeScreenCapture(
 
   /** Of a queued address; nothing when that leads to a screen that is known. */
   async function captureScreen(item: CrawlItem, queuedNorm: string): Promise<CapturedScreen | undefined> {
-    await settling.navigate(item.url);
+    await settling.navigate(item);
     const { url: reached } = await settling.tab();
     let norm = queuedNorm;
     let url = item.url;

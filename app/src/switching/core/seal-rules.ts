@@ -27,7 +27,7 @@ export interface RequestDecision {
 
 const READS = ['GET', 'HEAD', 'OPTIONS', 'TRACE'];
 const SERVER_PAGE = /\.(?:aspx|ashx|asmx|svc|php|jsp|do|action|cgi|json|xml)$/i;
-const ACTION = /[?&](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]+)/gi;
+const ACTION = /[?&;](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]+)/gi;
 const MARKER = 'QVE2SW';
 
 const refused = (reason: string): RequestDecision => ({ allow: false, reason, contract: true });
@@ -62,7 +62,7 @@ function actionOf(path: string): string {
 
 /** A tunnel only ever makes a write of a request. */
 function realMethod(method: string, query: string, { body = '', methodOverride = '' }: SealRequest) {
-  const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&]_method=([a-z]{3,7})/i.exec(query);
+  const tunnel = /(?:^|&)_method=([a-z]{3,7})/i.exec(body) ?? /[?&;]_method=([a-z]{3,7})/i.exec(query);
   const wishes = [methodOverride, tunnel?.[1] ?? ''].map((one) => one.toUpperCase());
   const write = wishes.find((one) => one && !READS.includes(one));
   return { real: write ?? method, isTunnelled: wishes.some(Boolean) };

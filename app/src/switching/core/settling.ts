@@ -10,9 +10,11 @@ import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import { requestGuard } from './seal-rules.ts';
-import { normalizeUrl } from './url-identity.ts';
+import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
+/** Within this a page that loads or draws something when it is scrolled has begun. */
+const SCROLLED_MS = 400;
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
 const MOST_SCROLLS = 40;
 
@@ -35,6 +37,15 @@ function diagnosticEndpoint(address: string): string {
 const within = (value: number, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number(value) || usual));
 
+type Destination = Pick<CrawlItem, 'url'> & Partial<CrawlItem>;
+
+/**
+ * The page whose link leads there: without it, some applications ask back before they show a form. What may act on a
+ * record had better be asked about, unless it was pressed already.
+ */
+const openerOf = ({ url, parent = '', via }: Destination) =>
+  via?.effect === 'navigate' || !kindOfPage(url).includes('{id}') ? parent.replace(/#state:.*/s, '') : '';
+
 export type Settling = ReturnType<typeof makeSettling>;
 
 export function makeSettling(
@@ -48,7 +59,7 @@ export function makeSettling(
 ) {
   const { exec, execAllFrames } = calls;
   /** How the page looked when it last came to rest, and in which document and after which act. */
-  let rest = { signature: '', stirred: -1, frameId: undefined as number | undefined };
+  let rest = { signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined };
 
   async function ensureWindow() {
     const { windowId, tabId } = crawl.now;
@@ -74,14 +85,14 @@ export function makeSettling(
   /** Controls are being tried: a page that wants to leave for another site does so because of one of them. */
   let isTrying = false;
 
-  async function navigate(url: string) {
+  async function navigate(item: Destination) {
     const wasTrying = isTrying;
     isTrying = false;
     try {
       network.forgetDocuments();
       calls.stirred++;
       await host.untilInSight();
-      await host.tabs.update(crawl.now.tabId ?? '', { url, active: true });
+      await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });
       await waitForLoad();
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
@@ -183,7 +194,7 @@ export function makeSettling(
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
-    // nothing was done since it came to rest: one more look tells whether it has moved by itself
+    // nothing was done since it came to rest: one more look tells whether it has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
     let quiet = isAtRest ? quietWanted : 0;
     let before = isAtRest ? rest.signature : '';
@@ -199,8 +210,12 @@ export function makeSettling(
       if (document_complete && !loading) await retireDocuments();
       if (seal.isAttached() && poll % 4 === 0) await retireCompleted();
       const { pending, count, version } = await transport();
-      const signature = JSON.stringify([sample.signature ?? sample.size, sample.layout_signature, version]);
-      quiet = !count && !loading && !blank && signature === before ? quiet + POLL_MS : 0;
+      const { size } = sample;
+      const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
+      // scrolled, it looks different without having changed: a head that stays in sight is elsewhere then
+      const isOnlyMoved = isAtRest && !poll && size === rest.size && version === rest.version;
+      const isSame = signature === before || isOnlyMoved;
+      quiet = !count && !loading && !blank && isSame ? quiet + POLL_MS : 0;
       before = signature;
       const now = Date.now();
       crawl.now.readiness = {
@@ -221,7 +236,7 @@ export function makeSettling(
         })),
       };
       if (quiet >= quietWanted) {
-        rest = { signature, stirred: calls.stirred, frameId };
+        rest = { signature, size, version, stirred: calls.stirred, frameId };
         return assertReady();
       }
       if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
@@ -245,7 +260,7 @@ export function makeSettling(
         const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
         if (next <= y) break;
         await exec(page.swScrollTo, [next]);
-        calls.stirred++; // only here: the way back shows nothing that wasn't near before
+        await pause(SCROLLED_MS); // only here: the way back shows nothing that wasn't near before
         y = next;
         await settle();
         const after = await exec(page.swScrollInfo);
@@ -266,7 +281,7 @@ export function makeSettling(
     for (let step = 0; step < MOST_SCROLLS; step++) {
       const moved = await execAllFrames(page.swScrollInnerPanes, [{ action: 'step' }]);
       if (!moved.some(({ result }) => result?.scrolled)) return;
-      calls.stirred++;
+      await pause(SCROLLED_MS);
       await settle();
     }
     const left = await execAllFrames(page.swScrollInnerPanes, [{ action: 'status' }]);
@@ -353,7 +368,7 @@ export function makeSettling(
         crawl.count('restoreBlocked');
         throw new Error('Screen restoration blocked: destination may change source data');
       }
-      await navigate(item.url);
+      await navigate(item);
       const found = frame ? await frameByUrl(frame.url) : undefined;
       await clearSubStamps();
       const main = await exec(page.swRestamp, [STAMP]);

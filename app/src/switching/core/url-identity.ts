@@ -84,6 +84,19 @@ function identityOf(raw: string): UrlIdentity {
   };
 }
 
+/** With the parts of its query as the application reads them: some part them by semicolons. Never to be opened. */
+export const asRead = (address: string) =>
+  address.replace(/\?[^#]*/, (query) => query.replace(/;(?=[\w.%[\]-]+=)/g, '&'));
+
+/** The same for all pages of one kind. */
+export const kindOfPage = (address: string) => normalizeUrl(asRead(address)).template;
+
+/** Around the last part of its path, whatever records that names. */
+export const folderOf = (address: string) => {
+  const { origin, pathTemplate } = normalizeUrl(address);
+  return origin + pathTemplate.replace(/[^/]*$/, '');
+};
+
 /** What a query names records by. */
 export const recordIds = ({ searchParams }: URL) =>
   [...searchParams].flatMap(([key, value]) => (ID_KEYS.has(key.toLowerCase()) ? [value] : []));

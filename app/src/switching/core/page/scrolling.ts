@@ -10,9 +10,11 @@ export const swScrollInfo = () => ({
   dpr: devicePixelRatio,
 });
 
-/** A page that scrolls smoothly would not have moved yet. */
-export function swScrollTo(y: number) {
+/** A page that scrolls smoothly would not have moved yet, and its own scripts hear of it with the next frame. */
+export async function swScrollTo(y: number) {
+  const before = scrollY;
   scrollTo({ left: 0, top: y, behavior: 'instant' });
+  if (scrollY !== before) await new Promise((heard) => requestAnimationFrame(() => setTimeout(heard)));
   return { y: scrollY, max: Math.max(0, document.documentElement.scrollHeight - innerHeight) };
 }
 

@@ -120,19 +120,34 @@ export interface NavEntry {
   active: boolean;
 }
 
+/** Lists that wait inside a visible entry of another list, to open under the pointer. */
+const closedMenus = () =>
+  deepQ('li ul, li ol').filter(
+    (list) => deepQ('a[href]', list).length > 0 && visible(list.parentElement?.closest('li')) && !visible(list),
+  );
+
+/** What is around all lists of a menu. */
+function menuAround(list: Element): Element {
+  const outer = upOf(list)?.closest('ul, ol');
+  return outer ? menuAround(outer) : list;
+}
+
 export function navigationEntries(): NavEntry[] {
   const met = new Set<Element>();
   const entries: NavEntry[] = [];
-  const roots = deepQ(
+  const closed = closedMenus();
+  const waiting = new Set<Element>(closed.flatMap((list) => deepQ('a[href]', list)));
+  const named = deepQ(
     'nav, [role=navigation], [role=menubar], [role=menu], aside, .sidebar, #sidebar, .side-nav, .sidenav, header',
   );
+  const roots = new Set([...named, ...closed.map(menuAround)]);
   for (const root of roots) {
     const items = deepQ(
       'a[href], [role=menuitem], [role=tab], [role=treeitem], li > span, li > div, button',
       root,
     );
     for (const item of items) {
-      if (met.has(item) || !visible(item)) continue;
+      if (met.has(item) || !(waiting.has(item) || visible(item))) continue;
       const text = labelOf(item);
       if (!text || text.length > 80) continue;
       met.add(item);

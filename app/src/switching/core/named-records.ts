@@ -1,0 +1,46 @@
+// Records that an address names by a word, such as the project in /projects/bakery/orders: known by pages below them that
+// differ in nothing but that name.
+import type { Crawl } from './crawl-record.ts';
+import { hashString, normalizeUrl } from './url-identity.ts';
+
+/** So many more pages are the same below another name than differ. */
+const ENOUGH_SAME = 3;
+const ENOUGH_RECORDS = 2;
+
+export function makeNamedRecords(crawl: Crawl) {
+  const known = () => (crawl.now.named ??= { pages: {}, same: {} });
+
+  /** Each word of a path that may be a name: a further part follows. */
+  function namesIn(address: string) {
+    const { origin, pathTemplate } = normalizeUrl(address);
+    const parts = pathTemplate.split('/').slice(1);
+    return parts.slice(0, -1).flatMap((name, at) => {
+      if (name === '{id}' || !parts.slice(at + 1).some(Boolean)) return [];
+      const place = [origin, ...parts.slice(0, at), '*'].join('/');
+      return { name, place, page: [place, ...parts.slice(at + 1)].join('/') };
+    });
+  }
+
+  const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}]+/gu, ' ');
+
+  return {
+    /** `look` is all that tells one page from another. */
+    note(address: string, look: string) {
+      const { pages, same } = known();
+      for (const { name, place, page } of namesIn(address)) {
+        const own = hashString(plain(look).replaceAll(plain(name).trim() || ' ', ''));
+        const first = (pages[page] ??= { names: [name], look: own });
+        if (first.names.includes(name)) continue;
+        first.names.push(name);
+        same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
+      }
+    },
+    /** Whether the same page was seen below enough other records. */
+    isSeen: (address: string) =>
+      namesIn(address).some(({ name, place, page }) => {
+        const { pages, same } = known();
+        const others = pages[page]?.names.filter((one) => one !== name) ?? [];
+        return (same[place] ?? 0) >= ENOUGH_SAME && others.length >= ENOUGH_RECORDS;
+      }),
+  };
+}
