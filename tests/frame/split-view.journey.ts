@@ -59,6 +59,30 @@ test('two conversations stream side by side and change places in mid-sentence', 
   expect(await page.locator('#split-pane').isVisible()).toBe(false);
 });
 
+test('a question that was answered on another device waits here no more', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await openBoth(app);
+  await writeBeside(app, '#question');
+  await app.text('#split-activity').toContain('The agent needs you');
+  const told = () => app.tellWindow('approvals:changed', { count: 0, approvals: [] });
+  told();
+
+  const { agentId, conversationId } = older;
+  await fetch(`${platform.address}/api/agents/${agentId}/chat/start`, {
+    method: 'POST',
+    headers: { cookie: `qve2_session=${platform.sessionToken(practiceAccounts[0]!.email)}` },
+    body: JSON.stringify({ message: 'Rye', conversation_id: conversationId }),
+  });
+  await expect
+    .poll(() => {
+      told();
+      return page.locator('#split-activity').innerText();
+    })
+    .not.toContain('The agent needs you');
+  await app.text('#split-messages').toContain('Rye');
+});
+
 test('a message that fails comes back in front of what was typed, wherever its conversation is by then', async () => {
   const app = await sharedApp();
   const { page, platform } = app;

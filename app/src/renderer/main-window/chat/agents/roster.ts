@@ -19,6 +19,7 @@ const reloadEvery = 30_000;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
+const begunRuns = new Set<string>();
 /** Loads overlap, and an earlier one may end later. */
 const loads = { begun: 0, shown: 0 };
 
@@ -27,7 +28,13 @@ export function startRoster() {
   whenSignedIn(loadSidebar, { wait: true });
   // the end of the account ends the page, and the timer with it
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
-  qv2.onRunSettled(loadQuietly); // also of a conversation that isn't open: its agent works no more
+  // also of a conversation that isn't open: its agent begins to work, and ceases to
+  qv2.onRunPhase(({ runId }) => {
+    if (!runId || begunRuns.has(runId)) return;
+    begunRuns.add(runId);
+    loadQuietly();
+  });
+  qv2.onRunSettled(loadQuietly);
   startUnreadAgents(renderSidebar);
   startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
   readWithRoster(loadSidebarLayout);
