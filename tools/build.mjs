@@ -182,7 +182,14 @@ async function buildAnew(buildFolder, { withTests }) {
   ]);
   const isShared = (path) => path !== join(pagesFolder, 'main-window');
   if (withTests) cpSync(pagesFolder, drivenPagesFolder, { recursive: true, filter: isShared });
-  cpSync(join(source, 'shell', 'host-app'), join(buildFolder, 'host-app'), { recursive: true });
+  const hostApp = join(source, 'shell', 'host-app');
+  cpSync(hostApp, join(buildFolder, 'host-app'), { recursive: true });
+  await bundle({
+    ...common,
+    entryPoints: [join(hostApp, 'page-guard.js')], // the only one of its scripts that shares code with the app
+    outdir: join(buildFolder, 'host-app'),
+    format: 'iife',
+  });
   cpSync(join(root, 'app', 'assets', 'icon.png'), join(buildFolder, 'host-app', 'icon.png'));
   const bridgeServer = 'qv-bridge-mcp.mjs'; // an AI program starts it, as a process of its own
   cpSync(join(source, 'local-actions', 'ai-programs', bridgeServer), join(buildFolder, bridgeServer));

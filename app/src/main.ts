@@ -85,6 +85,7 @@ import { createTray } from './windows/tray.ts';
 import { saveDraftsBeforeEnd } from './windows/unsaved-work.ts';
 import { startUpdating } from './windows/updating.ts';
 import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-watcher.ts';
+import { passShortcutOn } from './windows/window-keys.ts';
 
 export { chooseInOwnWindow };
 export { textMenuWords } from './windows/text-menu-words.ts';
@@ -215,6 +216,7 @@ function followDesktop() {
   const { app } = shell;
   app.on('second-launch', showMain);
   app.on('zoom-wish', stepTextSize);
+  app.on('shortcut', passShortcutOn);
   app.on('suspend', pauseForSleep);
   app.on('end-signal', saveDraftsBeforeEnd);
   app.on('before-quit', (event) => {

@@ -16,6 +16,21 @@ const keys = Array.from({ length: 247 }, (_, at) => 9 + at).filter((key) => !loc
 const isOurs = (combination: string) =>
   /^(ctrl\+25|(ctrl\+)?super\+25|alt\+(super\+)?70|ctrl\+shift\+65|(.*\+)?72)$/.test(combination);
 
+/** The window's shortcuts, which leave a foreign page: with Ctrl or Super, the same with Shift, with Alt, and F1. */
+const windowsKeys = {
+  command: [10, 11, 45, 46, 51, 57, 59, 61, 87, 88, 106],
+  shifted: [28, 41, 45, 59, 61, 106],
+  alt: [80, 88, 111, 116],
+};
+function isWindows(held: readonly string[], key: number) {
+  const [command, shift, alt] = [
+    held.includes('ctrl') || held.includes('super'),
+    ...['shift', 'alt'].map((name) => held.includes(name)),
+  ];
+  if (command) return !alt && windowsKeys[shift ? 'shifted' : 'command'].includes(key);
+  return !shift && (alt ? windowsKeys.alt.includes(key) : key === 67);
+}
+
 /** With Ctrl or Super they step the text size. */
 const zoomKeys = [19, 20, 21, 82, 86, 90, 125];
 
@@ -48,7 +63,11 @@ async function openWithForeignPage() {
 /** Also menus and bubbles, of which the window manager knows nothing. */
 const allInSight = () => xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');
 
-async function pressEveryKey({ X, root }: Display, held: (keyof typeof modifiers)[]) {
+async function pressEveryKey(
+  { X, root }: Display,
+  held: (keyof typeof modifiers)[],
+  isLeftOut: (key: number) => boolean,
+) {
   const input = await ask<XTest>((answer) => X.require('xtest', answer));
   const move = (how: number, codes: number[]) =>
     codes.forEach((code) => input.FakeInput(how, code, 0, 0, 0, 0));
@@ -57,7 +76,8 @@ async function pressEveryKey({ X, root }: Display, held: (keyof typeof modifiers
   press(heldKeys); // Alt by itself leads to menus
   const zooms = !held.includes('alt') && (held.includes('ctrl') || held.includes('super'));
   for (const key of keys)
-    if (!(zooms && zoomKeys.includes(key)) && !isOurs([...held, key].join('+'))) press([...heldKeys, key]);
+    if (!(zooms && zoomKeys.includes(key)) && !isOurs([...held, key].join('+')) && !isLeftOut(key))
+      press([...heldKeys, key]);
   await ask((answer) => X.GetGeometry(root, answer));
 }
 
@@ -109,7 +129,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
       const names = Object.keys(modifiers) as (keyof typeof modifiers)[];
       for (let set = 0; set < 2 ** names.length; set++) {
         const held = names.filter((_name, at) => set & (1 << at));
-        await pressEveryKey(desktop.display, held);
+        await pressEveryKey(desktop.display, held, (key) => where !== 'our page' && isWindows(held, key));
         // what the browser draws inside the window takes the keyboard, and a reload would end the page
         await xdotool('key', 'ctrl+a', 'type', `set${set}`);
         const titles = (await desktop.windows()).map(({ title }) => title);

@@ -2,6 +2,7 @@ import { platformArguments } from '../platform/address.ts';
 import { shell } from '../shell/index.ts';
 import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
 import { stepTextSize } from '../windows/text-size.ts';
+import { focusPage } from '../windows/window-keys.ts';
 import { answer } from './registry.ts';
 
 export function registerWindowChannels() {
@@ -18,6 +19,7 @@ export function registerWindowChannels() {
     return true;
   });
   answer('app:zoom', stepTextSize);
+  answer('window:focus-page', focusPage);
   answer('app:autostart', async (value) => {
     const { startAtLogin } = shell.desktop;
     if (typeof value === 'boolean') await startAtLogin.set(value, ['--hidden', ...platformArguments()]);

@@ -100,6 +100,9 @@ export function openFeedItem(key: string): boolean {
   return canvas !== undefined;
 }
 
+/** For whoever gives it the owner's keys. */
+export const canvasInSight = () => shownCanvas()?.view;
+
 const shownCanvas = () => (canvas?.view.place ? canvas : undefined);
 
 const addressOf = ({ view, url }: Canvas) => (isCanvas(view.address) ? view.address : url);

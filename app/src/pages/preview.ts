@@ -75,6 +75,9 @@ export function goInPreview(action: PreviewAction): PreviewState {
   return preview?.state() ?? noPage;
 }
 
+/** For whoever gives it the owner's keys. */
+export const previewInSight = () => preview?.inSight();
+
 /** The page ends with whatever it plays, and its history with it. */
 export function resetPreview() {
   const ending = preview;
@@ -241,6 +244,7 @@ function makePreview(host: ShellWindow) {
   return {
     state,
     lay,
+    inSight: () => [...views.values()].find(({ place }) => place !== null),
     open(address: string) {
       trail.nextReplaces(false);
       open(address);

@@ -15,3 +15,6 @@ export function scaledRect(
   const scaled = (value: number) => (Number(value) || 0) * factor;
   return { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height), radius: scaled(radius) };
 }
+
+/** Those that lie over the main window's own page. */
+export type PlacedPageName = 'team' | 'preview';

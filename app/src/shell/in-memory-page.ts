@@ -72,6 +72,7 @@ export function makePage(startAddress: string, partition: Partition, bridgeOrigi
     setZoom(factor: number) {
       self.zoom = factor;
     },
+    focus() {},
     setCookie: (origin: string, cookie: Cookie) => partition.setCookie(origin, cookie),
     send(channel: string, ...values: unknown[]) {
       if (self.address.startsWith(`${bridgeOrigin}/`)) messages.push([channel, ...copied(values)]);

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { Choice } from '../shared/chooser.ts';
+import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { makeAgentsHand } from './agents-hand.ts';
 import { makeApp } from './app.ts';
 import { openBackRoom } from './back-room.ts';
@@ -22,7 +23,14 @@ import { makePartition } from './partition.ts';
 import { openScreens, type OpenScreens } from './screens.ts';
 import { openSecrets } from './secrets.ts';
 import { makeTextMenu, type TextMenuWords } from './text-menu.ts';
-import { ownPartition, type Desktop, type Partition, type Shell, type ZoomStep } from './types.ts';
+import {
+  ownPartition,
+  type Desktop,
+  type Partition,
+  type Shell,
+  type ShellPage,
+  type ZoomStep,
+} from './types.ts';
 import { openWindow, type OpenWindow } from './windows.ts';
 
 export interface ShellOptions {
@@ -178,6 +186,7 @@ export function openShell(options: ShellOptions) {
         lastGate,
         fileDialogs: process.platform === 'linux' && !headless ? found.services.dialogs : undefined,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
+        shortcutPressed: (press: KeyPress, page: ShellPage) => emit('shortcut', press, page),
       };
       const parent = windows.find((one) => one === windowOptions.parent);
       const window = openWindow(ground, { ...windowOptions, parent }, (focused) => {

@@ -3,6 +3,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { ownOrigin, teamOrigin } from '../shared/own-origin.ts';
+import type { KeyPress } from '../shared/shortcut-keys.ts';
 import { grant, hostOrigin } from './browser/browser.ts';
 import { emptyPagePath } from './browser/loopback-server.ts';
 import { newView } from './browser/new-view.ts';
@@ -61,6 +62,7 @@ export type PageReport =
   | { event: 'theme'; theme: string }
   | { event: 'title'; title: string }
   | { event: 'zoom'; step: ZoomStep }
+  | { event: 'shortcut'; press: KeyPress }
   | { event: 'other-pane' }
   | { event: 'text-menu' }
   | { event: 'paste' }
@@ -72,7 +74,6 @@ export interface Page extends ShellPage {
   readonly session: Promise<Session>;
   /** Calls a function of the window's page for this view. It never waits for the page, however long that loads. */
   inHost(name: string, ...values: unknown[]): void;
-  focus(): void;
   /** Tells the page that it is about to end. What it asks in return is heard by the time this resolves. */
   announceEnd(): Promise<void>;
 }
@@ -209,6 +210,7 @@ export function openPage(
       frame.send('Runtime.enable'), // before the first address, else the bindings are missing there
       frame.send('Runtime.addBinding', { name: 'shellEvent', executionContextName: shellWorld }),
       frame.send('Page.enable'),
+      options.besideOwner && addScript('globalThis.isAgents = true', shellWorld),
       addScript(ground.readScript('host-app/page-guard.js'), shellWorld),
       options.ownClipboard && addScript(ground.readScript('host-app/own-clipboard.js'), shellWorld),
       options.besideOwner &&

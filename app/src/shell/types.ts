@@ -3,6 +3,7 @@
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import type { WantedFiles } from '../shared/chooser.ts';
 import type { OwnPage } from '../shared/own-origin.ts';
+import type { KeyPress } from '../shared/shortcut-keys.ts';
 import type { Session } from './browser/pipe.ts';
 
 export type Stop = () => void;
@@ -91,6 +92,8 @@ export interface AppEvents {
   unlock: [];
   /** Ctrl with "+", "-", "0" or the wheel, in any page of any window. The page itself never gets these keys. */
   'zoom-wish': [step: ZoomStep];
+  /** One of `windowKeys`, in any page but an own one. That page never gets them. */
+  shortcut: [press: KeyPress, page: ShellPage];
   'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
 }
 
@@ -265,6 +268,8 @@ export interface ShellPage {
   setZoom(factor: number): void;
   /** In the page's partition. */
   setCookie(origin: string, cookie: Cookie): Promise<void>;
+  /** Of all pages in its window, this one gets the keys. The window itself may be out of focus. */
+  focus(): void;
   /** Reaches the page's bridge; dropped when no own page stands there. Messages of one channel keep their order. */
   send(channel: string, ...values: unknown[]): void;
   /**

@@ -1,6 +1,7 @@
 // Windows: each is the same small page holding views. What is asked of a window before it exists is remembered, so that
 // it appears as it was wanted; everything later runs in the order in which it was called.
 import { inTime } from '../foundation/in-time.ts';
+import type { KeyPress } from '../shared/shortcut-keys.ts';
 import type { Bounds, ShellWindow, ViewOptions, WindowEvents, WindowOptions, ZoomStep } from './types.ts';
 import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
 import { unheard, type Session } from './browser/pipe.ts';
@@ -28,6 +29,7 @@ export interface WindowGround extends PageGround {
   screens: OpenScreens;
   windowFailed(error: unknown): void;
   zoomWished(step: ZoomStep): void;
+  shortcutPressed(press: KeyPress, page: Page): void;
 }
 
 export interface OpenWindow extends ShellWindow {
@@ -187,6 +189,7 @@ export function openWindow(
     if (report.event === 'focus') {
       if (!ground.keyboard && !isAgents) noteFocus(report.focused);
     } else if (report.event === 'zoom') ground.zoomWished(report.step);
+    else if (report.event === 'shortcut') ground.shortcutPressed(report.press, from ?? page);
     else if (report.event === 'other-pane') views.focusOtherThan(from);
     else if (report.event === 'theme' && isOwn && from === page) {
       const { theme } = report;

@@ -1,14 +1,18 @@
 // The launcher, places of the main window to open, and pages placed inside it.
 import type { DocumentBlocks } from '../document-blocks.ts';
-import type { PageRect } from '../page-rect.ts';
+import type { PageRect, PlacedPageName } from '../page-rect.ts';
 import type { PagePicture, PreviewAction, PreviewState } from '../records/preview.ts';
 import type { WebScreenFetchRequest, WebScreenFetchResponse } from '../records/screen.ts';
 import type { PlacedBounds, TeamFeed } from '../records/team.ts';
+import type { KeyPress } from '../shortcut-keys.ts';
 import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
   /** Answers the text size, a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
+
+  /** The window's keys go to that page from now on. */
+  focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 
   embedShow: asks<[name: string, bounds?: PageRect], boolean>().on('embed:show'),
   embedPlace: asks<[bounds?: PageRect], void>().on('embed:place'),
@@ -46,6 +50,9 @@ export const events = {
   onOpenPermissions: tells<[Nothing]>().on('open-permissions'),
   onOpenDiagnostics: tells<[why: { reason?: 'device_revoked' }]>().on('open-diagnostics'),
   onOpenUpdates: tells<[Nothing]>().on('open-updates'),
+
+  /** Pressed while the keys went to another page; `from` names it where it lies over this one. */
+  onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
   // "Replace": measure the placed page's frame again.
   onEmbedReplace: tells().on('embed:replace'),

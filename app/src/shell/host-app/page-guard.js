@@ -1,4 +1,7 @@
 // Runs in the window's page and, in a world of its own, at the start of every document of every view.
+import { ownOrigin } from '../../shared/own-origin.ts';
+import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
+
 {
   const report = (event, detail) => globalThis.shellEvent?.(JSON.stringify({ event, ...detail }));
   const isOurs = location.hostname.endsWith('.zevovozo.localhost');
@@ -46,8 +49,16 @@
     return (shiftKey ? /^[vz]$/i : isMac ? /^[abcimqvwxz]$/i : /^[abcivwxyz]$/i).test(latin);
   }
 
-  // The keys of the text size and F6 are taken here and nowhere else: no page gets them. Every other key reaches the page,
-  // and only the browser is kept from answering it.
+  /** The window's own page hears its shortcuts by itself, and an agent means its keys for the page it works in. */
+  const handsKeysOn = !globalThis.isAgents && !(window === top && location.origin === ownOrigin);
+
+  function isForWindow(event) {
+    const keys = handsKeysOn && event.keyCode !== 229 && keysOf(event);
+    return windowKeys.includes(keys) && !(isOurs && isOwnKey(event.composedPath()[0], keys));
+  }
+
+  // The keys of the text size, F6 and the window's shortcuts are taken here and nowhere else: no page gets them. Every other
+  // key reaches the page, and only the browser is kept from answering it.
   function onKey(event) {
     if (!event.isTrusted) return;
     const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
@@ -55,6 +66,11 @@
       event.preventDefault();
       event.stopImmediatePropagation();
       report(step ? 'zoom' : 'other-pane', { step });
+    } else if (isForWindow(event)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
+      report('shortcut', { press: { key, code, ctrlKey, metaKey, shiftKey, altKey } });
     } else if (!isLeftToBrowser(event)) {
       // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
       if (isOurs) afterThePage(event, window, () => event.preventDefault());

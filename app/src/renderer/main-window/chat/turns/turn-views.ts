@@ -56,7 +56,10 @@ export function closeTurnViews() {
 
 function openTurnPane(id: keyof typeof views): HTMLElement {
   const { titleKey, icon } = views[id];
-  return sidePane.hasRoom() ? sidePane.open({ id, icon, title: () => t(titleKey) }) : openPanel(titleKey);
+  if (!sidePane.hasRoom()) return openPanel(titleKey);
+  const body = sidePane.open({ id, icon, title: () => t(titleKey) });
+  sidePane.takeFocus();
+  return body;
 }
 
 const head = (key: WordKey) => el('h2', 'turn-head', () => t(key));

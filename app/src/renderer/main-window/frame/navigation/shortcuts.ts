@@ -1,27 +1,41 @@
 // The window's shortcuts: one table for the keys and for the sheet that lists them.
+import type { PlacedPageName } from '../../../../shared/page-rect.ts';
+import { isOwnKey, keysOf, type KeyPress, type WindowKey } from '../../../../shared/shortcut-keys.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
-import { destinations, isDialogOpen, type DestinationId } from '../../ground/layout/index.ts';
+import {
+  destinations,
+  isDialogOpen,
+  isOverlayOpen,
+  onOverlays,
+  type DestinationId,
+} from '../../ground/layout/index.ts';
 import { updateState } from '../../ground/notices/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { closeNavMenu } from './destinations-menu.ts';
-import { runChoice } from './run-choice.ts';
-import { keysOf } from './shortcut-keys.ts';
+import { choicesRun, runChoice } from './run-choice.ts';
 
-export interface Shortcut {
-  keys: string;
+interface Choice {
+  keys: WindowKey;
   /** Other keys that do the same. */
-  also?: string[];
-  words: WordKey;
-  /** Missing where the composer or the shell takes the keys. */
-  choice?: DestinationId | (() => unknown);
+  also?: WindowKey[];
+  choice: DestinationId | (() => unknown);
   /** Also on the sign-in view and over a dialog. */
   everywhere?: boolean;
 }
+/** The composer or the shell takes these keys. */
+interface TakenElsewhere {
+  keys: string;
+  also?: undefined;
+  choice?: undefined;
+  everywhere?: undefined;
+}
+export type Shortcut = (Choice | TakenElsewhere) & { words: WordKey };
 
 const SHORTCUTS: Shortcut[] = [
   { keys: 'MOD+N', words: 'new_chat', choice: 'btn-new-chat' },
@@ -50,26 +64,42 @@ export function workingShortcuts(): Shortcut[] {
 /** They are heard on the way down, so that a list or the composer doesn't also act on the arrow of Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
+  qv2.onShortcut((press, from) => void pressedElsewhere(press, from));
 }
 
 function onKey(event: KeyboardEvent) {
-  if (isComposing(event) || updateState()?.required) return; // nothing leads past the gate
-  const pressed = keysOf(event);
-  if (isTaken(event.target, pressed)) return;
-  const { choice, everywhere } =
-    workingShortcuts().find(({ keys, also }) => keys === pressed || also?.includes(pressed)) ?? {};
-  if (!choice || (!everywhere && (isDialogOpen() || !$('view-main').checkVisibility()))) return;
+  if (isComposing(event) || isOwnKey(event.target, keysOf(event)) || !act(event)) return;
   event.preventDefault();
   event.stopPropagation();
-  closeMenu();
-  closeNavMenu();
-  void runChoice(choice);
 }
 
-/** A part of a screen may use some keys for itself while the focus is in it: `data-own-keys="MOD+K"`. */
-const isTaken = (target: EventTarget | null, pressed: string) =>
-  target instanceof Element &&
-  !!target.closest<HTMLElement>('[data-own-keys]')?.dataset.ownKeys?.split(' ').includes(pressed);
+/** Nothing when the press is no shortcut now. */
+function act(press: KeyPress): Promise<void> | undefined {
+  if (updateState()?.required) return undefined; // nothing leads past the gate
+  const pressed = keysOf(press);
+  const isPressed = ({ keys, also = [] }: Shortcut) => [keys, ...also].includes(pressed);
+  const { choice, everywhere } = workingShortcuts().find(isPressed) ?? {};
+  if (!choice || (!everywhere && (isDialogOpen() || !$('view-main').checkVisibility()))) return undefined;
+  closeMenu();
+  closeNavMenu();
+  return runChoice(choice);
+}
+
+/**
+ * The owner was in another page, whose keys have come here with the press. When it only opened a palette or a sheet, and
+ * that closes without a choice, they go back.
+ */
+async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
+  const focused = document.activeElement;
+  await act(press);
+  if (!from || !isOverlayOpen()) return;
+  const choices = choicesRun();
+  const stop = onOverlays(() => {
+    if (isOverlayOpen()) return;
+    stop();
+    if (choices === choicesRun() && document.activeElement === focused) void qv2.focusPage(from);
+  });
+}
 
 /** In the sidebar's order, round at both ends. Those it doesn't draw just now come last. */
 function stepAgent(delta: 1 | -1) {

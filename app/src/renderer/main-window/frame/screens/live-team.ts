@@ -4,20 +4,29 @@ import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { agentById, renderSidebar } from '../../chat/agents/index.ts';
 import { catchUpWith } from '../../chat/conversations/index.ts';
-import { placedPage } from '../../ground/layout/index.ts';
+import { isOverlayOpen, placedPage } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { embedFailed, screens } from './screen-pane.ts';
 
+/** The owner has just opened it: its page gets their keys as soon as it is in sight. */
+let takesKeys = false;
+
 const page = placedPage({
-  show: (rect) => qv2.embedShow('team', rect).catch((failure: unknown) => embedFailed('team', failure)),
+  show(rect) {
+    const shown = qv2.embedShow('team', rect);
+    if (takesKeys) void qv2.focusPage('team');
+    takesKeys = false;
+    return shown.catch((failure: unknown) => embedFailed('team', failure));
+  },
   move: (rect) => qv2.embedPlace(rect),
   hide: () => qv2.embedHide(),
 });
 
 const canvas: Screen = {
   mount(root) {
+    takesKeys = !isOverlayOpen(); // in another language it is only built anew
     page.keepOn(root);
     return { destroy: page.release };
   },
@@ -35,6 +44,7 @@ export function startLiveTeam() {
 }
 
 async function openFromCanvas(agentId: string, conversationId: string) {
+  void qv2.focusPage('window'); // or what the owner types next would be a command to the team
   const here = stillHere('conversation');
   if (!agentById(agentId)) await addToList(agentId);
   if (here()) await catchUpWith(agentId, conversationId);

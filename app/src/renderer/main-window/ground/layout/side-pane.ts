@@ -7,6 +7,7 @@ import { nameControl } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip, type Grip } from './grip.ts';
 import { onMainArea } from './main-area.ts';
+import { returnFocus } from './return-focus.ts';
 import { onPanelLeave } from './workspace-pane.ts';
 
 export interface SideTab {
@@ -29,6 +30,7 @@ const changed = listeners();
 let built: { pane: HTMLElement; strip: HTMLElement; grip: Grip; browserNote: HTMLElement } | undefined;
 let current = 'made';
 let isOpen = false;
+let cameFrom: Element | null = null;
 
 export const sidePane = {
   isOpen: () => isOpen,
@@ -66,6 +68,13 @@ export const sidePane = {
     body.replaceChildren();
     show(id);
     return body;
+  },
+
+  /** For what the owner has opened. What an agent brings into sight leaves the focus alone. */
+  takeFocus() {
+    if (!isOpen || built?.pane.contains(document.activeElement)) return;
+    cameFrom = document.activeElement;
+    tabs.get(current)?.button.focus();
   },
 
   closeTab(id: string) {
@@ -120,7 +129,8 @@ function show(id = current): HTMLElement | undefined {
 function hide() {
   if (!built || !isOpen) return;
   isOpen = false;
-  if (built.pane.contains(document.activeElement)) $('input').focus();
+  if (built.pane.contains(document.activeElement)) returnFocus(built.pane, cameFrom);
+  cameFrom = null;
   built.pane.classList.add('hidden');
   $('view-main').classList.remove('side-on');
   measureRoom();

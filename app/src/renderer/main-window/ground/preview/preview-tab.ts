@@ -17,6 +17,7 @@ export async function open(url: string): Promise<boolean> {
   if (!isWebAddress(url)) return false;
   const body = sidePane.open({ id: 'preview', title: () => t('side_preview'), icon: 'link' });
   body.classList.add('preview-body');
+  sidePane.takeFocus();
   if (isDoc(url)) {
     showDoc(body, url);
     return true;

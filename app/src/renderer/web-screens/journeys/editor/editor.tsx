@@ -9,9 +9,10 @@ import {
   useState,
   type KeyboardEvent,
 } from 'react';
+import { keyName } from '../../../../shared/shortcut-keys.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { asText } from '../../../screens/host/index.ts';
-import { isComposing, keyName, withKeysHere } from '../../../shared/keys.ts';
+import { isComposing, withKeysHere } from '../../../shared/keys.ts';
 import {
   GraphCanvas,
   ZoomBar,

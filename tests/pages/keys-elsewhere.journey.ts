@@ -1,0 +1,48 @@
+// The window's shortcuts while another of its pages has the keyboard. Only real keys show to whom they go.
+import { expect, test } from 'vitest';
+import { openApp } from '../support/journey.ts';
+import { openLiveTeam } from '../support/live-team.ts';
+import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { xdotool } from '../support/real-input.ts';
+import { elsewhere, pageAt } from './linked-pages.ts';
+import { follow, offerLinks } from './preview.ts';
+
+test.skipIf(!hasPracticeDesktop)(
+  'they work in the live team and in a preview, which get the keys back from a palette that led nowhere',
+  { timeout: 180_000 },
+  async () => {
+    const desktop = await startPracticeDesktop({ keepsKeys: false });
+    const app = await openApp({ env: desktop.env });
+    const { page } = app;
+    await app.mainView();
+    await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+    const box = () => expect.poll(() => page.locator('#input').inputValue());
+
+    const canvas = await openLiveTeam(app);
+    const command = canvas.locator('.pal[open] textarea');
+    await expect.poll(() => canvas.evaluate(() => document.hasFocus())).toBe(true);
+    await xdotool('key', 'ctrl+k'); // its own
+    await command.waitFor();
+    expect(await page.locator('.command-palette').count()).toBe(0);
+    await xdotool('key', 'ctrl+l', 'type', '--delay', 60, 'rye');
+    await box().toBe('rye');
+    expect(await command.inputValue()).toBe('');
+    await page.locator('#btn-team-live').click();
+
+    await offerLinks(app, { Hello: elsewhere(app, 'hello') });
+    await follow(app, 'Hello');
+    const preview = await pageAt(app, elsewhere(app, 'hello'));
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-tab')))
+      .toBe('preview');
+    await preview.locator('input').focus();
+    await xdotool('key', 'F6');
+    await expect.poll(() => preview.evaluate(() => document.hasFocus())).toBe(true);
+    await xdotool('key', 'ctrl+k');
+    await page.locator('.command-palette input:focus').waitFor();
+    await xdotool('key', 'Escape');
+    await expect.poll(() => preview.evaluate(() => document.hasFocus())).toBe(true);
+    await xdotool('type', 'oats');
+    await expect.poll(() => preview.locator('input').inputValue()).toBe('oats');
+  },
+);
