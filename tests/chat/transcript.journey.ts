@@ -44,6 +44,22 @@ test('a long conversation opens on its end and grows upwards under a line that s
   await rowCount(app).toBe(120);
 });
 
+test('a hit of the search opens at its message, also when that stands on an earlier page', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openAgent(app, of600.agentId);
+  for (const words of ['Question 301:', 'Answer 598:']) {
+    await page.locator('#btn-conversations').click();
+    await page.locator('#conv-search').fill(words);
+    await page.locator('.conv-hit').click();
+    const found = page.locator('#messages .msg:focus', { hasText: words });
+    await found.waitFor();
+    const [message, pane] = [(await found.boundingBox())!, (await page.locator('#messages').boundingBox())!];
+    expect(message.y).toBeGreaterThanOrEqual(pane.y);
+    expect(message.y).toBeLessThan(pane.y + pane.height);
+  }
+});
+
 test('a superseded note is not shown and does not hide the way to earlier messages', async () => {
   const app = await sharedApp();
   const { page } = app;

@@ -13,7 +13,8 @@ import { relTime } from '../../../words/relative-time.ts';
 import { place } from '../../ground/place/index.ts';
 
 interface Neighbours {
-  openHit(agentId: string, conversationId: string): unknown;
+  /** `writtenAt` is the time of the words that were found. */
+  openHit(agentId: string, conversationId: string, writtenAt: string): unknown;
   /** The query is too short: the list is the conversations' again. */
   showList(): void;
 }
@@ -100,7 +101,9 @@ function hitRow(hit: ConversationSearchHit, agentId: string) {
   const title = el('span', 'conv-title');
   if (convSearchAll && hit.agent_name) title.append(el('bdi', '', hit.agent_name), ' · ');
   title.append(el('bdi', '', () => hit.conversation_title || hit.title || t('no_title')));
-  const row = pressableRow('conv-item conv-hit', () => neighbours.openHit(agentId, hit.conversation_id));
+  const row = pressableRow('conv-item conv-hit', () =>
+    neighbours.openHit(agentId, hit.conversation_id, hit.created_at ?? ''),
+  );
   row.append(
     title,
     ownDirection('conv-snippet', cut(plainLine(hit.snippet), 160)),

@@ -12,7 +12,7 @@ import {
   toggleConversationPanel,
 } from './conversation-panel.ts';
 import { startConversationSearch } from './conversation-search.ts';
-import { newConversation, openConversation, pickUpRun, selectAgent } from './open-conversation.ts';
+import { newConversation, openAtMessage, openConversation, pickUpRun } from './open-conversation.ts';
 import { startUnreadMarks } from './unread-marks.ts';
 
 export { archiveRow } from './archive-row.ts';
@@ -30,7 +30,7 @@ export {
 export function startConversations() {
   startUnreadMarks();
   startConversationPanel({ open: openConversation, archive: archiveConversation });
-  startConversationSearch({ openHit: selectAgent, showList: renderConversations });
+  startConversationSearch({ openHit: openAtMessage, showList: renderConversations });
   onPlace('business', endUndo);
   whenSignedIn(pickUpRun, { wait: false });
   destinations.offer('btn-new-chat', newConversation);

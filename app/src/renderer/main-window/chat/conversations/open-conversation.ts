@@ -1,4 +1,5 @@
 // The one way into a conversation. A later opening always wins over one that still waits for the platform.
+import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { showChat } from '../../ground/layout/index.ts';
 import { isOpen, moveTo, place, stillHere, whenOpened } from '../../ground/place/index.ts';
@@ -36,9 +37,18 @@ export function openConversation(conversationId: string): Promise<void> {
   return selectAgent(place.agentId, conversationId);
 }
 
-/** The way in from elsewhere: what is open already stays as it is. An empty id names the open one. */
+/** Not at its end but at the message of that time. */
+export async function openAtMessage(agentId: string, conversationId: string, writtenAt: string) {
+  const opened = selectAgent(agentId, conversationId);
+  const here = stillHere('conversation');
+  await opened;
+  if (here()) await transcript().leadTo(writtenAt);
+}
+
+/** The owner's way in from elsewhere: what is open already stays as it is. An empty id names the open one. */
 export async function goToConversation(agentId: string, conversationId = ''): Promise<void> {
   showChat();
+  $('input').focus();
   const agent = agentId || place.agentId;
   if (agent && !isOpen(agent, conversationId || place.conversationId))
     await selectAgent(agent, conversationId);
@@ -73,6 +83,7 @@ export function newConversation() {
   showChat();
   moveTo(place.agentId);
   paintStart();
+  $('input').focus();
 }
 
 async function openNewest() {

@@ -28,29 +28,34 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
     localize(control, () => t(loading ? 'working' : 'load_earlier'));
   }
 
+  /** Answers whether there are rows now that weren't there before. */
   async function load() {
     const asked = above;
     const oldestId = rows.oldestId();
-    if (asked.loading || !oldestId) return;
+    let added = 0;
+    if (asked.loading || !oldestId) return false;
     asked.loading = true;
     paint();
     try {
       const page = await qv2.olderMessages(place.agentId, place.conversationId, oldestId);
-      if (asked !== above) return;
+      if (asked !== above) return false;
       asked.hasMore = Boolean(page.has_more);
       // a page that brings nothing new ends it too, or the owner would go in circles
-      if (!rows.addAbove(page.messages ?? [])) asked.hasMore = false;
+      added = rows.addAbove(page.messages ?? []);
+      if (!added) asked.hasMore = false;
     } catch (failure) {
       if (asked === above) rows.onFailure(failure);
     }
     asked.loading = false;
     paint();
+    return added > 0;
   }
 
   control.addEventListener('click', () => void load());
   return {
     control,
     exist,
+    load,
     offer(full: boolean) {
       listIsFull = full;
       paint();

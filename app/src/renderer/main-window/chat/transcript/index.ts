@@ -4,6 +4,7 @@ import type { RunSettled } from '../../../../shared/run-events.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { $, el } from '../../../shared/element.ts';
 import { knowPlatformOrigin } from '../../../shared/markdown/media-address.ts';
+import { readOut } from '../../../shared/read-out.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
@@ -118,18 +119,12 @@ function paintSettled({ messages, error }: RunSettled) {
   if (error) appendFailure(() => `${t('transcript_not_refreshed')} ${friendlyError(error)}`);
   else if (messages) {
     transcript().paint(messages);
-    readOut();
+    readAnswerOut();
   }
 }
 
-declare global {
-  interface Document {
-    ariaNotify?(words: string): void;
-  }
-}
-
-/** For who uses a screen reader. It says nothing of a reply that still grows, so the whole one is told at its end. */
-function readOut() {
+/** A reply that still grows is silent, so the whole one is told at its end. */
+function readAnswerOut() {
   const answer = transcript().rows().at(-1);
-  if (answer && !isOwners(answer.message)) document.ariaNotify?.(answer.body.innerText);
+  if (answer && !isOwners(answer.message)) readOut(answer.body.innerText);
 }

@@ -1,6 +1,7 @@
 // A conversation on screen. The window has one; a view beside it makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
 import { jumpToEnd } from './jump-to-end.ts';
@@ -41,6 +42,8 @@ export interface Transcript {
   /** Stands before that row, or after all, through every paint until it is removed. Moving it keeps its focus. */
   keepBetween(element: HTMLElement, before?: Element): void;
   startReply(): StreamedReply;
+  /** Leads the reader to the message of that time, also on an earlier page, and marks it for a moment. */
+  leadTo(writtenAt: string): Promise<void>;
   /** After the paint of a settle: the replies that the platform did not store come back, before its answer. */
   keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]): void;
 
@@ -66,6 +69,9 @@ export interface TranscriptOptions {
   onFailure(failure: unknown): void;
   paintTail?(tail: HTMLElement): void;
 }
+
+/** As long as a card is marked. */
+const soughtMs = 1600;
 
 export function makeTranscript(
   scroller: HTMLElement,
@@ -207,6 +213,24 @@ export function makeTranscript(
     }
   }
 
+  /** Times are written in more than one way, and of two messages the later one may be meant by either. */
+  const rowOf = (time: number) =>
+    list.stored().findLast(({ message }) => message.created_at && serverMs(message.created_at) <= time);
+
+  async function leadTo(writtenAt: string) {
+    const time = serverMs(writtenAt);
+    const { conversationId } = place;
+    while (time && !rowOf(time) && earlier.exist() && (await earlier.load()));
+    const row = rowOf(time)?.element;
+    if (!row || place.conversationId !== conversationId) return;
+    end.letGo();
+    row.scrollIntoView({ block: 'center' });
+    row.tabIndex = -1;
+    row.focus({ preventScroll: true });
+    row.classList.add('sought');
+    setTimeout(() => row.classList.remove('sought'), soughtMs);
+  }
+
   function paintTurnTail() {
     tail.replaceChildren();
     paintTail?.(tail);
@@ -238,6 +262,7 @@ export function makeTranscript(
       jump.somethingCame();
     },
     startReply,
+    leadTo,
     keepStreamedReplies,
     keepAtEnd(card) {
       if (card.parentNode === cards) return;
