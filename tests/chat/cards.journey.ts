@@ -46,6 +46,30 @@ async function settle(app: Journey) {
   await expect.poll(reads).toBeGreaterThan(before);
 }
 
+test('who hears the page is told once who wants what, and so are the cards named', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    document.ariaNotify = (words) =>
+      (document.body.dataset.heard = (heard.push(words), JSON.stringify(heard)));
+  });
+  const heard = (start: string) =>
+    expect.poll(async () => {
+      const all = JSON.parse((await page.locator('body').getAttribute('data-heard')) ?? '[]') as string[];
+      return all.filter((words) => words.startsWith(start)).length;
+    });
+  await order(app, ben, '#approval');
+  const name = (await page.locator('.platform-approval').getAttribute('aria-label'))!;
+  expect(name).toMatch(/^Ben: \S/);
+  await settle(app);
+  await heard(name).toBe(1);
+  await page.locator('.platform-approval').getByRole('button', { name: 'Reject' }).click();
+  await write(app, '#question');
+  await page.getByRole('group', { name: /^Ben: .*\?/ }).waitFor();
+  await heard('Ben: ').toBe(2);
+});
+
 test('a question is answered by a choice, in words or from the composer, and keeps what was typed', async () => {
   const app = await sharedApp();
   const card = app.page.locator('.input-card:not(.resolved)');

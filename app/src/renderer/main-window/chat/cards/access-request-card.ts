@@ -10,6 +10,7 @@ import {
   cardButton,
   cardFrame,
   holdFocus,
+  nameCard,
   statusLine,
   type Note,
 } from './card-frame.ts';
@@ -55,6 +56,7 @@ export function accessRequestCard(view: RequestView, deeds: Deeds) {
     holdFocus(card);
     const { agent_name: name, reason } = request;
     localize(asker, () => name && tf('request_asked_by', { name: isolated(name) }));
+    nameCard(card, name, about(needOf(request)));
     body.replaceChildren(el('p', 'card-gist', about(needOf(request))));
     if (reason) body.append(shortAtFirst(reason, 600, 'card-detail'));
     controls.replaceChildren(...(stage === 'idle' ? choices() : stage === 'waiting' ? [whileWaiting()] : []));

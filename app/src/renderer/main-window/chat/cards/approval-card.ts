@@ -8,7 +8,15 @@ import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import { isOpen, keptFor, place, stillHere, whenOpened, whenSettled } from '../../ground/place/index.ts';
+import {
+  agentName,
+  isOpen,
+  keptFor,
+  place,
+  stillHere,
+  whenOpened,
+  whenSettled,
+} from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
@@ -25,6 +33,7 @@ import {
   endCard,
   holdClicks,
   holdFocus,
+  nameCard,
   pointAt,
   removeCard,
   showCard,
@@ -186,6 +195,7 @@ function approvalCard(id: string, agentId: string) {
     if (shownWords === title + detail) return;
     shownWords = title + detail;
     holdClicks(card);
+    nameCard(card, agentName(agentId), () => title);
     body.replaceChildren(shortAtFirst(title, 280, 'card-gist'));
     if (detail) body.append(shortAtFirst(detail, 1000, 'card-detail'));
   }

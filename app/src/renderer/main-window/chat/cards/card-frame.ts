@@ -1,8 +1,10 @@
 // What all cards of the conversation share: their head, their status line, their buttons, and how they come and go.
+import { shortened } from '../../../../shared/cut.ts';
 import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
+import { readOut } from '../../../shared/read-out.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { transcript } from '../transcript/index.ts';
 
@@ -15,6 +17,7 @@ export interface Note {
 }
 
 const flashMs = 1600;
+const longestName = 280;
 
 const ended = new Set<HTMLElement>();
 let shiftTimer: number | undefined;
@@ -34,6 +37,12 @@ export function cardFrame(kind: string, icon: string, title: Words) {
   const head = card.appendChild(el('div', 'card-head'));
   head.append(iconEl(icon, 16), el('span', 'card-title', title));
   return { card, head };
+}
+
+/** Who wants what, where the title doesn't say so: a screen reader tells it as the card comes, and of the whole card. */
+export function nameCard(card: HTMLElement, who: string, what: Words) {
+  const name = () => shortened([who, what()].filter(Boolean).join(': '), longestName);
+  localize(card, name, 'ariaLabel');
 }
 
 /** It takes no room while it says nothing. */
@@ -73,6 +82,7 @@ export function showCard(card: HTMLElement) {
   transcript().keepAtEnd(card);
   transcript().pinToEnd(true);
   holdClicks(card);
+  readOut(card.ariaLabel ?? '');
 }
 
 /** When a card comes, goes or changes, another's button may slide under the pointer: for a moment none takes a click. */

@@ -7,12 +7,14 @@ import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
+import { agentName } from '../../ground/place/index.ts';
 import {
   actionRow,
   cardButton,
   cardFrame,
   endCard,
   holdFocus,
+  nameCard,
   removeCard,
   statusLine,
   type Note,
@@ -45,6 +47,9 @@ export function questionCard(asked: Question, view: QuestionView, deeds: Deeds) 
   const needsAccount = asked.connection_request_id !== '';
   const { card, head } = cardFrame('input-card', 'message', () =>
     t(needsAccount ? 'request_title' : 'needs_reply'),
+  );
+  nameCard(card, agentName(asked.agent_id), () =>
+    needsAccount ? t('input_connection_hint') : asked.bottom_line || asked.question,
   );
   if (asked.id) card.dataset.inputRequestId = asked.id;
 
