@@ -71,7 +71,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await app.quit();
   const again = await openApp({ platform, computer });
   await again.page.locator('#btn-settings').click();
-  await again.text('[aria-current=page]').toBe('Notifications');
+  await again.text('#modal-settings [aria-selected=true]').toBe('Notifications');
   await isOn(again, channel('whatsapp')).toBe(true);
   await isOn(again, '#settings-notify-desktop').toBe(false);
   expect(await again.page.locator('#settings-notify-email').inputValue()).toBe('office@practice.example');
@@ -86,7 +86,7 @@ test('the keyboard walks and searches, English words find Hebrew rows, and no ro
   await focus(app).toBe('settings-search');
   await page.keyboard.press('Tab');
   await page.keyboard.press('ArrowUp');
-  await app.text('[aria-current=page]').toBe('Desktop app');
+  await app.text('#modal-settings [aria-selected=true]').toBe('Desktop app');
 
   await speak(app, 'he');
   await page.locator('#settings-search').fill('EMAIL');

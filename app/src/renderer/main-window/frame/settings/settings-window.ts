@@ -73,7 +73,7 @@ function paint() {
     item.hidden = !listed.includes(section);
     item.tabIndex = section === chosen ? 0 : -1;
     item.classList.toggle('active', isOpen);
-    item.ariaCurrent = isOpen ? 'page' : null;
+    item.ariaSelected = String(isOpen);
     if (isOpen || words.length) rowsOf(section);
     const hasHits = markMisses(section, words);
     page.hidden = words.length ? !hasHits : !isOpen;
@@ -107,9 +107,13 @@ function build(): BuiltSection[] {
   const all = sections.map(buildSection);
   // the rows show what a change without an answer has done
   qv2.onUnsure(() => isSettingsOpen() && readAll());
+  // one stop of the Tab key, and a screen reader knows how to go on from there
   const list = el('nav', 'settings-sections');
+  list.role = 'tablist';
+  list.ariaOrientation = 'vertical';
   list.setAttribute('aria-labelledby', 'modal-settings-title');
-  for (const { item, endsGroup } of all) list.append(item, ...(endsGroup ? [el('hr')] : []));
+  for (const { item, endsGroup } of all)
+    list.append(item, ...(endsGroup ? [Object.assign(el('hr'), { role: 'none' })] : []));
   walkByArrows(list, 'button:not([hidden])');
   list.addEventListener('keydown', ({ defaultPrevented }) => {
     const walkedTo = all.find(({ item }) => item === document.activeElement);
@@ -132,9 +136,13 @@ function buildSection(section: Section): BuiltSection {
   const item = button('list-row', undefined, () => select(name));
   item.dataset.section = name;
   item.append(iconLabel(icon, () => t(title)));
+  item.role = 'tab';
 
   const page = el('section');
   page.id = `settings-${name}-section`;
+  page.role = 'tabpanel';
+  page.ariaLabelledByElements = [item];
+  item.setAttribute('aria-controls', page.id);
   page.append(el('h3', '', () => t(title)));
   if (intro) page.append(el('p', 'settings-intro', () => t(intro)));
   return { ...section, item, page };
