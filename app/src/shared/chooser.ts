@@ -37,6 +37,8 @@ export interface Listing {
   parent: string | null;
   /** Folders first, each kind by name. */
   entries: FolderEntry[];
+  /** The path of the one that was asked for, when that was no folder. */
+  file?: string;
 }
 
 export type ChooserRefusal = { refusal: 'missing' | 'forbidden' | 'taken' | 'bad_name' | 'failed' };

@@ -13,11 +13,18 @@ export const isFolder = (path: string) =>
     () => false,
   );
 
-/** The owner may have typed the folder. */
+const isFile = (path: string) =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  );
+
+/** The owner may have typed the path, also that of a file. */
 export const list: ChooserDoor['list'] = async (typed) => {
   const wanted = typed.replace(/^~(?=$|[\\/])/, () => homedir());
   if (!isAbsolute(wanted)) return { refusal: 'missing' };
   const folder = resolve(wanted);
+  if (await isFile(folder)) return { ...(await list(dirname(folder))), file: folder };
   try {
     const found = await readdir(folder, { withFileTypes: true });
     const entries = await Promise.all(

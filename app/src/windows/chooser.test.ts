@@ -41,9 +41,11 @@ test('folders come first, linked ones too, and a name never leaves its folder', 
   symlinkSync(join(home, 'work'), join(home, 'link'));
   const names = ['link', 'work', 'a 9.txt', 'a 10.txt'];
   expect(await list(home)).toMatchObject({ entries: names.map((name) => ({ name })) });
-  expect([await list('.'), await list(join(home, 'a 9.txt'))]).toEqual([
+  const file = join(home, 'a 9.txt');
+  expect([await list('.'), await list(join(file, 'inside')), await list(file)]).toMatchObject([
     { refusal: 'missing' },
     { refusal: 'missing' },
+    { folder: home, file },
   ]);
   expect(await makeFolder(home, 'work')).toEqual({ refusal: 'taken' });
   for (const name of ['', '..', '../out']) {

@@ -1,5 +1,6 @@
 // One page for a folder, for files and for saving: where the owner is, and what the main button does there.
 import type { ChooserRefusal, ChooserStart, FolderEntry, Listing } from '../../shared/chooser.ts';
+import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { $, el } from '../shared/element.ts';
 import { localize } from '../words/bound-texts.ts';
@@ -57,7 +58,7 @@ function listen() {
     const isInList = event.target === $('entries');
     if (event.key === 'Escape' && !event.repeat) cancel();
     else if ((event.altKey && event.key === 'ArrowUp') || (isInList && event.key === 'Backspace')) goUp();
-    else if (command && event.code === 'KeyL') pathField().select();
+    else if (command && keyName(event) === 'L') pathField().select();
     else if (event.key === 'Enter' && isInList && !event.defaultPrevented) void confirm();
   });
 }
@@ -89,6 +90,7 @@ async function enter(folder: string) {
 function arrive(listing: Listing) {
   show(listing);
   $('entries').focus();
+  if (listing.file) list.choose(listing.file);
 }
 
 function show(listing: Listing) {

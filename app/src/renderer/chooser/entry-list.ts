@@ -1,5 +1,6 @@
 // What a folder holds, as a list that mouse and keys work as in any file manager.
 import type { FolderEntry } from '../../shared/chooser.ts';
+import { keyName } from '../../shared/shortcut-keys.ts';
 import { iconEl } from '../look/icons.ts';
 import { el } from '../shared/element.ts';
 
@@ -96,7 +97,7 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
     } else if (event.key === 'Enter' && !command && entries[current]) openCurrent();
     else if (event.key === ' ' && event.timeStamp - typed.time > typingPause)
       pick(Math.max(0, current), 'toggle');
-    else if (command && event.code === 'KeyA') select(takesSeveral ? rows.keys() : selected);
+    else if (command && keyName(event) === 'A') select(takesSeveral ? rows.keys() : selected);
     else if (!command && event.key.length === 1) find(event);
     else return;
     event.preventDefault();
@@ -113,6 +114,12 @@ export function makeEntryList(list: HTMLElement, { takesSeveral, onSelect, onOpe
       goTo(next.findIndex(({ path }) => path === from));
       select([]);
     },
+    /** Nothing happens when it isn't listed. */
+    choose: (path: string) =>
+      pick(
+        entries.findIndex((entry) => entry.path === path),
+        'alone',
+      ),
     selected: () => entries.filter((_, at) => selected.has(at)),
   };
 }
