@@ -93,7 +93,6 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await card(app, 'Split').focus();
   await keys(app, 'Enter', 'Delete');
   await card(app, 'Split').waitFor({ state: 'detached' });
-  await page.locator('.graph').focus();
   await keys(app, 'Control+z');
   await card(app, 'Split').waitFor();
   await box.getByLabel('Name', { exact: true }).first().focus();

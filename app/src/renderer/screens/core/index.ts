@@ -308,14 +308,14 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       systemButton,
       galleryButton,
       h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
-      h(
-        'button.ghost',
-        { type: 'button', dataset: { act: 'new' }, onclick: () => conversation.goTo('') },
-        t('newChat'),
-      ),
+      h('button.ghost', { type: 'button', dataset: { act: 'new' }, onclick: beginNew }, t('newChat')),
       panelButton,
     ),
   );
+  function beginNew() {
+    conversation.goTo('');
+    box.focus();
+  }
   const talk = h(
     'section.core-talk',
     { ariaLabel: t('logTitle') },

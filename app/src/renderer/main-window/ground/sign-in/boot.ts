@@ -3,8 +3,7 @@ import { applyI18n, refreshLocalizedNodes } from '../../../words/bound-texts.ts'
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { detectLang, initLangPickers } from '../../../words/language-choice.ts';
 import { loadWords, setLang } from '../../../words/lookup.ts';
-import { show } from '../views.ts';
-import { showCard } from './card.ts';
+import { showCard, showSignIn } from './card.ts';
 import { openMainView } from './main-view.ts';
 import { hideUnreachable, showUnreachable } from './unreachable.ts';
 
@@ -22,7 +21,7 @@ export async function boot() {
   } catch (failure) {
     showCard(() => friendlyError(failure));
   }
-  show('view-connect');
+  showSignIn();
 }
 
 /** Comes first: whatever fails later is told in this language. */

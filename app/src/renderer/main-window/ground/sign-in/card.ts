@@ -2,6 +2,14 @@
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
+import { show } from '../views.ts';
+
+/** With the focus where the owner writes next. Before it is anywhere, letters would choose the language. */
+export function showSignIn() {
+  show('view-connect');
+  const email = $<HTMLInputElement>('login-email');
+  (email.value ? $('login-password') : email).focus();
+}
 
 /** `status` says why an attempt ended or why the app did not open. */
 export function showCard(status?: () => string) {

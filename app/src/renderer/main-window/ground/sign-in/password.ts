@@ -20,6 +20,7 @@ async function passwordLogin() {
   const button = $<HTMLButtonElement>('btn-login-password');
   const email = emailField.value.trim();
   const password = passwordField.value;
+  if (button.ariaBusy) return;
   if (!email || !password) {
     sayLoginError(() => t('login_missing'));
     (email ? passwordField : emailField).focus();
@@ -27,7 +28,7 @@ async function passwordLogin() {
   }
 
   const isWanted = newAttempt();
-  button.disabled = true;
+  button.ariaBusy = 'true'; // a disabled one would drop the focus
   localize(button, () => t('signing_in'));
   try {
     const outcome = await qv2.loginPassword(email, password);
@@ -40,7 +41,7 @@ async function passwordLogin() {
   } catch (failure) {
     if (isWanted()) sayLoginError(() => friendlyError(failure));
   } finally {
-    button.disabled = false;
+    button.ariaBusy = null;
     localize(button, () => t('login_btn'));
   }
 }

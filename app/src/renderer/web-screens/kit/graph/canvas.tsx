@@ -9,6 +9,7 @@ import {
 } from '@xyflow/react';
 import {
   memo,
+  useEffect,
   useImperativeHandle,
   useMemo,
   useRef,
@@ -124,6 +125,16 @@ function Canvas<Data extends object>({
     if (now && (now.x !== before?.x || now.y !== before.y)) onMoved?.(id, { x: now.x, y: now.y });
   }
 
+  // what was deleted takes the focus with it, and "undo" would reach nobody
+  const box = useRef<HTMLDivElement>(null);
+  const count = nodes.length + edges.length;
+  const countBefore = useRef(count);
+  useEffect(() => {
+    if (count < countBefore.current && document.activeElement === document.body)
+      box.current?.focus({ preventScroll: true });
+    countBefore.current = count;
+  }, [count]);
+
   const [from, setFrom] = useState<{ id: string; isSource: boolean }>();
   const movedByKey = useRef('');
   const dropMoved = () => {
@@ -190,6 +201,7 @@ function Canvas<Data extends object>({
 
   return (
     <div
+      ref={box}
       className="graph"
       tabIndex={-1} // a click on the canvas brings the keys there
       role="group"

@@ -1,0 +1,109 @@
+// What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
+// their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
+// works with the mouse needs none of it.
+
+/** Nobody presses these by accident, whatever is typed next. */
+const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
+
+/** The focused control with all that it stands in, the innermost first, as it was when the focus came. */
+let path: HTMLElement[] = [];
+/** The same of what had the focus before it went into a dialog. */
+let beneath: HTMLElement[] = [];
+let isByKeys = false;
+/** What stands where something on the path was taken out. */
+let successors: Node[] = [];
+let drawnAnew: Node[] = [];
+let isDue = false;
+
+const removals = new MutationObserver((changes) => {
+  for (const { addedNodes, removedNodes, nextSibling, previousSibling, target } of changes) {
+    drawnAnew.push(...addedNodes);
+    if ([...removedNodes].some((node) => path.includes(node as HTMLElement)))
+      successors = [...addedNodes, nextSibling, previousSibling, target].filter((node) => node !== null);
+  }
+  if (successors.length) lookSoon();
+  else drawnAnew = [];
+});
+
+export function startLostFocus() {
+  const hear = (type: string, run: (event: Event) => void) =>
+    document.addEventListener(type, run, { capture: true, passive: true });
+  hear('pointerdown', () => (isByKeys = false));
+  hear('keydown', () => (isByKeys = true));
+  hear('focusin', ({ target }) => follow(target as HTMLElement));
+  // the browser itself leaves what is hidden or disabled; a field that a view has left on purpose can still be used
+  hear('focusout', (event) => {
+    if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
+  });
+}
+
+function follow(control: HTMLElement) {
+  removals.disconnect();
+  successors = [];
+  drawnAnew = [];
+  if (dialogOf(control) && dialogOf(control) !== dialogOf(path[0])) beneath = path;
+  path = [];
+  for (let node: HTMLElement | null = control; node; node = node.parentElement) path.push(node);
+  for (const place of path.slice(1)) removals.observe(place, { childList: true });
+}
+
+/** A frame later, since most views see to their own focus. */
+function lookSoon() {
+  if (isDue || !isByKeys) return;
+  isDue = true;
+  requestAnimationFrame(() =>
+    setTimeout(() => {
+      isDue = false;
+      if (document.activeElement === document.body) bringBack();
+    }),
+  );
+}
+
+function bringBack() {
+  if (dialogOf(path[0])?.open === false) path = beneath;
+  const [control, ...places] = path;
+  if (!control) return;
+  const twin = control.isConnected ? control : twinOf(control);
+  if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
+  const successor = successors.find((node) => node instanceof HTMLElement && isPlace(node));
+  const place = (successor as HTMLElement | undefined) ?? places.find(isPlace);
+  if (!place || place === document.body) return;
+  holdFor(place, twin);
+}
+
+/** The place has the focus, until the control that had it can be used again. */
+function holdFor(place: HTMLElement, control: HTMLElement | undefined) {
+  const wasStop = place.hasAttribute('tabindex');
+  if (!wasStop) place.tabIndex = -1;
+  place.focus({ preventScroll: true });
+  const changes = new MutationObserver(() => {
+    if (control && isUsable(control)) control.focus({ preventScroll: true });
+  });
+  if (control) changes.observe(place, { subtree: true, attributeFilter: ['disabled', 'hidden', 'class'] });
+  const end = () => {
+    changes.disconnect();
+    if (!wasStop) place.removeAttribute('tabindex');
+  };
+  place.addEventListener('blur', end, { once: true });
+}
+
+const dialogOf = (control?: HTMLElement) => control?.closest('dialog');
+
+const isPlace = (node: HTMLElement) =>
+  node.isConnected && !node.matches(CONTROL) && !node.closest('[inert]') && node.checkVisibility();
+
+const isUsable = (control: HTMLElement) =>
+  !control.matches(':disabled') &&
+  !control.closest('[inert]') &&
+  control.checkVisibility({ visibilityProperty: true });
+
+/** Of what was drawn since, the control with the same words. */
+function twinOf(control: HTMLElement) {
+  const found = drawnAnew
+    .filter((node) => node instanceof HTMLElement && node.isConnected)
+    .flatMap((node) => [node as HTMLElement, ...(node as HTMLElement).querySelectorAll<HTMLElement>(CONTROL)])
+    .filter((other) => other.localName === control.localName && nameOf(other) === nameOf(control));
+  return found.length === 1 ? found[0] : undefined;
+}
+
+const nameOf = (control: HTMLElement) => control.ariaLabel || control.textContent;
