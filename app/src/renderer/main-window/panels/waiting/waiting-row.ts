@@ -44,6 +44,7 @@ export function waitingRow(open: () => unknown) {
       el('time', '', () => relTime(time)),
     );
     body.replaceChildren(...texts);
+    texts[0]!.dataset.rowName = ''; // an agent may wait for several answers
   }
   return { element, show };
 }
