@@ -7,6 +7,7 @@ import { registerChannels } from './channels/index.ts';
 import { outsideSignIns } from './connections/outside-sign-ins.ts';
 import { partFiles } from './foundation/atomic-write.ts';
 import { openCrashLog, recordCrash, recordProcessGone } from './foundation/crash-log.ts';
+import { tellWindow } from './foundation/event-hub.ts';
 import { clearTornWrites } from './foundation/json-file.ts';
 import { openLeftovers } from './foundation/leftovers.ts';
 import { loaderRecord } from './foundation/loader-record.ts';
@@ -217,6 +218,7 @@ function followDesktop() {
   app.on('second-launch', showMain);
   app.on('zoom-wish', stepTextSize);
   app.on('shortcut', passShortcutOn);
+  app.on('late-keys', (presses) => tellWindow('window:late-keys', presses));
   app.on('suspend', pauseForSleep);
   app.on('end-signal', saveDraftsBeforeEnd);
   app.on('before-quit', (event) => {

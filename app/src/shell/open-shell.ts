@@ -187,6 +187,7 @@ export function openShell(options: ShellOptions) {
         fileDialogs: process.platform === 'linux' && !headless ? found.services.dialogs : undefined,
         zoomWished: (step: ZoomStep) => emit('zoom-wish', step),
         shortcutPressed: (press: KeyPress, page: ShellPage) => emit('shortcut', press, page),
+        lateKeysPressed: (presses: KeyPress[]) => emit('late-keys', presses),
       };
       const parent = windows.find((one) => one === windowOptions.parent);
       const window = openWindow(ground, { ...windowOptions, parent }, (focused) => {

@@ -63,6 +63,7 @@ export type PageReport =
   | { event: 'title'; title: string }
   | { event: 'zoom'; step: ZoomStep }
   | { event: 'shortcut'; press: KeyPress }
+  | { event: 'late-keys'; presses: KeyPress[] }
   | { event: 'other-pane' }
   | { event: 'text-menu' }
   | { event: 'paste' }

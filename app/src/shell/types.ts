@@ -94,6 +94,8 @@ export interface AppEvents {
   'zoom-wish': [step: ZoomStep];
   /** One of `windowKeys`, in any page but an own one. That page never gets them. */
   shortcut: [press: KeyPress, page: ShellPage];
+  /** Follows each of them once that page has lost the focus: what was pressed there meanwhile. */
+  'late-keys': [presses: KeyPress[]];
   'process-gone': [gone: { type: string; reason: string; exitCode: number | null; address: string }];
 }
 

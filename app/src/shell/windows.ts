@@ -30,6 +30,7 @@ export interface WindowGround extends PageGround {
   windowFailed(error: unknown): void;
   zoomWished(step: ZoomStep): void;
   shortcutPressed(press: KeyPress, page: Page): void;
+  lateKeysPressed(presses: KeyPress[]): void;
 }
 
 export interface OpenWindow extends ShellWindow {
@@ -190,6 +191,7 @@ export function openWindow(
       if (!ground.keyboard && !isAgents) noteFocus(report.focused);
     } else if (report.event === 'zoom') ground.zoomWished(report.step);
     else if (report.event === 'shortcut') ground.shortcutPressed(report.press, from ?? page);
+    else if (report.event === 'late-keys') ground.lateKeysPressed(report.presses);
     else if (report.event === 'other-pane') views.focusOtherThan(from);
     else if (report.event === 'theme' && isOwn && from === page) {
       const { theme } = report;

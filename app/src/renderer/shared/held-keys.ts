@@ -1,16 +1,27 @@
 // Keys that are meant for something that is still on its way. Left alone, "Ctrl+K, a word, Enter" would send the word.
+import type { KeyPress } from '../../shared/shortcut-keys.ts';
 
 const held: KeyboardEvent[] = [];
 let holders = 0;
 
-/** Until the answer is called no key acts. Then each is pressed again, wherever the focus is by then. */
+/** Until the answer is first called no key acts. Then each is pressed again, wherever the focus is by then. */
 export function holdKeys(): () => void {
+  let isHolding = true;
   holders++;
   window.addEventListener('keydown', hold, { capture: true });
   return () => {
+    if (!isHolding) return;
+    isHolding = false;
     holders--;
     void pressHeld();
   };
+}
+
+/** These were pressed before all that is held. */
+export function holdFirst(presses: KeyPress[]) {
+  held.unshift(
+    ...presses.map((press) => new KeyboardEvent('keydown', { ...press, bubbles: true, cancelable: true })),
+  );
 }
 
 function hold(event: KeyboardEvent) {

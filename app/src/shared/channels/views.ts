@@ -54,6 +54,9 @@ export const events = {
   /** Pressed while the keys went to another page; `from` names it where it lies over this one. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
+  /** Follows each shortcut: what was pressed after it, until the keys came here. */
+  onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
+
   // "Replace": measure the placed page's frame again.
   onEmbedReplace: tells().on('embed:replace'),
   onPreviewReplace: tells().on('preview:replace'),

@@ -57,20 +57,35 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     return windowKeys.includes(keys) && !(isOurs && isOwnKey(event.composedPath()[0], keys));
   }
 
+  /** Pressed after a shortcut, before the window has the owner's keys: they are meant for it too. */
+  let late;
+  function pressOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }) {
+    return { key, code, ctrlKey, metaKey, shiftKey, altKey };
+  }
+  function handOn(event) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (late) return void late.push(pressOf(event));
+    late = [];
+    const end = () => {
+      if (late) report('late-keys', { presses: late });
+      late = undefined;
+    };
+    addEventListener('blur', end, { once: true });
+    setTimeout(end, 1000);
+    report('shortcut', { press: pressOf(event) });
+  }
+
   // The keys of the text size, F6 and the window's shortcuts are taken here and nowhere else: no page gets them. Every other
   // key reaches the page, and only the browser is kept from answering it.
   function onKey(event) {
     if (!event.isTrusted) return;
+    if (late || isForWindow(event)) return handOn(event);
     const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
     if (step || event.key === 'F6') {
       event.preventDefault();
       event.stopImmediatePropagation();
       report(step ? 'zoom' : 'other-pane', { step });
-    } else if (isForWindow(event)) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event;
-      report('shortcut', { press: { key, code, ctrlKey, metaKey, shiftKey, altKey } });
     } else if (!isLeftToBrowser(event)) {
       // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
       if (isOurs) afterThePage(event, window, () => event.preventDefault());

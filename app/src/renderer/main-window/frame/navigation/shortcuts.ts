@@ -3,6 +3,7 @@ import type { PlacedPageName } from '../../../../shared/page-rect.ts';
 import { isOwnKey, keysOf, type KeyPress, type WindowKey } from '../../../../shared/shortcut-keys.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { $ } from '../../../shared/element.ts';
+import { holdFirst, holdKeys } from '../../../shared/held-keys.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { WordKey } from '../../../words/lookup.ts';
@@ -61,10 +62,24 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
+/** The other page may be gone, and tell nothing any more. */
+const mostLateMs = 2000;
+
 /** They are heard on the way down, so that a list or the composer doesn't also act on the arrow of Alt+↓. */
 export function startShortcuts() {
   document.addEventListener('keydown', onKey, { capture: true });
-  qv2.onShortcut((press, from) => void pressedElsewhere(press, from));
+  // the keys come here one after the other, also those that the other page still had
+  let release = () => {};
+  qv2.onShortcut((press, from) => {
+    release();
+    release = holdKeys();
+    setTimeout(release, mostLateMs);
+    void pressedElsewhere(press, from);
+  });
+  qv2.onLateKeys((presses) => {
+    holdFirst(presses);
+    release();
+  });
 }
 
 function onKey(event: KeyboardEvent) {
