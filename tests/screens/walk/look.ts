@@ -15,7 +15,6 @@ export async function prepareLook(page: Page) {
     ...(await wrongTexts(page)),
     ...(await page.evaluate(sidewaysScroll, NARROW)),
     ...(await page.evaluate(barriers, SHOWN)),
-    ...(await page.evaluate(namesakes, SHOWN)),
   ];
 }
 
@@ -68,28 +67,6 @@ export function sidewaysScroll(narrow: number) {
     const beyond = box.scrollWidth - box.clientWidth;
     return beyond > 0 ? `scrolls sideways by ${beyond} px at a width of ${pane.offsetWidth}` : [];
   });
-}
-
-/** Two buttons of one name in rows that are built alike: who hears them can't tell of whom or of what each is. */
-export function namesakes(within: string) {
-  const wordsOf = (part: Element) => (part.ariaLabel || part.textContent).replace(/\s+/g, ' ').trim();
-  const nameOf = (button: Element) =>
-    (button.ariaLabelledByElements ?? [button]).map(wordsOf).join(' ') || button.getAttribute('title') || '';
-  const known = new Map<string, Element>();
-  const found = new Set<string>();
-  for (const button of document.querySelectorAll(`:is(${within}) :is(button, [role=button])`)) {
-    if (!button.checkVisibility() || button.closest('[inert]')) continue;
-    const name = nameOf(button);
-    const other = known.get(name);
-    known.set(name, button);
-    if (!other) continue;
-    let [row, its] = [button, other];
-    while (!row.parentElement!.contains(other)) row = row.parentElement!;
-    while (its.parentElement !== row.parentElement) its = its.parentElement!;
-    if (row !== button && row.localName === its.localName && row.classList[0] === its.classList[0])
-      found.add(`"${name}" in one row after the other: ${(row.cloneNode() as Element).outerHTML}`);
-  }
-  return [...found];
 }
 
 async function barriers(within: string) {

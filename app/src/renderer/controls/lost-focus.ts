@@ -63,23 +63,32 @@ function bringBack() {
   if (dialogOf(path[0])?.open === false) path = beneath;
   const [control, ...places] = path;
   if (!control) return;
-  const twin = control.isConnected ? control : twinOf(control);
+  const twin = twinOf(control, drawnAnew);
   if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
   const successor = successors.find((node) => node instanceof HTMLElement && isPlace(node));
   const place = (successor as HTMLElement | undefined) ?? places.find(isPlace);
   if (!place || place === document.body) return;
-  holdFor(place, twin);
+  holdFor(place, twin ?? control);
 }
 
 /** The place has the focus, until the control that had it can be used again. */
-function holdFor(place: HTMLElement, control: HTMLElement | undefined) {
+function holdFor(place: HTMLElement, control: HTMLElement) {
   const wasStop = place.hasAttribute('tabindex');
   if (!wasStop) place.tabIndex = -1;
   place.focus({ preventScroll: true });
-  const changes = new MutationObserver(() => {
-    if (control && isUsable(control)) control.focus({ preventScroll: true });
+  const changes = new MutationObserver((records) => {
+    const twin = twinOf(
+      control,
+      records.flatMap(({ addedNodes }) => [...addedNodes]),
+    );
+    if (twin) control = twin;
+    if (isUsable(control)) control.focus({ preventScroll: true });
   });
-  if (control) changes.observe(place, { subtree: true, attributeFilter: ['disabled', 'hidden', 'class'] });
+  changes.observe(place, {
+    subtree: true,
+    childList: true,
+    attributeFilter: ['disabled', 'hidden', 'class'],
+  });
   const end = () => {
     changes.disconnect();
     if (!wasStop) place.removeAttribute('tabindex');
@@ -93,13 +102,15 @@ const isPlace = (node: HTMLElement) =>
   node.isConnected && !node.matches(CONTROL) && !node.closest('[inert]') && node.checkVisibility();
 
 const isUsable = (control: HTMLElement) =>
+  control.isConnected &&
   !control.matches(':disabled') &&
   !control.closest('[inert]') &&
   control.checkVisibility({ visibilityProperty: true });
 
-/** Of what was drawn since, the control with the same words. */
-function twinOf(control: HTMLElement) {
-  const found = drawnAnew
+/** Itself while it stands; else, of what was drawn since, the control with the same words. */
+function twinOf(control: HTMLElement, drawn: Node[]) {
+  if (control.isConnected) return control;
+  const found = drawn
     .filter((node) => node instanceof HTMLElement && node.isConnected)
     .flatMap((node) => [node as HTMLElement, ...(node as HTMLElement).querySelectorAll<HTMLElement>(CONTROL)])
     .filter((other) => other.localName === control.localName && nameOf(other) === nameOf(control));

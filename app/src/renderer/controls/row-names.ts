@@ -1,12 +1,12 @@
 // A list says "Approve" again and again. Who sees it finds of whom beside the button; who hears it is told in the button's
-// name: "Approve Dana Levi". Every list has this by itself. Where a row doesn't begin with its name, `data-row-name` marks
-// what names it.
+// name: "Approve Dana Levi". A list wishes it by `data-row-names`. Where a row doesn't begin with its name, `data-row-name`
+// marks what names it.
 
-const ROW = 'li, tbody tr, article, [role=listitem]';
+const ROW = '[data-row-names] :is(li, tbody tr, article, [role=listitem])';
 const BUTTON = 'button, [role=button], [role=switch]';
-/** How rows begin, the surest first. */
+const MARKED = '[data-row-name]';
+/** How other rows begin, the surest first. */
 const BEGINNINGS = [
-  '[data-row-name]',
   'h2, h3, h4',
   '.panel-row-title, .web-row-title',
   '[dir=auto]:not(input, textarea, select), bdi',
@@ -44,15 +44,18 @@ function nameButtons(row: Element) {
     [...row.querySelectorAll<Found>(selector)].filter((part) => part.parentElement?.closest(ROW) === row);
   const buttons = own<HTMLElement>(BUTTON);
   if (!buttons.length) return;
-  const title = BEGINNINGS.flatMap((selector) => own<HTMLElement>(selector)).find(hasWords);
-  if (!title) return;
-  const words = wordsOf(title);
+  const marked = own<HTMLElement>(MARKED).filter(hasWords);
+  const beginnings = BEGINNINGS.flatMap((selector) => own<HTMLElement>(selector)).filter(hasWords);
+  const names = marked.length ? marked : beginnings.slice(0, 1);
   for (const button of buttons) {
     const isNamed = button.ariaLabelledByElements?.some((part) => part !== button && part.isConnected);
-    const saysSo = (button.ariaLabel ?? wordsOf(button)).includes(words);
-    const isTold = button.ariaDescribedByElements?.some((part) => part.contains(title));
-    if (!isNamed && !saysSo && !isTold && !button.contains(title) && !title.contains(button))
-      button.ariaLabelledByElements = [button, title];
+    const said = button.ariaLabel ?? wordsOf(button);
+    const isSaid = (name: HTMLElement) =>
+      said.includes(wordsOf(name)) ||
+      name.contains(button) ||
+      button.ariaDescribedByElements?.some((part) => part.contains(name));
+    const unsaid = names.filter((name) => !isSaid(name));
+    if (!isNamed && unsaid.length) button.ariaLabelledByElements = [button, ...unsaid];
   }
 }
 

@@ -70,6 +70,8 @@ interface TableProps<Row> {
   search?: string;
   /** Its buttons decide about people: a row that was decided keeps its place until the pointer has left the list. */
   keepsPlaces?: boolean;
+  /** The ids of the columns by which a row's buttons say of whom or of what they are: "Approve Dana Levi Vacation". */
+  buttonsSay?: string[];
   /** In place of a table without rows. */
   empty?: ReactNode;
 }
@@ -122,6 +124,7 @@ function Columns<Row extends object>({
   onOpen,
   canOpen = () => true,
   selected,
+  buttonsSay,
   foot,
   dense,
   tableId,
@@ -141,6 +144,7 @@ function Columns<Row extends object>({
         <table
           className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`}
           aria-label={label}
+          data-row-names={buttonsSay && ''}
           {...place}
         >
           <thead>
@@ -163,7 +167,12 @@ function Columns<Row extends object>({
                   onClick={opens ? (event) => open(event, row) : undefined}
                 >
                   {visible.map((column, at) => (
-                    <td key={column.id} className={look(column)} data-column={column.id}>
+                    <td
+                      key={column.id}
+                      className={look(column)}
+                      data-column={column.id}
+                      data-row-name={buttonsSay?.includes(column.id) ? '' : undefined}
+                    >
                       {opens && at === 0 ? (
                         <button type="button" className="web-link" onClick={() => onOpen(row)}>
                           {column.cell(row)}
@@ -232,17 +241,18 @@ function Rows<Row extends object>({
   onOpen,
   canOpen = () => true,
   selected,
+  buttonsSay,
   phone: { title, sub, trail, act },
 }: Shown<Row> & { phone: PhoneRow<Row> }) {
   const text = (row: Row) => (
-    <span className="set-text">
+    <span className="set-text" data-row-name={buttonsSay && ''}>
       <span className="web-row-title">{title(row)}</span>
       {sub && <span className="panel-row-line">{sub(row)}</span>}
     </span>
   );
   return (
     <>
-      <ul className="web-rows" aria-label={label} {...place}>
+      <ul className="web-rows" aria-label={label} data-row-names={buttonsSay && ''} {...place}>
         {rows.map((row) => (
           <li
             key={keyOf(row)}

@@ -30,6 +30,7 @@ export function startWaitingList() {
 
 export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
+  list.dataset.rowNames = '';
   await framePainted();
   if (!list.isConnected) return;
   let most = FIRST_ROWS;
@@ -99,7 +100,8 @@ function partsOfWhatWaits(most: number, places: HeldPlaces): Row[] {
   const parts: Row[] = [];
   let room = most;
   function add(heading: WordKey | '', rows: Row[]) {
-    if (room > 0) parts.push(entry(`section:${heading}`, () => sectionItem(heading, places), rows.slice(0, room)));
+    if (room > 0)
+      parts.push(entry(`section:${heading}`, () => sectionItem(heading, places), rows.slice(0, room)));
     room -= rows.length;
   }
 

@@ -79,6 +79,7 @@ export function RequestsPanel() {
             <Table
               label={t('requests')}
               keepsPlaces
+              buttonsSay={['who', 'request', 'dates']}
               rows={rows}
               rowKey={({ type, id }) => `${type}-${id}`}
               columns={[
