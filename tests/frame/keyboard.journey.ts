@@ -156,6 +156,42 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
   await page.locator('#embed-host[data-screen=team]').waitFor();
 });
 
+test('who works by keys keeps their place when a control rests, is drawn anew or goes with its row', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.locator('#chat-pane').evaluate((pane) => {
+    const row = (name: string, press: (button: HTMLButtonElement) => void) => {
+      const item = document.createElement('li');
+      const button = item.appendChild(document.createElement('button'));
+      button.textContent = name;
+      button.onclick = () => press(button);
+      return item;
+    };
+    const list = pane.appendChild(document.createElement('ul'));
+    list.id = 'rows';
+    list.append(
+      row('Rests', (button) => (button.disabled = true)),
+      row('Goes', (button) => button.parentElement!.remove()),
+      row('Changes', (button) => button.replaceWith(button.cloneNode(true))),
+    );
+  });
+  const press = async (name: string) => {
+    await page.locator('#rows button', { hasText: name }).focus();
+    await page.keyboard.press('Enter');
+  };
+
+  await press('Rests');
+  await page.locator('#rows li:focus', { hasText: 'Rests' }).waitFor();
+  await page
+    .locator('#rows button:disabled')
+    .evaluate((button: HTMLButtonElement) => (button.disabled = false));
+  await page.locator('#rows button:focus', { hasText: 'Rests' }).waitFor();
+  await press('Goes');
+  await page.locator('#rows li:focus', { hasText: 'Changes' }).waitFor();
+  await press('Changes');
+  await page.locator('#rows button:focus', { hasText: 'Changes' }).waitFor();
+});
+
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {
   const app = await sharedApp();
   const { page } = app;

@@ -1,4 +1,5 @@
 // The window's shortcuts while another of its pages has the keyboard. Only real keys show to whom they go.
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openApp } from '../support/journey.ts';
 import { openLiveTeam } from '../support/live-team.ts';
@@ -20,9 +21,12 @@ test.skipIf(!hasPracticeDesktop)(
 
     const canvas = await openLiveTeam(app);
     const command = canvas.locator('.pal[open] textarea');
-    await expect.poll(() => canvas.evaluate(() => document.hasFocus())).toBe(true);
-    await xdotool('key', 'ctrl+k'); // its own
-    await command.waitFor();
+    await expect
+      .poll(async () => {
+        if (!(await command.isVisible())) await xdotool('key', 'ctrl+k'); // its own
+        return command.isVisible();
+      })
+      .toBe(true);
     expect(await page.locator('.command-palette').count()).toBe(0);
     await xdotool('key', 'ctrl+l', 'type', '--delay', 60, 'rye');
     await box().toBe('rye');
@@ -35,14 +39,22 @@ test.skipIf(!hasPracticeDesktop)(
     await expect
       .poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-tab')))
       .toBe('preview');
-    await preview.locator('input').focus();
+    const field = preview.locator('input');
+    await field.focus();
     await xdotool('key', 'F6');
-    await expect.poll(() => preview.evaluate(() => document.hasFocus())).toBe(true);
+    await getsKeys(field, 'o');
     await xdotool('key', 'ctrl+k');
     await page.locator('.command-palette input:focus').waitFor();
     await xdotool('key', 'Escape');
-    await expect.poll(() => preview.evaluate(() => document.hasFocus())).toBe(true);
-    await xdotool('type', 'oats');
-    await expect.poll(() => preview.locator('input').inputValue()).toBe('oats');
+    await getsKeys(field, 'a');
   },
 );
+
+/** Driven pages all believe that they have the focus, so only typing tells. */
+const getsKeys = (field: Locator, letter: string) =>
+  expect
+    .poll(async () => {
+      await xdotool('type', letter);
+      return field.inputValue();
+    })
+    .toContain(letter);
