@@ -21,12 +21,8 @@ test.skipIf(!hasPracticeDesktop)(
 
     const canvas = await openLiveTeam(app);
     const command = canvas.locator('.pal[open] textarea');
-    await expect
-      .poll(async () => {
-        if (!(await command.isVisible())) await xdotool('key', 'ctrl+k'); // its own
-        return command.isVisible();
-      })
-      .toBe(true);
+    await xdotool('key', 'ctrl+k'); // its own
+    await command.waitFor();
     expect(await page.locator('.command-palette').count()).toBe(0);
     await xdotool('key', 'ctrl+l', 'type', '--delay', 60, 'rye');
     await box().toBe('rye');
