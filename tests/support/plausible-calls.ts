@@ -354,6 +354,7 @@ async function appItself(qv2: Qv2) {
   await qv2.embedShow('team', { x: 300, y: 0, width: 800, height: 600 });
   await qv2.embedPlace({ x: 320, y: 0, width: 780, height: 600 });
   await qv2.embedPlaceOf();
+  await qv2.focusPage('window');
   await qv2.embedBounds();
   await qv2.embedBrowser();
   await qv2.teamFeedOpen('gone');
