@@ -17,15 +17,14 @@ test.skipIf(!hasPracticeDesktop)(
     const { page } = app;
     await app.mainView();
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
-    const box = () => expect.poll(() => page.locator('#input').inputValue());
 
     const canvas = await openLiveTeam(app);
     const command = canvas.locator('.pal[open] textarea');
     await xdotool('key', 'ctrl+k'); // its own
     await command.waitFor();
     expect(await page.locator('.command-palette').count()).toBe(0);
-    await xdotool('key', 'ctrl+l', 'type', '--delay', 60, 'rye');
-    await box().toBe('rye');
+    await xdotool('key', 'ctrl+l');
+    await getsKeys(page.locator('#input'), 'r');
     expect(await command.inputValue()).toBe('');
     await page.locator('#btn-team-live').click();
 
