@@ -60,7 +60,10 @@ function lookSoon() {
 }
 
 function bringBack() {
-  if (dialogOf(path[0])?.open === false) path = beneath;
+  if (dialogOf(path[0])?.open === false) {
+    path = beneath;
+    successors = drawnAnew = []; // they stand where the dialog was
+  }
   const [control, ...places] = path;
   if (!control) return;
   const twin = twinOf(control, drawnAnew);
