@@ -30,6 +30,7 @@ test('only what is a read by its method, path and parameters leaves', () => {
       'get-action-param:delete_all_customers_and_whatever_they_o',
     ],
     ['/list?id=5;action=delete', 'get-action-param:delete'],
+    ['/ajax?call=add-on&act=enable', 'get-action-param:enable'],
     ['/orders/%64elete/all', 'unsafe-url'],
     ['/list?access_token=1', 'unsafe-url'],
     ['/list?q=qve2sw', 'synthetic-marker'],

@@ -215,7 +215,8 @@ export const isNoFillOption = (text: string) => matches(SAFETY.NO_FILL_LABELS, t
 /** "new" and "edit" are missing on purpose: their addresses show forms, which the capture wants to see. */
 const WRITE_WORDS = new Set(
   (
-    'delete remove destroy drop purge erase wipe truncate logout signout signoff deactivate disable revoke cancel ' +
+    'delete remove destroy drop purge erase wipe truncate logout signout signoff activate deactivate enable ' +
+    'disable toggle install uninstall reinstall upgrade revoke cancel ' +
     'unsubscribe pay charge refund checkout send approve reject reset impersonate switchuser su save create add insert ' +
     'update store submit import upsert apply commit persist bulk assign transfer merge'
   ).split(' '),
