@@ -181,6 +181,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const count = platform.requests('PATCH /api/content/slots/{slot}').length;
   await own.dragTo(cellOf('YouTube', 5));
   const label = await page.locator('.gantt-range').innerText();
+  await cellOf('LinkedIn', 1).scrollIntoViewIfNeeded();
   const box = (await page.locator('.gantt-box').boundingBox())!;
   const empty = (await cellOf('LinkedIn', 1).boundingBox())!;
   await page.mouse.move(empty.x + 20, empty.y + empty.height - 30);
