@@ -86,8 +86,8 @@ export async function startCrawl(place: string, settings: Partial<CrawlSettings>
   await until('the sign-in', () => view.address === `${application.address}/` && !view.isLoading);
   const start = application.address + place;
   await view.load(start);
-  const before = application.writes().length;
   await source.setScanning(start);
+  const before = application.writes().length; // what the owner's own page was still sending has come by now
   await engine.start({ startUrl: start, settings: { ...quick, ...settings } });
   const capture = async () => (await platform.area('captures')).captures()[0]!;
 
