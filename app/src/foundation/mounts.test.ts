@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { namesOfMounts, renamed } from './mounts.ts';
+import { namesOf, readMounts } from './mounts.ts';
 
-const mounts = namesOfMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
+const mounts = readMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 27 1 254:0 / / rw,relatime - ext4 /dev/vda rw
 40 27 254:0 /home /srv/all\\040homes rw,relatime shared:1 - ext4 /dev/vda rw
 41 27 8:1 /photos /home/dana/Photos rw - ext4 /dev/sda1 rw
@@ -11,11 +11,12 @@ const mounts = namesOfMounts(`22 27 0:21 / /sys rw,relatime - sysfs sysfs rw
 test.each([
   ['/srv/all homes/dana/.ssh/id', '/home/dana/.ssh/id'],
   ['/srv/all homes', '/home'],
-  ['/home/dana/.ssh/id', '/home/dana/.ssh/id'],
+  ['/home/dana/.ssh/id', '/srv/all homes/dana/.ssh/id'],
   ['/home/dana/Photos/a.jpg', '/mnt/disk/photos/a.jpg'],
-  ['/mnt/disk/photos/a.jpg', '/mnt/disk/photos/a.jpg'],
-  ['/mnt/disks', '/mnt/disks'],
-  ['/', '/'],
-])('%s is compared as %s', (path, name) => {
-  expect(renamed(path, mounts)).toBe(name);
+  ['/mnt/disk/photos/a.jpg', '/home/dana/Photos/a.jpg'],
+  ['/mnt/disk/music'],
+  ['/mnt/disks'],
+  ['/'],
+])('%s is also called %s', (path, ...others) => {
+  expect(namesOf(path, mounts)).toEqual([path, ...others]);
 });

@@ -11,36 +11,40 @@ interface Mount {
   folder: string;
 }
 
-let known: { at: number; names: Map<string, string> } | undefined;
+/** By their place, which is "" for the root, each with all mounts of its disk. */
+type MountTable = ReadonlyMap<string, { folder: string; ofDisk: Mount[] }>;
 
-/** The one name that a real path shares with all others of its file. Only to compare: other disks may hide that place. */
-export function nameAcrossMounts(real: string): string {
-  if (process.platform !== 'linux') return real;
+let known: { at: number; mounts: MountTable } | undefined;
+
+/** A real path and the other names of its place. Only to compare: another disk may hide what they name. */
+export function namesAcrossMounts(real: string): string[] {
+  if (process.platform !== 'linux') return [real];
   if (!known || performance.now() - known.at > TABLE_TRUSTED_MS)
-    known = { at: performance.now(), names: namesOfMounts(mountTable()) };
-  return renamed(real, known.names);
+    known = { at: performance.now(), mounts: readMounts(mountTable()) };
+  return namesOf(real, known.mounts);
 }
 
-export function renamed(real: string, names: ReadonlyMap<string, string>): string {
+export function namesOf(real: string, mounts: MountTable): string[] {
   let place = withoutEnd(real);
-  while (place && !names.has(place)) place = place.slice(0, place.lastIndexOf('/'));
-  return (names.get(place) ?? place) + real.slice(place.length);
+  while (place && !mounts.has(place)) place = place.slice(0, place.lastIndexOf('/'));
+  const { folder = '', ofDisk = [] } = mounts.get(place) ?? {};
+  const onDisk = folder + withoutEnd(real).slice(place.length);
+  const others = ofDisk
+    .filter((mount) => `${onDisk}/`.startsWith(`${mount.folder}/`))
+    .map((mount) => mount.place + onDisk.slice(mount.folder.length) || '/');
+  return [...new Set([real, ...others])];
 }
 
-/** Each mounted place by the name that its folder has where most of its disk is seen; the root is "". */
-export function namesOfMounts(table: string): Map<string, string> {
+export function readMounts(table: string): MountTable {
   const mounts = table.split('\n').flatMap((line): Mount[] => {
     const [, , disk = '', folder, place] = line.split(' ').map(plainText);
     return folder && place ? [{ disk, folder: withoutEnd(folder), place: withoutEnd(place) }] : [];
   });
-  const widestFirst = mounts.toSorted((a, b) => a.folder.length - b.folder.length);
   return new Map(
-    mounts.map(({ place, disk, folder }) => {
-      const widest = widestFirst.find(
-        (one) => one.disk === disk && `${folder}/`.startsWith(`${one.folder}/`),
-      );
-      return [place, widest ? widest.place + folder.slice(widest.folder.length) : place];
-    }),
+    mounts.map(({ place, disk, folder }) => [
+      place,
+      { folder, ofDisk: mounts.filter((one) => one.disk === disk) },
+    ]),
   );
 }
 

@@ -38,11 +38,14 @@ const canMount = spawnSync('unshare', ['--mount', 'true']).status === 0;
 test.runIf(canMount)(
   'a folder that is mounted twice is one place for what closes, and two for what opens',
   () => {
-    mkdirSync(at('again'));
-    execFileSync('mount', ['--bind', at('outside'), at('again')]);
-    onTestFinished(() => void execFileSync('umount', [at('again')]));
-    expect(isInside(at('again/deep/new'), at('outside/deep'))).toBe(true);
-    expect(isReallyInside(at('again/deep/new'), at('outside/deep'))).toBe(false);
+    const again = at('holder/again');
+    mkdirSync(again, { recursive: true });
+    execFileSync('mount', ['--bind', at('outside'), again]);
+    onTestFinished(() => void execFileSync('umount', [again]));
+    for (const folder of ['outside/deep', 'holder/again/deep', 'holder'])
+      for (const path of ['outside/deep/new', 'holder/again/deep/new'])
+        expect(isInside(at(path), at(folder)), `${path} in ${folder}`).toBe(true);
+    expect(isReallyInside(at('holder/again/deep/new'), at('outside/deep'))).toBe(false);
   },
 );
 

@@ -2,7 +2,7 @@
 import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from './file-errors.ts';
-import { nameAcrossMounts } from './mounts.ts';
+import { namesAcrossMounts } from './mounts.ts';
 import { isUnseenPlace, spelledUsually } from './network-path.ts';
 
 /** More than any system follows: a path that needs more can't be opened either. */
@@ -48,9 +48,13 @@ export function isRealPath(path: string): boolean {
   }
 }
 
-/** Whether `path` is `folder` or lies below it, once the links of both are followed. In any letter case: for what closes. */
+/**
+ * Whether `path` is `folder` or lies below it, once the links of both are followed, by any name that the place has where
+ * its disk is mounted twice. In any letter case: for what closes.
+ */
 export function isInside(path: string, folder: string): boolean {
-  return formIsInside(comparedForm(path), comparedForm(folder));
+  const folderForm = comparedForm(folder);
+  return comparedForms(path).some((form) => formIsInside(form, folderForm));
 }
 
 /** As `isInside`, for what opens: "Work" is "work" only where the file system takes it so. */
@@ -78,12 +82,17 @@ export function pathBelow(folder: string, path: string): string {
   return isAbsolute(way) || way.split(sep)[0] === '..' ? '' : way;
 }
 
-/** What two names of one place have in common, also where a disk is mounted twice. Letter case is gone: never open this. */
+/** What two names of one place have in common. Letter case is gone on every system: never open this. */
 export function comparedForm(path: string): string {
-  return writtenForm(nameAcrossMounts(realPath(path)));
+  return writtenForm(realPath(path));
 }
 
-/** As `comparedForm`, without following links and mounts. */
+/** More than one where the disk is mounted twice. What closes looks for each of them. */
+export function comparedForms(path: string): string[] {
+  return namesAcrossMounts(realPath(path)).map(writtenForm);
+}
+
+/** As `comparedForm`, without following links. */
 export function writtenForm(path: string): string {
   return slashed(resolve(spelledUsually(path))).toLowerCase();
 }

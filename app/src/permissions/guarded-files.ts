@@ -3,7 +3,7 @@
 import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
-import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
+import { comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 
 export type Guard = 'logins' | 'commands';
 
@@ -72,14 +72,12 @@ export function fileGuard(named: readonly string[], use: FileUse): (path: string
   }
 
   return (path) => {
-    const written = writtenForm(path);
-    const real = comparedForm(path);
-    const guard = guardOf(written) ?? (real === written ? undefined : guardOf(real));
+    const guard = formsOf(path).map(guardOf).find(Boolean);
     return guard ?? (use === 'write' && isProgram(realPath(path)) ? 'commands' : undefined);
   };
 }
 
-const formsOf = (place: string) => [...new Set([writtenForm(place), comparedForm(place)])];
+const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedForms(place)])];
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 

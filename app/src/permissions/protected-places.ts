@@ -2,7 +2,8 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { loaderRecord } from '../foundation/loader-record.ts';
-import { comparedForm, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
+import { namesAcrossMounts } from '../foundation/mounts.ts';
+import { comparedForm, comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import type { Protection } from '../shared/records/permission.ts';
 
 let profile = '';
@@ -19,10 +20,12 @@ export function appDataFolder(): string {
 /** A link that leads into such a place is protected, and so is one that lies in it, wherever it leads. */
 export function protectionOf(path: string | undefined): Protection | '' {
   if (!path) return '';
-  const real = comparedForm(path);
+  const real = comparedForms(path);
   const written = writtenForm(path);
-  const holdsIt = (place: string) =>
-    formIsInside(written, writtenForm(place)) || formIsInside(real, comparedForm(place));
+  function holdsIt(place: string) {
+    const placeForm = comparedForm(place);
+    return formIsInside(written, writtenForm(place)) || real.some((form) => formIsInside(form, placeForm));
+  }
   if (profile && holdsIt(profile)) return 'app_data';
   return sensitivePlaces().some(holdsIt) ? 'sensitive' : '';
 }
@@ -39,14 +42,11 @@ export function protectedBelow(folder: string): (path: string) => boolean {
 
 export const holdsProtectedPlace = (folder: string) => formsBelow(realPath(folder)).length > 0;
 
-/** As they are spelled from `folder` on. */
 function formsBelow(folder: string): string[] {
   const folderForm = writtenForm(folder);
-  const sharedForm = comparedForm(folder);
   return [profile, ...sensitivePlaces()]
     .filter(Boolean)
-    .flatMap((place) => [writtenForm(place), comparedForm(place)])
-    .map((form) => (formIsInside(form, sharedForm) ? folderForm + form.slice(sharedForm.length) : form))
+    .flatMap((place) => [place, realPath(place)].flatMap(namesAcrossMounts).map(writtenForm))
     .filter((form) => form !== folderForm && formIsInside(form, folderForm));
 }
 

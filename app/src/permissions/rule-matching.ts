@@ -2,6 +2,7 @@
 import { isAbsolute } from 'node:path';
 import {
   comparedForm,
+  comparedForms,
   exactForm,
   ignoresCase,
   isInside,
@@ -81,7 +82,9 @@ function coversPath({ effect, pattern }: PolicyRule, path: string): boolean {
   const wanted = slashed.replace(/(?<!\/)\/+$/, '');
   const how = { starStopsAt: '/', caseCounts: allows && !ignoresCase(realPath(path)) };
   if (fitsWildcards(wanted, exactForm(path), how)) return true;
-  return !allows && fitsWildcards(whereItLeads(wanted), comparedForm(path), how);
+  if (allows) return false;
+  const place = whereItLeads(wanted);
+  return comparedForms(path).some((form) => fitsWildcards(place, form, how));
 }
 
 /** The folder before a pattern's first wildcard may be a link, and paths are compared by where they lead. */

@@ -70,13 +70,15 @@ test.each([
 test('an agent asks before it changes a part of an AI program here, or of the checkout that the app runs from', async () => {
   const { ask, answer, file, home } = await openJobs();
   setMode('bypass');
-  for (const name of ['tool/package.json', 'tool/start.mjs', 'app/package.json', 'app/build/main.mjs'])
+  for (const name of ['my tool/package.json', 'my tool/start.mjs', 'app/package.json', 'app/build/main.mjs'])
     file(name);
-  addCustom({ name: 'My Tool', command: `node "${home}/tool/start.mjs" --quiet` });
+  addCustom({ name: 'My Tool', command: `node ~/"my tool/start.mjs" --quiet .` });
+  const written = await ask('write_file', { path: join(home, 'notes.txt'), content: '' });
+  expect(written.status).toBe('completed');
   const [node = '', ...started] = process.argv;
   onTestFinished(() => void (process.argv = [node, ...started]));
   process.argv = [node, join(home, 'app/build/main.mjs')];
-  for (const part of ['tool/lib/parts.mjs', 'app/src/main.ts']) {
+  for (const part of ['my tool/lib/parts.mjs', 'app/src/main.ts']) {
     const changed = ask('write_file', { path: join(home, part), content: '' });
     expect((await answer({ choice: 'deny' })).protected).toBe('commands');
     expect(await changed).toMatchObject({ status: 'denied' });

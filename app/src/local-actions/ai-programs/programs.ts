@@ -1,4 +1,5 @@
 /** The AI programs on this computer: those found, those the owner added, and the owner's switch over all of them. */
+import { homedir } from 'node:os';
 import { asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -78,8 +79,17 @@ export const programWith = (id: string): KnownProgram | CustomProgram | undefine
 /** The files among these are what a job starts, and a list of the programs too. */
 export const startedWords = () => [
   ...KNOWN.map(({ id }) => locate(id)),
-  ...customAgents().flatMap(({ command }) => command.split(/[\s"']+/)),
+  ...customAgents().flatMap(({ command }) => shellWords(command)),
 ];
+
+function shellWords(command: string): string[] {
+  const words = command.match(/("[^"]*"|'[^']*'|\\ |[^\s"'])+/g) ?? [];
+  return words.map((word) =>
+    word
+      .replace(/["']|\\(?= )/g, '')
+      .replace(/^(~|\$HOME|\$\{HOME\}|%USERPROFILE%)(?=[\\/])/i, () => homedir()),
+  );
+}
 
 /** It takes the place of one with the same id. */
 export function addCustom(given: Fields) {

@@ -150,7 +150,9 @@ test('a server that the owner did not add here asks once for each command line, 
   const write = (name: string) => ask('write_file', { path: join(home, name), content: '', overwrite: true });
   expect((await write('parts/a.mjs')).status).toBe('completed');
   writeFileSync(join(home, 'parts/package.json'), '{}');
-  start(join(home, 'parts/a.mjs'));
+  mkdirSync(join(home, 'papers'));
+  start(join(home, 'parts/a.mjs'), join(home, 'papers'));
+  expect((await write('papers/a.txt')).status).toBe('completed');
   for (const part of ['books.mjs', 'parts/lib/b.mjs']) {
     const edited = write(part);
     expect((await answer({ choice: 'deny' })).protected).toBe('commands');

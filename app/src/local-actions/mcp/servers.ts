@@ -1,12 +1,12 @@
 /** The MCP servers that the owner set up, here or in other apps. How one is started never leaves the main process. */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sha256 } from '../../foundation/file-digest.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { asFields, asList, asRecords, asText } from '../../foundation/outside-values.ts';
-import { isReallyInside, realPath } from '../../foundation/real-path.ts';
+import { isInside, realPath } from '../../foundation/real-path.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
@@ -72,11 +72,21 @@ export function startText({ command, args, env }: ServerDefinition): string {
  * changes what is started next.
  */
 export async function isStarted(path: string): Promise<boolean> {
-  const place = realPath(path);
   const servers = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
   const words = [...servers, ...startedWords(), process.argv[1] ?? ''];
   const files = words.filter((word) => /[\\/.]/.test(word)).map((word) => realPath(resolve(homedir(), word)));
-  return files.some((file) => file === place || isReallyInside(place, programAround(file)));
+  return files.some((file) => !isWorkedOn(file) && isInside(path, programAround(file)));
+}
+
+/** A command line may also name a folder of the owner's that its program is there for. */
+function isWorkedOn(folder: string): boolean {
+  if (isUnseenPlace(folder)) return false;
+  if (isInside(homedir(), folder)) return true;
+  try {
+    return !readdirSync(folder).some((name) => PROGRAM_MARKS.includes(name) || SCRIPTS.test(name));
+  } catch {
+    return false; // a file, or nothing yet
+  }
 }
 
 /** A script loads its other parts from the folder of its program. */
