@@ -26,6 +26,8 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       'shutil.rmtree(a)',
       'fs.rmSync(a, { recursive: true })',
       'await rm(a, { recursive: true })',
+      'rmSync(a, {\n  force: true,\n  recursive: true,\n})',
+      'unlinkSync(a)',
       'Path(a).unlink()',
       '[System.IO.Directory]::Delete(a)',
       '$a.Delete($true)',
@@ -179,6 +181,9 @@ test('the first five scripts of a command are named, each once', () => {
   expect(scriptTargets('powershell -File ".\\a.PS1";python b.py b.py c.pyc')).toEqual(['.\\a.PS1', 'b.py']);
   expect(scriptTargets('1.sh 2.sh 3.sh 4.sh 5.sh 6.sh')).toHaveLength(5);
   expect(scriptTargets('cd a && /bin/bash -x tidy b; cp . c')).toEqual(['tidy']);
+  expect(scriptTargets('(node tidy.ts) && echo $(python tidy) `sh a` "b(1).sh"')).toEqual([
+    ...['tidy.ts', 'tidy', 'a', 'b(1).sh'],
+  ]);
 });
 
 test('scripts are read where the system would find them, unless they are no small plain file', () => {
@@ -195,6 +200,8 @@ test('scripts are read where the system would find them, unless they are no smal
     { id: 'read_secrets', severity: 'danger', in: 'largest.sh' },
     { id: 'recursive_delete', severity: 'danger', in: 'tidy.sh' },
   ]);
+  for (const line of ['cd ../other && sh tidy.sh', 'sh ~/other/tidy.sh', '(cd "$HOME/other"; ./tidy.sh)'])
+    expect(inspectCommand(line, cwd), line).toMatchObject([{ in: 'tidy.sh' }]);
   set('command_guard', false);
   expect(inspectCommand(command, cwd)).toEqual([]);
 });

@@ -1,24 +1,29 @@
 // What a command may do to the owner, told from its text and from the scripts it names.
 import { closeSync, constants, openSync, readSync, statSync } from 'node:fs';
 import { basename, isAbsolute, resolve, sep } from 'node:path';
+import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
 import { QUOTING } from './command-patterns.ts';
 import { shapesIn } from './command-shapes.ts';
-import { programName, SHELLS } from './programs.ts';
+import { INTERPRETERS, programName, SHELLS } from './programs.ts';
 
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
+const MOST_FOLDERS = 3;
 const LARGEST_SCRIPT = 512 * 1024;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
 export function inspectCommand(command: string, cwd = ''): Finding[] {
   if (!enabled('command_guard')) return [];
+  const folders = foldersOf(command, cwd);
   const inScripts = scriptTargets(command).flatMap((script) =>
-    inspect(scriptText(script, cwd)).map((finding) => ({ ...finding, in: basename(script) })),
+    [...folders]
+      .flatMap((folder) => inspect(scriptText(script, folder)))
+      .map((finding) => ({ ...finding, in: basename(script) })),
   );
   return gravest([...inspect(command), ...inScripts]);
 }
@@ -44,18 +49,33 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
   );
 }
 
-/** The first scripts that a command line names, as written: each by its ending, or as what a shell is given to run. */
+/** Where a command line runs: it begins in `cwd`, and often goes on elsewhere. */
+function foldersOf(command: string, cwd: string): Set<string> {
+  let here = resolve(cwd);
+  const folders = new Set([here]);
+  for (const [, folder = ''] of command.matchAll(/\b(?:cd|pushd)\s+(?:\/d\s+)?["']?([^\s"'&;|()]+)/gi)) {
+    here = resolve(here, withHome(folder));
+    if (folders.add(here).size === MOST_FOLDERS) break;
+  }
+  return folders;
+}
+
+/** The first scripts that a command line names, as written: each by its ending, or as what a program is given to run. */
 export function scriptTargets(command: string): string[] {
   const scripts = new Set<string>();
   let before = '';
-  for (const word of command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/)) {
+  for (const written of command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/)) {
+    const word = written.replace(/^[$(`]*[(`]|[)`]+$/g, ''); // a command in brackets
     if (!word || /^[-+]/.test(word)) continue;
     // "." is more often a folder
-    if (SCRIPT_EXT.test(word) || (before !== '.' && SHELLS.has(programName(before)))) scripts.add(word);
+    if (SCRIPT_EXT.test(word) || (before !== '.' && runsScripts(before))) scripts.add(word);
     before = word;
   }
   return [...scripts].slice(0, MOST_SCRIPTS);
 }
+
+const runsScripts = (word: string) =>
+  [SHELLS, INTERPRETERS].some((programs) => programs.has(programName(word)));
 
 export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');
@@ -74,7 +94,8 @@ const rank = ({ severity }: Finding) => (severity === 'danger' ? 0 : 1);
 /** As much of a script as is inspected; empty when it is no plain file, too large or can't be read. */
 function scriptText(script: string, cwd: string): string {
   // Not joined: the system reads "link/../x.sh" from where the link leads, and so must the guard.
-  const file = isAbsolute(script) ? script : resolve(cwd) + sep + script;
+  const named = withHome(script);
+  const file = isAbsolute(named) ? named : cwd + sep + named;
   if (isUnseenPlace(spelledUsually(file))) return '';
   let opened: number | undefined;
   try {

@@ -30,12 +30,14 @@ const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
 /** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
 const COMMAND_NAMES = [
-  /^(package|composer)\.json$|^(gnu)?makefile$|\.mk$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
+  /^(package|composer)\.json$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
   // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
-  ...(process.platform === 'win32' ? [/\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|wsf|hta|jar)$/] : []),
+  ...(process.platform === 'win32'
+    ? [/\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/]
+    : []),
 ];
 
 /**

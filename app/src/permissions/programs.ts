@@ -10,6 +10,9 @@ export const MULTIPLEXERS =
 /** They run the script that their second word names, or a line that they are given. */
 export const SHELLS = names('sh bash dash zsh ksh ash csh tcsh fish source . powershell pwsh');
 
+/** The same with a script of their own language. */
+export const INTERPRETERS = names('python py node tsx ts-node bun ruby perl php lua rscript');
+
 /** The rest of their line is a command. */
 export const WRAPPERS =
   names(`env xargs exec eval command builtin time timeout nice ionice nohup setsid stdbuf watch

@@ -1,5 +1,5 @@
 /** The AI programs on this computer: those found, those the owner added, and the owner's switch over all of them. */
-import { homedir } from 'node:os';
+import { withHome } from '../../foundation/home-word.ts';
 import { asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -84,11 +84,7 @@ export const startedWords = () => [
 
 function shellWords(command: string): string[] {
   const words = command.match(/("[^"]*"|'[^']*'|\\ |[^\s"'])+/g) ?? [];
-  return words.map((word) =>
-    word
-      .replace(/["']|\\(?= )/g, '')
-      .replace(/^(~|\$HOME|\$\{HOME\}|%USERPROFILE%)(?=[\\/])/i, () => homedir()),
-  );
+  return words.map((word) => withHome(word.replace(/["']|\\(?= )/g, '')));
 }
 
 /** It takes the place of one with the same id. */
