@@ -10,6 +10,7 @@ test.each([
   'https://x.internal./',
   'https://192.168.1.20/a',
   'https://172.31.0.1/',
+  'https://100.100.0.1/',
   'https://0x7f.1/',
   'https://2130706433/',
   'https://0.0.0.0/',

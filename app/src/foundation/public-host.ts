@@ -1,11 +1,13 @@
 /** What an outsider names may come from the internet, never from this computer or the network around it. */
+import { lookup as lookupByCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
-import { BlockList, isIP } from 'node:net';
+import { BlockList, isIP, type LookupFunction } from 'node:net';
 
 const privateNetworks = new BlockList();
 for (const [address, prefix] of [
   ['0.0.0.0', 32],
   ['10.0.0.0', 8],
+  ['100.64.0.0', 10], // a provider's inner network, and the owner's own computers in a private one
   ['127.0.0.0', 8],
   ['169.254.0.0', 16],
   ['172.16.0.0', 12],
@@ -34,6 +36,16 @@ export async function liesHere(address: string): Promise<boolean> {
   const found = await lookup(hostname, { all: true }).catch(() => []);
   return found.some((one) => isPrivateHost(one.address));
 }
+
+/** For a connection: a name that was judged by one address may have another by now. */
+export const lookupOutside: LookupFunction = (name, options, answer) =>
+  lookupByCallback(name, { ...options, all: true }, (failure, found) => {
+    if (failure) return answer(failure, []);
+    if (found.some((one) => isPrivateHost(one.address)))
+      return answer(new Error(`${name} lies in the owner's own network`), []);
+    const [first] = found;
+    return options.all || !first ? answer(null, found) : answer(null, first.address, first.family);
+  });
 
 export type IsPublic = (address: string) => boolean;
 

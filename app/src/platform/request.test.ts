@@ -55,3 +55,12 @@ test('another site is only read from, without our headers, also when it leads ba
   expect(await arrival(`/307?${other}/x`, change)).toBe(307);
   expect(await arrival('/302?data:,{}')).toBe(302);
 });
+
+test('a name that leads into the owner’s network by now gets no request that stays outside', async () => {
+  const { platform, other } = await twoSites();
+  const judged = `${other.replace('127.0.0.1', 'localhost')}/x`;
+  expect(await arrival(judged, {}, requestOutside)).toEqual(['GET', '', 'authorization']);
+  const refused = { cause: { message: "localhost lies in the owner's own network" } };
+  await expect(requestOutside(judged, { staysOutside: true })).rejects.toMatchObject(refused);
+  expect((await requestOutside(`${platform}/x`, { staysOutside: true })).ok).toBe(true);
+});

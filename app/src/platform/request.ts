@@ -1,6 +1,7 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
 import { asFields, asText } from '../foundation/outside-values.ts';
+import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
@@ -25,6 +26,8 @@ export interface RequestOptions extends Content {
   follow?: boolean;
   /** Fails where a redirect may not lead. */
   checkRedirect?(address: string): unknown;
+  /** But for the platform no name leads into the owner's network, whatever it led to when the address was judged. */
+  staysOutside?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
   /** Of a change that got no answer: reads what has become of it. See `Write`. */
@@ -41,11 +44,17 @@ export interface Limits {
 }
 
 let dispatcher: Agent | undefined;
+let outsideDispatcher: Agent | undefined;
+const patient = { headersTimeout: 0, bodyTimeout: 0 };
 
 /** Node gives up after 300 s of silence; event streams, waiting polls and generations are silent for longer. */
 export function openPlatformClient() {
-  dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+  dispatcher = new Agent(patient);
+  outsideDispatcher = undefined;
 }
+
+const dispatcherOutside = () =>
+  (outsideDispatcher ??= new Agent({ ...patient, connect: { lookup: lookupOutside } }));
 
 /** A path of the platform, with session and business. Answers whatever the status; the caller reads or cancels the body. */
 export function request(path: string, options: RequestOptions = {}): Promise<Response> {
@@ -166,10 +175,17 @@ function heardOut(answer: Response, ended: (failure: unknown) => unknown): Respo
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
   const { method = 'GET', follow = true, signal } = options;
-  const always = { signal, dispatcher, redirect: 'manual', duplex: 'half' };
+  const always = { signal, redirect: 'manual', duplex: 'half' };
   let hop: Hop = { address, method, headers, body: encodeBody(options, headers) };
   for (let redirects = 0; ; redirects++) {
-    const init = { ...always, method: hop.method, headers: hop.headers, body: sendable(hop.body) };
+    const isHeldOutside = options.staysOutside && !isPlatformAddress(hop.address.href);
+    const init = {
+      ...always,
+      dispatcher: isHeldOutside ? dispatcherOutside() : dispatcher,
+      method: hop.method,
+      headers: hop.headers,
+      body: sendable(hop.body),
+    };
     const answer = await fetch(hop.address, init as RequestInit);
     const next = follow && redirects < MOST_REDIRECTS && nextHop(hop, answer);
     if (!next) return answer;

@@ -7,6 +7,7 @@ const FETCH_MS = 20_000;
 /** A page on the internet may not reach, through us, what only this computer sees; an application that lies here may. */
 export async function fetchOutside(address: string, source: string): Promise<Response> {
   if (!/^https?:$/.test(new URL(address).protocol)) throw new Error('invalid_asset_url');
-  if ((await liesHere(address)) && !(await liesHere(source))) throw new Error('private_asset_address');
-  return requestOutside(address, { follow: false, signal: AbortSignal.timeout(FETCH_MS) });
+  const staysOutside = !(await liesHere(source));
+  if (staysOutside && (await liesHere(address))) throw new Error('private_asset_address');
+  return requestOutside(address, { follow: false, staysOutside, signal: AbortSignal.timeout(FETCH_MS) });
 }

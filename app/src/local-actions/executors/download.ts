@@ -41,9 +41,8 @@ export const downloadFile: KindRow = {
   async execute(allowed) {
     const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    const { body, content_type } = await fetchWhole(url, allowed.signal, {
-      checkRedirect: own_network || isPlatformAddress(url) ? undefined : checkStaysOutside,
-    });
+    const limits = own_network || isPlatformAddress(url) ? {} : outsideOnly;
+    const { body, content_type } = await fetchWhole(url, allowed.signal, limits);
     await checkDownload(allowed); // a transfer takes its time
     allowed.signal.throwIfAborted();
     const saved = await save(allowed, body, { overwrite: wantsOverwrite(allowed) });
@@ -68,6 +67,8 @@ async function checkStaysOutside(address: string) {
   );
 }
 
+const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
+
 /** True when it would replace a file. */
 async function checkDownload(asked: Asked) {
   if (!isWebAddress(asked.request.url ?? '')) throw new Error('only http(s) URLs can be downloaded');
@@ -89,8 +90,8 @@ export async function fetchWhole(
   signal: AbortSignal,
   {
     idleTimeoutMs = 30_000,
-    checkRedirect,
-  }: { idleTimeoutMs?: number } & Pick<RequestOptions, 'checkRedirect'> = {},
+    ...limits
+  }: { idleTimeoutMs?: number } & Pick<RequestOptions, 'checkRedirect' | 'staysOutside'> = {},
 ) {
   const silence = new AbortController();
   const deadline = setTimeout(
@@ -100,7 +101,7 @@ export async function fetchWhole(
   try {
     const answer = await requestOutside(url, {
       signal: AbortSignal.any([signal, silence.signal]),
-      checkRedirect,
+      ...limits,
     });
     clearTimeout(deadline);
     if (!answer.ok) {
