@@ -5,16 +5,28 @@ import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { openPanel } from '../support/work-panels.ts';
 import { LONG, walkTyping } from './walk/typing.ts';
 
-/** The walk doesn't find the social hub's edited rule again. */
-const screens = builtScreens().filter((name) => !SCREENS[name].paths && name !== 'social');
+const screens = builtScreens().filter((name) => !SCREENS[name].paths);
 
 test.each(screens)('what was typed in %s is there after a look elsewhere', LONG, async (name) => {
   const app = await sharedApp();
-  const place = { open: () => openScreen(app, name), leave: () => leaveScreen(app), box: '#embed-host' };
+  const place = {
+    open: () => openScreen(app, name),
+    leave: () => leaveScreen(app),
+    box: '#embed-host',
+    editsInRows: name === 'social',
+  };
   expect(await walkTyping(app, place)).toEqual([]);
 });
 
-const panels = ['btn-inbox', 'btn-tasks', 'btn-triggers', 'btn-flows', 'btn-skills', 'btn-goals'] as const;
+const panels = [
+  'btn-inbox',
+  'btn-mailbox',
+  'btn-tasks',
+  'btn-triggers',
+  'btn-flows',
+  'btn-skills',
+  'btn-goals',
+] as const;
 
 test.each(panels)('what was typed behind %s is there after a look elsewhere', LONG, async (id) => {
   const app = await sharedApp();
@@ -22,6 +34,7 @@ test.each(panels)('what was typed behind %s is there after a look elsewhere', LO
     open: () => openPanel(app, id),
     leave: () => app.page.locator('#btn-workspace-back:visible').click(),
     box: '#workspace-body',
+    asksFirst: id === 'btn-mailbox',
   };
   expect(await walkTyping(app, place)).toEqual([]);
 });

@@ -8,6 +8,10 @@ export interface Typing {
   leave(): Promise<unknown>;
   /** Where the place is drawn. */
   box: string;
+  /** A record's editor may open in its row, between controls that stay as they were. */
+  editsInRows?: boolean;
+  /** What was begun asks before it makes room. */
+  asksFirst?: boolean;
 }
 
 /** A tab, or a control: one of several alike, such as the names in a list. */
@@ -49,7 +53,7 @@ const forms = new Set<string>();
 
 export async function walkTyping(
   { page, platform }: PracticeApp,
-  { open, leave, box }: Typing,
+  { open, leave, box, editsInRows, asksFirst }: Typing,
 ): Promise<string[]> {
   const findings: string[] = [];
   const place = page.locator(box);
@@ -84,6 +88,12 @@ export async function walkTyping(
       inControls(`.map(([kind, [one, ...others]]) =>
         ({ kind, nth: others.length ? 0 : -1, text: (one.ariaLabel || one.textContent).trim().slice(0, 40) }))`),
     );
+  /** What a press may have changed. */
+  const sight = async () =>
+    JSON.stringify([
+      await controlsHere(),
+      editsInRows && (await place.locator(':is(textarea, input):visible').count()),
+    ]);
   const controlOf = ({ kind, nth = 0 }: Step) =>
     page.evaluateHandle<HTMLElement | undefined>(
       inControls(`.find(([kind]) => kind === ${JSON.stringify(kind)})?.[1][${Math.max(nth, 0)}]`),
@@ -103,7 +113,9 @@ export async function walkTyping(
       await tabs.nth(at).click();
     }
     await settle();
-    return true;
+    if (!asksFirst || !(await question.count())) return true;
+    await question.getByRole('button').first().click(); // what was begun here stays
+    return false;
   }
   /** Something may lie over it. */
   const isPressed = (control: ElementHandle) =>
@@ -206,12 +218,12 @@ export async function walkTyping(
     const last = steps.at(-1)!;
     // a press that has changed nothing needs no way back
     if (at !== nameOf({ steps: before }) && !(await begin(before))) continue;
-    const stood = JSON.stringify(await controlsHere());
+    const stood = await sight();
     at = '';
     const screen = await place.getAttribute('data-screen');
     if (!(await take(last, { isKnown: false })) || (await place.getAttribute('data-screen')) !== screen)
       continue;
-    const isAsBefore = !(await dialogs.count()) && JSON.stringify(await controlsHere()) === stood;
+    const isAsBefore = !(await dialogs.count()) && (await sight()) === stood;
     if (isAsBefore) {
       at = nameOf({ steps: before });
       continue;
