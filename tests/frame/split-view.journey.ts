@@ -149,10 +149,13 @@ test('the menu opens any other conversation; a failed reading tries again; it is
   await page.keyboard.press('Escape');
 
   const reading = `GET /api/agents/${older.agentId}/conversations/${older.conversationId}/messages`;
-  platform.answer(reading, { status: 404, times: 1 });
+  const answerAgain = platform.answer(reading, { status: 404 });
   await row(older.conversationId).click({ button: 'right' });
   await entry.click();
-  await page.locator('#split-messages .fail-note button').click();
+  const retry = page.locator('#split-messages .fail-note button');
+  await retry.waitFor();
+  answerAgain();
+  await retry.click();
   await page.locator('#split-messages .msg').first().waitFor();
 
   if (!(await row(older.conversationId).isVisible())) await page.locator('#btn-conversations').click();
