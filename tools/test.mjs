@@ -143,6 +143,8 @@ async function checkImports() {
     if (!read.has(file)) found.set(file, { where: file, what: 'was not read by the check of the imports' });
     if (hasOwnReader(file))
       found.set(`${file} reads`, { where: file, what: 'reads a typed amount by itself: `readAmount`' });
+    if (looksOnce(file))
+      found.set(`${file} looks`, { where: file, what: 'looks at a page only once: `expect.poll`' });
   }
   return { failures: [...found.values()] };
 }
@@ -153,6 +155,13 @@ function hasOwnReader(file) {
   const makesPoint = /\.replace(All)?\((','|\/,\/g?|\/\[[^\]]*,[^\]]*\]\/g?), ?'\.?'\)/;
   if (!file.startsWith('app/src/renderer/') || readers.test(file)) return false;
   return makesPoint.test(readFileSync(join(root, file), 'utf8'));
+}
+
+/** What a page shows may come a moment after what was done, on a fast machine as on a slow one. */
+function looksOnce(file) {
+  const once =
+    /expect\((?:(?!\.to[A-Z]|=>)[^;])*await (?:(?!\.to[A-Z])[^;])*\.(count|inputValue|innerText|textContent|getAttribute|all\w+s|is[A-Z]\w+)\(/;
+  return file.endsWith('.journey.ts') && once.test(readFileSync(join(root, file), 'utf8'));
 }
 
 function sources() {

@@ -102,7 +102,7 @@ test('a question is answered by a choice, in words or from the composer, and kee
   await press(card, 'Answer');
   await app.page.keyboard.press('End');
   await app.page.keyboard.type('gels');
-  expect(await box.inputValue()).toBe('Fresh bagels');
+  await expect.poll(() => box.inputValue()).toBe('Fresh bagels');
 
   await write(app, 'Closed on Monday');
   await reply(app, 'I’ll go with "Closed on Monday"');
@@ -113,7 +113,7 @@ test('a question is answered by a choice, in words or from the composer, and kee
   app.platform.endWaiting((await card.getAttribute('data-input-request-id')) ?? '');
   await write(app, 'Too late');
   await app.text('.input-card.resolved .card-status').toBe('This question no longer needs an answer.');
-  expect(await app.page.locator('#input').inputValue()).toBe('Too late');
+  await expect.poll(() => app.page.locator('#input').inputValue()).toBe('Too late');
 });
 
 test('old events of a run that is picked up leave no card, and do not close the question that waits', async () => {
@@ -148,10 +148,10 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
   const app = await sharedApp();
   const card = app.page.locator('.platform-approval');
   await order(app, ben, '#approval');
-  expect(await card.innerText()).not.toContain('Best, Dana');
+  await expect.poll(() => card.innerText()).not.toContain('Best, Dana');
   await press(card, 'Show all');
   await settle(app);
-  expect(await card.innerText()).toContain('Best, Dana');
+  await expect.poll(() => card.innerText()).toContain('Best, Dana');
 
   // decided elsewhere: a press tells the refusal, and the next paint takes the card away
   app.platform.endWaiting((await card.getAttribute('data-approval-id')) ?? '');
@@ -169,7 +169,7 @@ test('an approval shows all of it; a rule is saved only after the decision, and 
 
   await write(app, '#approval');
   await app.texts('.msg.agent[data-message-id]:has-text("I sent the offer")').toHaveLength(2);
-  expect([await card.count(), app.platform.requests(DECIDE).length]).toEqual([0, 2]);
+  await expect.poll(async () => [await card.count(), app.platform.requests(DECIDE).length]).toEqual([0, 2]);
 });
 
 test('a click meant for one approval never decides another, and none is offered twice', async () => {
@@ -200,7 +200,7 @@ test('an account is shared by a click or after its own sign-in, always with the 
     reply(app, `${label} is connected. I’ll keep going`).then(() => answered(app));
   await order(app, ben, '#access');
 
-  expect(await cardOf('Calendar').innerText()).toContain('Bakery calendar');
+  await expect.poll(() => cardOf('Calendar').innerText()).toContain('Bakery calendar');
   await press(cardOf('Calendar'), 'Share');
   await goesOn('Calendar');
   await press(cardOf('Mailbox'), 'Share');
@@ -245,7 +245,7 @@ test('a sign-in that began elsewhere shares nothing; a question for an account l
 
   await write(app, 'Yes');
   await card.locator('.primary:focus').waitFor();
-  expect(await app.page.locator('#input').inputValue()).toBe('Yes');
+  await expect.poll(() => app.page.locator('#input').inputValue()).toBe('Yes');
 
   const { attempt_id } = await app.qv2.oauthStart({
     provider: 'shop',
@@ -271,13 +271,13 @@ test('a card of this computer stands in its conversation, and waits there until 
   await write(app, longLetter);
   expect(await allow).toMatchObject({ disabled: true });
   await card.locator('.ask-subject .ask-rest').click();
-  expect(await card.locator('.ask-subject .ask-scroll').textContent()).toBe(longLetter);
+  await expect.poll(() => card.locator('.ask-subject .ask-scroll').textContent()).toBe(longLetter);
   expect(app.context.pages().filter((page) => page.url().includes('approval-sheet'))).toEqual([]);
 
   await press(card, 'More options');
   app.showCard({ ...sampleCards.edit, agent_id: ben });
   await app.text('.local-card .card-aside').toBe('1 more waiting');
-  expect(await card.locator('.ask-menu').isVisible()).toBe(true);
+  await expect.poll(() => card.locator('.ask-menu').isVisible()).toBe(true);
   await press(card, 'Deny');
   await card.waitFor({ state: 'detached' });
 

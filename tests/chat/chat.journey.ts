@@ -31,7 +31,7 @@ test('a message shows at once, the line tells the work, and the streamed reply s
   await page.locator('#input').dispatchEvent('keydown', { key: 'Enter', isComposing: true });
   await boxOf(app).toBe('Count\n#slow 3');
   await page.keyboard.press('Enter');
-  expect(await page.locator(rows).allInnerTexts()).toEqual(['Count\n#slow 3']);
+  await expect.poll(() => page.locator(rows).allInnerTexts()).toEqual(['Count\n#slow 3']);
   await boxOf(app).toBe('');
 
   await app.text('#activity.working').toMatch(/Writing a reply…\s+0:0[1-9]/);
@@ -39,18 +39,16 @@ test('a message shows at once, the line tells the work, and the streamed reply s
   const stood = await streamed?.boundingBox();
   await answered(app);
   await app.texts(rows).toEqual(['Count\n#slow 3', pieces(3)]);
-  expect(await page.evaluate(() => document.body.dataset.heard)).toBe(pieces(3));
-  expect(await streamed?.boundingBox()).toEqual(stood);
-  expect(await page.locator('#activity').isVisible()).toBe(false);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toBe(pieces(3));
+  await expect.poll(() => streamed?.boundingBox()).toEqual(stood);
+  await expect.poll(() => page.locator('#activity').isVisible()).toBe(false);
 
   await write(app, '#steps');
   await app.text('#activity').toContain('Reading · orders.csv');
   await answered(app);
-  expect((await page.locator(rows).allInnerTexts()).slice(2)).toEqual([
-    '#steps',
-    'I’ll look at the orders first.',
-    expect.stringContaining('There were 67'),
-  ]);
+  await expect
+    .poll(async () => (await page.locator(rows).allInnerTexts()).slice(2))
+    .toEqual(['#steps', 'I’ll look at the orders first.', expect.stringContaining('There were 67')]);
 
   await write(app, '#plan');
   await app.text('.plan-inline .active').toBe('Compare with last week');
@@ -95,7 +93,7 @@ test('a reader who scrolled up stays there while the reply grows and when it end
   const read = await line.elementHandle();
   const stood = await read?.boundingBox();
   await answered(app);
-  expect(await read?.boundingBox()).toEqual(stood);
+  await expect.poll(() => read?.boundingBox()).toEqual(stood);
 
   await page.locator('.jump-end').click();
   const fromEnd = (pane: Element) => pane.scrollHeight - pane.scrollTop - pane.clientHeight;
@@ -149,7 +147,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await page.keyboard.type('Half a thought');
 
   await openAgent(app, 'agent-omar');
-  expect(await page.locator(`${growing}, #activity.working`).count()).toBe(0);
+  await expect.poll(() => page.locator(`${growing}, #activity.working`).count()).toBe(0);
   await boxOf(app).toBe('');
 
   // the old follower's pieces arrive while the messages are read
@@ -159,7 +157,7 @@ test('coming back in the middle of a reply shows it from its first word, and the
   await boxOf(app).toBe('Half a thought');
   await answered(app);
   await app.texts(rows).toEqual(['#slow 8', pieces(8)]);
-  expect(await page.locator('#activity').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#activity').isVisible()).toBe(false);
 });
 
 test('a first message that is still on its way when the owner comes back shows with its reply', async () => {

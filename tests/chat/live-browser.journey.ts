@@ -57,7 +57,7 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
 
   await openAgent(app, 'agent-ben');
   await app.text('#live-status').toBe('Watching live');
-  expect(await page.locator('#live-keys').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#live-keys').isVisible()).toBe(false);
 
   // a sign-out gives it back too, and doesn't wait for a platform that stays silent
   await page.locator('#btn-takeover').click();
@@ -75,13 +75,13 @@ test('the owner takes the wheel, clicks and types, and gives it back, also by le
 test('the view says when its picture is old, refused or the last one, and leaves another tab in front', async () => {
   const app = await watchBen('#computer frozen');
   const { page } = app;
-  expect(await page.locator('#btn-takeover').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#btn-takeover').isVisible()).toBe(false);
   await page.locator('#live-browse.stale').waitFor({ timeout: 20_000 });
   await app.text('#live-age').toMatch(/^No updates for \d+s$/);
 
   const allow = app.platform.answer(pictures, { status: 403 });
   await app.text('#live-note').toBe('You don’t have permission to view this image.');
-  expect(await page.locator('#live-frame').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#live-frame').isVisible()).toBe(false);
   allow();
   await page.locator('#live-frame').waitFor();
 
@@ -96,5 +96,5 @@ test('the view says when its picture is old, refused or the last one, and leaves
   await page.locator('#btn-cancel-run').click();
   await page.locator('.side-tab[data-tab=browser]').click();
   await app.text('#live-status').toBe('Finished');
-  expect(await page.locator('#live-frame').isVisible()).toBe(true);
+  await expect.poll(() => page.locator('#live-frame').isVisible()).toBe(true);
 });

@@ -50,13 +50,13 @@ test('a reply shows what its turn made; chips and the gallery open it beside the
   // a settle adds to the gallery, and what was there stays as it is
   await write(app, '#badfiles');
   await app.text('#artifacts-badge').toBe('10');
-  expect(await page.locator('[data-tab="made"] .artifact-card').count()).toBe(10);
-  expect(await card.locator('.after-save').count()).toBe(2);
+  await expect.poll(() => page.locator('[data-tab="made"] .artifact-card').count()).toBe(10);
+  await expect.poll(() => card.locator('.after-save').count()).toBe(2);
 
   await openAgent(app, 'agent-iris');
   await app.text('.side-body[data-tab="made"]').toContain('Nothing created yet');
   await app.texts('.side-tab').toEqual(['Created here', 'Browser']);
-  expect(await page.locator('#artifacts-badge').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#artifacts-badge').isVisible()).toBe(false);
   await openAgent(app, 'agent-ben');
   await app.texts('.turn-chip').toEqual(['Files · 4', 'Browser · 2', 'Log · 6', 'Files · 4']);
 });

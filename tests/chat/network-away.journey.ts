@@ -25,13 +25,13 @@ test('a message sent without a network comes back into the box, and goes once th
   await write(app, 'Order flour #slow 1');
 
   await app.text('#notice-bar').toContain('No answer came.');
-  expect(await page.locator('#input').inputValue()).toBe('Order flour #slow 1');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Order flour #slow 1');
 
   comeBack();
   await page.locator('#btn-send').click();
   await answered(app);
   await app.texts(rows).toEqual(['Order flour #slow 1', pieces(1)]);
-  expect(await page.locator('#notice-bar').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#notice-bar').isVisible()).toBe(false);
 });
 
 test('a notice waits behind an older one, and shows once that is dealt with', async () => {
@@ -56,5 +56,5 @@ test('when the conversation can’t be read after the run, the reply stays and t
 
   await app.text('#messages [role=alert]').toContain('is having trouble right now');
   await app.texts(rows).toEqual(['#slow 1', pieces(1)]);
-  expect(await app.page.locator('#btn-send.stop, #steer-bar:visible').count()).toBe(0);
+  await expect.poll(() => app.page.locator('#btn-send.stop, #steer-bar:visible').count()).toBe(0);
 });

@@ -19,7 +19,7 @@ test('a long conversation opens on its end and grows upwards under a line that s
   const earlier = page.locator('.earlier-control');
   await openAgent(app, of600.agentId);
   await rowCount(app).toBe(120);
-  expect(await distanceFromEnd(app)).toBeLessThan(1);
+  await expect.poll(() => distanceFromEnd(app)).toBeLessThan(1);
 
   platform.answer('GET /api/agents/{agent}/conversations/{id}/messages/page', { status: 500, times: 1 });
   await earlier.click();
@@ -30,15 +30,15 @@ test('a long conversation opens on its end and grows upwards under a line that s
     const before = await topOf(app, `Question ${oldest}:`);
     await earlier.click();
     await rowCount(app).toBe(661 - oldest);
-    expect(await topOf(app, `Question ${oldest}:`)).toBe(before);
+    await expect.poll(() => topOf(app, `Question ${oldest}:`)).toBe(before);
   }
 
   // a settle keeps every row, also those that slide out of the newest 120
   const rows = await page.locator(storedRows).elementHandles();
   await write(app, 'And today?');
   await rowCount(app).toBe(242);
-  expect(await page.locator('#messages .msg').count()).toBe(242);
-  expect(await page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);
+  await expect.poll(() => page.locator('#messages .msg').count()).toBe(242);
+  await expect.poll(() => page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);
 
   await openAgent(app, of600.agentId);
   await rowCount(app).toBe(120);
@@ -90,11 +90,11 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   const before = await heading!.boundingBox();
 
   await rowCount(app).toBe(122);
-  expect(await heading!.boundingBox()).toEqual(before);
-  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Week 1');
+  await expect.poll(() => heading!.boundingBox()).toEqual(before);
+  await expect.poll(() => page.evaluate(() => String(getSelection()).trim())).toBe('Week 1');
 
   await page.locator('.jump-end.has-new').click();
-  expect(await distanceFromEnd(app)).toBeLessThan(1);
+  await expect.poll(() => distanceFromEnd(app)).toBeLessThan(1);
   await page.locator('.jump-end').waitFor({ state: 'hidden' });
 });
 
@@ -123,7 +123,7 @@ test('replies show what they say, run nothing, and open links outside the window
       '[a b](https://c/onerror=location=name)',
       'order [script](javascript:alert(1)) ![old](http://h.example/a.png)',
     ]);
-  expect(await page.locator('#messages :is(script, [onerror], [onclick])').count()).toBe(0);
+  await expect.poll(() => page.locator('#messages :is(script, [onerror], [onclick])').count()).toBe(0);
   await expect.poll(() => fetched).toEqual([{ url: 'https://h.example/none', referrer: undefined }]);
 
   await page.getByRole('link', { name: 'order' }).click({ modifiers: ['ControlOrMeta'] });
@@ -157,11 +157,11 @@ test('a Hebrew reply reads line by line, with its code left to right', async () 
     page
       .locator('#messages :is(.md-line, pre)')
       .evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction));
-  expect(await directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
+  await expect.poll(() => directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
 
   await page.locator('#lang-select').selectOption('he', { force: true });
   await page.locator('html[dir=rtl]').waitFor();
-  expect(await directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
+  await expect.poll(() => directions()).toEqual(['rtl', 'ltr', 'ltr', 'rtl', 'rtl']);
 });
 
 test('a start card and "edit and send again" fill the box and send nothing', async () => {
@@ -171,12 +171,12 @@ test('a start card and "edit and send again" fill the box and send nothing', asy
   await openAgent(app, of120.agentId);
   await page.locator('#btn-new-chat').click();
   await page.getByRole('button', { name: 'Prepare for a meeting' }).click();
-  expect(await box.inputValue()).toContain('my next meeting');
+  await expect.poll(() => box.inputValue()).toContain('my next meeting');
   expect(platform.requests('POST /api/agents/{agent}/chat/start')).toEqual([]);
 
   await write(app, '#slow');
   await page.locator('.start').waitFor({ state: 'detached' });
   await box.fill('Typed since ');
   await page.getByRole('button', { name: 'Edit and resend' }).click();
-  expect(await box.inputValue()).toBe('Typed since\n\n#slow');
+  await expect.poll(() => box.inputValue()).toBe('Typed since\n\n#slow');
 });

@@ -40,14 +40,14 @@ test('steps stand folded above their reply, stay as they were over a settle, and
   await app.texts('.ws-row.done').toEqual(['Reading · orders.csv', 'Adding up the orders']);
   await app.texts('.work-steps.has-error:not(.live) .ws-row.error').toEqual(['Running · make report']);
   await app.text('.ws-time').toMatch(/^0:0[1-9]$/);
-  expect(await page.locator('.work-steps > summary:focus').count()).toBe(1);
+  await expect.poll(() => page.locator('.work-steps > summary:focus').count()).toBe(1);
 
   await write(app, '#thinks');
   await answered(app);
   const notes = ['First, I’ll update the price list', 'Now the same prices in the shop'];
   const settled = ['user', '3 steps', 'agent', 'user', ...notes, 'agent'];
   await outline(app).toEqual(settled);
-  expect(await page.locator('.work-steps[open]').count()).toBe(1);
+  await expect.poll(() => page.locator('.work-steps[open]').count()).toBe(1);
 
   await openAgent(app, 'agent-ben');
   await expect.poll(() => page.locator('.work-steps[open]').count()).toBe(0);
@@ -108,7 +108,7 @@ test('a run that the platform starts by itself is picked up, and its steps stay 
   await write(app, '#later 2');
   await answered(app);
   await page.locator('.work-steps.live').waitFor({ timeout: 15_000 });
-  expect(await page.locator('.newest-answer').count()).toBe(0);
+  await expect.poll(() => page.locator('.newest-answer').count()).toBe(0);
   await page.locator('#btn-cancel-run').click();
   await page.locator('.work-steps:not(.live)').waitFor();
   await outline(app).toEqual(['user', 'agent', '1 step']);
@@ -131,14 +131,14 @@ test('a turn is branched, taken back, brought back and run again from its messag
   await press(app, 'Question 117', '.msg-rewind');
   await app.text(notice).toBe('4 messages hidden.');
   await lastRow().toContain('Answer 116');
-  expect(await page.locator('#input').inputValue()).toBe(
-    'Question 117: Please draft the newsletter.\n\nHalf a thought',
-  );
+  await expect
+    .poll(() => page.locator('#input').inputValue())
+    .toBe('Question 117: Please draft the newsletter.\n\nHalf a thought');
   await noticeButton.click();
   await lastRow().toContain('Answer 120');
 
   // the platform fails right after hiding, and again at the first try to bring it back: nothing is lost
-  expect(await page.locator('.msg-retry:visible').count()).toBe(1);
+  await expect.poll(() => page.locator('.msg-retry:visible').count()).toBe(1);
   const readAgain = platform.answer(`GET ${conversation}/messages`, { status: 503 });
   platform.answer('POST /api/agents/{agent}/chat/start', { status: 503, times: 1 });
   platform.answer(`POST ${conversation}/rewind/restore`, { status: 503, times: 1 });
@@ -153,8 +153,8 @@ test('a turn is branched, taken back, brought back and run again from its messag
   await press(app, 'Answer 120', '.msg-retry');
   await app.text(notice).toContain('Running again');
   await answered(app);
-  expect(await page.locator('.msg.user', { hasText: 'Question 119' }).count()).toBe(1);
-  expect(await page.locator('.msg', { hasText: 'Answer 120' }).count()).toBe(0);
+  await expect.poll(() => page.locator('.msg.user', { hasText: 'Question 119' }).count()).toBe(1);
+  await expect.poll(() => page.locator('.msg', { hasText: 'Answer 120' }).count()).toBe(0);
 
   platform.answer(`POST ${conversation}/branch`, { status: 405 });
   await press(app, 'Question 119', '.msg-branch');
@@ -191,7 +191,7 @@ test('a closed turn ticks off its plan and offers the next step, also when the c
   await answered(app);
   await page.locator('.next-step').waitFor({ timeout: 15_000 });
   await app.text('.plan-count').toBe('2/2');
-  expect(await page.locator('.chapter-divider, .chapter-toc').count()).toBe(0);
+  await expect.poll(() => page.locator('.chapter-divider, .chapter-toc').count()).toBe(0);
 
   await write(app, 'Summer #chapters');
   await answered(app);
@@ -199,7 +199,7 @@ test('a closed turn ticks off its plan and offers the next step, also when the c
   await app.texts('.next-step button').toEqual(['Work out the costs', 'Not now']);
   await page.locator('.next-step button').last().click();
   await app.texts('.msg.user .body').toContain('Leave the costs for now.');
-  expect(await page.locator('.next-step').count()).toBe(0);
+  await expect.poll(() => page.locator('.next-step').count()).toBe(0);
 });
 
 test('the table of contents follows the reader, leads to a chapter, and goes with its conversation', async () => {
@@ -226,5 +226,5 @@ test('the table of contents follows the reader, leads to a chapter, and goes wit
   await app.text('.chapter-toc-current').toBe('Start of the conversation');
 
   await openAgent(app, 'agent-ben');
-  expect(await page.locator('.chapter-toc').count()).toBe(0);
+  await expect.poll(() => page.locator('.chapter-toc').count()).toBe(0);
 });

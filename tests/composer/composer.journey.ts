@@ -175,14 +175,14 @@ test('files and a long text arrive with the message; what fails or hangs can be 
   const { page, platform } = app;
   const overlay = page.locator('#drop-overlay');
   await page.dispatchEvent('#messages', 'dragenter', { dataTransfer: await carried(app, [], 'a link') });
-  expect(await overlay.isVisible()).toBe(false);
+  await expect.poll(() => overlay.isVisible()).toBe(false);
   await page.dispatchEvent('#messages', 'dragenter', { dataTransfer: await carried(app, [{ name: 'a' }]) });
-  expect(await overlay.isVisible()).toBe(true);
+  await expect.poll(() => overlay.isVisible()).toBe(true);
 
   await drop(app, [{ name: 'film.mov', bytes: 30e6 }, { name: 'hanging.txt' }, { name: 'orders.csv' }]);
   await paste(app, [{ name: 'loaf.png' }]);
   await paste(app, [], 'rye\n'.repeat(24));
-  expect(await overlay.isVisible()).toBe(false);
+  await expect.poll(() => overlay.isVisible()).toBe(false);
   await app.text(chips).toMatch(/film.mov\s+Couldn’t attach. The file is larger than 25 MB./);
   await write(app, 'Look');
   await app.text('#activity').toContain('Wait for attachments');
@@ -257,7 +257,7 @@ test.skipIf(!hasPracticeDesktop)(
     await page.locator('#btn-region-attach').click();
     await app.texts(chips).toEqual(['screen-region.jpg']);
     const shape = (picture: HTMLImageElement) => picture.naturalWidth / picture.naturalHeight;
-    expect(await page.locator('.attachment-chip img').evaluate(shape)).toBeCloseTo(2, 1);
+    await expect.poll(() => page.locator('.attachment-chip img').evaluate(shape)).toBeCloseTo(2, 1);
     expect(sent(app)).toEqual([]);
   },
 );

@@ -20,7 +20,9 @@ test('a folder is found, made and chosen by keys alone, in a page that can do no
   const added = app.qv2.permissionsAddFolder();
   const page = await chooserOf(app);
   const members = () => ['qv2', 'qvChooser'].filter((name) => name in globalThis);
-  expect([await page.evaluate(members), await app.page.evaluate(members)]).toEqual([['qvChooser'], ['qv2']]);
+  await expect
+    .poll(async () => [await page.evaluate(members), await app.page.evaluate(members)])
+    .toEqual([['qvChooser'], ['qv2']]);
   const names = () => expect.poll(() => page.getByRole('option').allTextContents());
 
   await names().toEqual(['Archive', 'Work']);

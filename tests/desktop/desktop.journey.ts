@@ -29,7 +29,7 @@ test('without a display there is a clipboard and pictures are scaled, but there 
   const { clipboard, screens } = shell.desktop;
   for (const text of ['Grüße,\r\nשלום\n👋', '', 'x'.repeat(300_000)]) {
     await clipboard.writeText(text); // the first one before the window stands
-    expect(await clipboard.readText()).toBe(text);
+    await expect.poll(() => clipboard.readText()).toBe(text);
   }
   expect([screens.displays(), await screens.cursor(), await screens.pictures({})]).toEqual([[], null, []]);
 

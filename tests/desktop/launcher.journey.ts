@@ -48,15 +48,15 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await field().press('Enter');
   await status().toMatch(/\w{4}/);
   await expect.poll(() => launcher.evaluate(() => innerHeight)).toBeGreaterThan(usualHeight);
-  expect(await field().inputValue()).toBe('Order flour');
+  await expect.poll(() => field().inputValue()).toBe('Order flour');
 
   answerAgain();
   platform.answer(START, { status: 402 });
   await field().press('Enter');
   await status().toContain('credits');
-  expect(await field().inputValue()).toBe('Order flour');
-  expect(await agents()).toContain('Ben');
-  expect(new Set(await agents()).size).toBe((await agents()).length);
+  await expect.poll(() => field().inputValue()).toBe('Order flour');
+  await expect.poll(() => agents()).toContain('Ben');
+  await expect.poll(async () => new Set(await agents()).size).toBe((await agents()).length);
 
   await launcher.locator('#launcher-agent').selectOption('agent-noa');
   await launcher.locator('#launcher-open').click();
@@ -64,7 +64,7 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
 
   await app.qv2.disconnect().catch(() => {}); // the page that asked starts anew
   await expect.poll(() => field().inputValue()).toBe('');
-  expect(await agents()).toEqual([]);
+  await expect.poll(() => agents()).toEqual([]);
 });
 
 test('a message never goes to an agent of the business that was left', async () => {
@@ -94,9 +94,11 @@ test('the banner says who and what for in one line, in its language’s directio
     [{ lang: 'pt-br', agent: 'Ben', goal }, 'ltr', `Ben is controlling this computer now · ${goal}`, 'Stop'],
   ] as const) {
     await page.goto(bannerAddress(query));
-    expect(await page.locator('html').getAttribute('dir')).toBe(dir);
-    expect(await page.locator('#banner-text').textContent()).toBe(sentence);
-    expect(await page.locator('#banner-stop').innerText()).toBe(stop);
-    expect((await page.locator('#banner-text').boundingBox())?.height).toBeLessThan(24);
+    await expect.poll(() => page.locator('html').getAttribute('dir')).toBe(dir);
+    await expect.poll(() => page.locator('#banner-text').textContent()).toBe(sentence);
+    await expect.poll(() => page.locator('#banner-stop').innerText()).toBe(stop);
+    await expect
+      .poll(async () => (await page.locator('#banner-text').boundingBox())?.height)
+      .toBeLessThan(24);
   }
 });

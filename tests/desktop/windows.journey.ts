@@ -49,7 +49,7 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await expect.poll(closeAgain, { interval: 500 }).toMatchObject([{ id, minimised: true }]);
     await launchAgain(app);
     await expect.poll(desktop.windows).toMatchObject([{ id, minimised: false, focused: true }]);
-    expect(await app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
+    await expect.poll(() => app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
   });
 
   test('a hidden start shows no window; the shortcut toggles the launcher; "Quit" leaves nothing behind', async () => {
@@ -153,10 +153,9 @@ test('no foreign page gets into the window, and nobody else gets its pages', asy
 
   await app.qv2.launcherOpenMain('agent-ben');
   await expect.poll(opened).toEqual(['agent-ben']); // the page still hears the app
-  expect(await page.evaluate(() => [location.href, 'isSamePage' in globalThis])).toEqual([
-    ownPageAddress('main-window'),
-    true,
-  ]);
+  await expect
+    .poll(() => page.evaluate(() => [location.href, 'isSamePage' in globalThis]))
+    .toEqual([ownPageAddress('main-window'), true]);
   expect(computer.opened()).toHaveLength(2);
 
   const inFrame = await page.evaluate(() => {

@@ -53,6 +53,6 @@ test('no app of the business that was left is ever seen, held or still on its wa
   letGardenGo();
   await expect.poll(() => platform.requests(route).some(({ open }) => open)).toBe(false);
   await page.getByRole('button', { name: 'Create your first app' }).click();
-  expect(await page.locator('#input').inputValue()).toBe('Build a system: ');
-  expect(await page.locator(names).count()).toBe(0);
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Build a system: ');
+  await expect.poll(() => page.locator(names).count()).toBe(0);
 });

@@ -29,7 +29,7 @@ test('the side pane follows mouse and keys in both directions, leaves the chat i
   await page.locator('.side-tab.on').press('ArrowRight');
   await app.text('.side-tab.on:focus').toBe(await page.locator('.side-tab[data-tab=browser]').innerText());
   await page.keyboard.press('Escape');
-  expect(await page.locator('#input:focus').count()).toBe(1);
+  await expect.poll(() => page.locator('#input:focus').count()).toBe(1);
 
   // a panel closes it only while it shows what was made
   await page.evaluate(`destinations.go('btn-conversation-archive')`);
@@ -110,6 +110,6 @@ test('where the window has no room for all, what came last is seen and nothing i
   await expect.poll(() => page.locator('#messages').evaluate(fromEnd)).toBeLessThan(2);
   await page.locator('#btn-embed-close').click();
   await inSight().toEqual(['chat-pane', 'side-pane', 'split-pane']);
-  expect(await page.locator('#split-input').inputValue()).toBe('Half a thought');
-  expect(await page.locator('#view-main').evaluate((all) => all.scrollWidth)).toBe(1440);
+  await expect.poll(() => page.locator('#split-input').inputValue()).toBe('Half a thought');
+  await expect.poll(() => page.locator('#view-main').evaluate((all) => all.scrollWidth)).toBe(1440);
 });

@@ -42,12 +42,12 @@ test('the palette leads to an agent, a conversation, a command and a business, a
   await choose(app, 'prices for');
   await page.locator('#messages [data-message-id=conversation-superseded-149]').waitFor();
   await focus(app).toBe('input');
-  expect(await box.inputValue()).toBe('');
+  await expect.poll(() => box.inputValue()).toBe('');
 
   await choose(app, 'image');
-  expect(await box.inputValue()).toBe('Create an image: ');
+  await expect.poll(() => box.inputValue()).toBe('Create an image: ');
   await choose(app, 'build a sys');
-  expect(await box.inputValue()).toBe('Create an image: ');
+  await expect.poll(() => box.inputValue()).toBe('Create an image: ');
 
   await page.keyboard.press('Control+k');
   await page.keyboard.press('ArrowUp');
@@ -72,9 +72,9 @@ test('the palette leads to an agent, a conversation, a command and a business, a
 
   await choose(app, 'archived');
   await app.text('#workspace-title').toBe('Archived conversations');
-  expect(await page.locator('#btn-nav.has-destination #nav-label').textContent()).toBe(
-    'Archived conversations',
-  );
+  await expect
+    .poll(() => page.locator('#btn-nav.has-destination #nav-label').textContent())
+    .toBe('Archived conversations');
   await choose(app, 'teams');
   await focus(app).toBe('agent-search');
   await page.keyboard.press('Control+l');
@@ -120,10 +120,10 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
 
   await page.keyboard.press('F1');
   await page.keyboard.press('F1');
-  expect(await page.locator('.shortcut-sheet dt').count()).toBe(17);
+  await expect.poll(() => page.locator('.shortcut-sheet dt').count()).toBe(17);
   await page.keyboard.press('Control+n');
   await page.keyboard.press('Control+k');
-  expect(await page.locator('dialog, #messages .start').count()).toBe(1);
+  await expect.poll(() => page.locator('dialog, #messages .start').count()).toBe(1);
   await page.keyboard.press('Escape');
 
   await pressInHebrew(app, 'מ', 'KeyN');
@@ -209,7 +209,7 @@ test('nothing of the window lies over Settings or the palette, however high it i
     await expect.poll(isPanelOnTop).toBe(true);
     await page.keyboard.press(keys);
     await page.locator(opened).waitFor();
-    expect(await isPanelOnTop(), opened).toBe(false);
+    await expect.poll(() => isPanelOnTop(), { message: opened }).toBe(false);
     await page.keyboard.press('Escape');
     await page.locator(opened).waitFor({ state: 'hidden' });
   }
@@ -230,7 +230,7 @@ test('on the sign-in view only the sheet opens', async () => {
   await page.locator('#auth-card').waitFor();
   for (const keys of ['Control+k', 'Control+,', 'Control+2', 'Control+/']) await page.keyboard.press(keys);
   await app.texts('dialog h2').toEqual(['Keyboard shortcuts']);
-  expect(await page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
+  await expect.poll(() => page.locator('.side-mode-apps, .modal:not(.hidden)').count()).toBe(0);
 });
 
 test('the menu names what works and is not in the sidebar, finds by description and fits a narrow window', async () => {
@@ -244,7 +244,7 @@ test('the menu names what works and is not in the sidebar, finds by description 
 
   await open();
   await row('btn-time-clock').waitFor({ state: 'detached' });
-  expect(await row('btn-settings').count()).toBe(1);
+  await expect.poll(() => row('btn-settings').count()).toBe(1);
   await page.keyboard.press('Escape');
   await focus(app).toBe('btn-nav');
 
@@ -255,9 +255,11 @@ test('the menu names what works and is not in the sidebar, finds by description 
   await open();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowRight');
-  expect(
-    await menu.locator('[data-row=btn-outreach], [data-row=btn-vault], [data-row=btn-time-clock]').count(),
-  ).toBe(0);
+  await expect
+    .poll(() =>
+      menu.locator('[data-row=btn-outreach], [data-row=btn-vault], [data-row=btn-time-clock]').count(),
+    )
+    .toBe(0);
   clockAccess.open();
   await row('btn-time-clock').waitFor();
   await focus(app).toBe('Background tasks');
@@ -266,22 +268,22 @@ test('the menu names what works and is not in the sidebar, finds by description 
   await app.texts('#nav-menu :is(h3, button)').toEqual(['Advanced', 'Vault']);
   await page.keyboard.press('Enter');
   await app.text('#workspace-title').toBe('Vault');
-  expect(await menu.isVisible()).toBe(false);
+  await expect.poll(() => menu.isVisible()).toBe(false);
   await page.locator('#btn-workspace-back').click();
 
   await open();
-  expect(await row('btn-vault').count()).toBe(0);
+  await expect.poll(() => row('btn-vault').count()).toBe(0);
   await row('advanced').click();
   await row('btn-goals').click();
   await app.text('#activity-text').toBe('It leads nowhere');
 
   await page.locator('#btn-apps-home').click();
   await open();
-  expect(await menu.locator('[data-row=btn-outreach], [data-row=btn-vault]').count()).toBe(2);
+  await expect.poll(() => menu.locator('[data-row=btn-outreach], [data-row=btn-vault]').count()).toBe(2);
   await page.setViewportSize({ width: 400, height: 600 });
   await menu.waitFor({ state: 'hidden' });
   await open();
-  expect(await menu.boundingBox()).toMatchObject({ x: 12, width: 376 });
+  await expect.poll(() => menu.boundingBox()).toMatchObject({ x: 12, width: 376 });
   await page.keyboard.type('zzz');
   await app.text('#nav-rows').toBe('Nothing matches');
 });
@@ -296,16 +298,16 @@ test('the tools open at the plus button, and long text grows the composer to 45 
   const atRest = await height();
 
   await box.fill('line\n'.repeat(60));
-  expect(await height()).toBe(360);
+  await expect.poll(() => height()).toBe(360);
   await box.fill('');
-  expect(await height()).toBe(atRest);
+  await expect.poll(() => height()).toBe(atRest);
 
   await page.locator('#btn-composer-tools').click();
   await page.locator('#btn-composer-tools').click();
-  expect(await page.getByRole('menu').count()).toBe(0);
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
   await page.keyboard.press('Enter');
   await focus(app).toBe('Build a system');
   await page.keyboard.press('Enter');
   await focus(app).toBe('input');
-  expect(await box.inputValue()).toBe('Build a system: ');
+  await expect.poll(() => box.inputValue()).toBe('Build a system: ');
 });

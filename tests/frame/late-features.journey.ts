@@ -19,7 +19,9 @@ test('keys pressed before the palette and the settings have loaded reach them, a
   const app = await openApp({ platform });
   const { page } = app;
   await page.locator('#agent-search').focus();
-  expect([await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')]).toEqual([false, false]);
+  await expect
+    .poll(async () => [await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')])
+    .toEqual([false, false]);
 
   // all at once: none waits for the one before it
   const tools = await app.context.newCDPSession(page);
@@ -33,8 +35,10 @@ test('keys pressed before the palette and the settings have loaded reach them, a
   await Promise.all(keys.map((key) => tools.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key })));
 
   await expect.poll(() => page.locator('#settings-search').inputValue()).toBe('theme');
-  expect(await page.locator('#agent-search').inputValue()).toBe('');
-  expect([await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')]).toEqual([true, true]);
+  await expect.poll(() => page.locator('#agent-search').inputValue()).toBe('');
+  await expect
+    .poll(async () => [await hasRule(app, '.palette-rows'), await hasRule(app, '#settings-pane')])
+    .toEqual([true, true]);
 });
 
 test('a part that cannot be loaded is told to the owner, and the keys work again', async () => {
@@ -44,11 +48,13 @@ test('a part that cannot be loaded is told to the owner, and the keys work again
   await page.evaluate(`void destinations.go('btn-split')`);
   await text('#notice-bar').toBe('Couldn’t open this. Restart the app, then try again.');
   await page.locator('#agent-search').pressSequentially('ma');
-  expect(await page.locator('#agent-search').inputValue()).toBe('ma');
+  await expect.poll(() => page.locator('#agent-search').inputValue()).toBe('ma');
 });
 
 test('only what must open at once is loaded at idle', async () => {
   const app = await openApp();
   await expect.poll(() => hasRule(app, '.activity-bar')).toBe(true);
-  expect([await hasRule(app, '#settings-pane'), await hasRule(app, '#split-input')]).toEqual([true, false]);
+  await expect
+    .poll(async () => [await hasRule(app, '#settings-pane'), await hasRule(app, '#split-input')])
+    .toEqual([true, false]);
 });

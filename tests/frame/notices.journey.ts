@@ -61,7 +61,9 @@ test.skipIf(!hasPracticeDesktop)(
       await go();
       app.tellWindow('open-approval', clicked!);
       await focusedCard(app);
-      expect(await page.locator(':is(.modal, dialog, #workspace, #conv-panel):visible').count()).toBe(0);
+      await expect
+        .poll(() => page.locator(':is(.modal, dialog, #workspace, #conv-panel):visible').count())
+        .toBe(0);
     }
   },
 );
@@ -91,7 +93,7 @@ test('after an expired session the same owner finds everything again, and anothe
     platform.expireSession();
     await app.text('#notice-bar .notice-title').toBe('Your session has expired');
     await page.locator('#notice-bar').getByRole('button', { name: 'Sign in again' }).click();
-    expect(await page.locator('#login-email').inputValue()).toBe(dana!.email);
+    await expect.poll(() => page.locator('#login-email').inputValue()).toBe(dana!.email);
     await page.locator('#login-email').fill(email);
     await page.locator('#login-password').fill(password);
     await page.keyboard.press('Enter');
@@ -106,13 +108,13 @@ test('after an expired session the same owner finds everything again, and anothe
 
   await signInAs(dana!);
   await answered(app);
-  expect(await page.locator('#chat-title').innerText()).toBe('Ben');
-  expect(await page.locator('#input').inputValue()).toBe('Half a sentence');
-  expect(await page.locator('#notice-bar').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#chat-title').innerText()).toBe('Ben');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a sentence');
+  await expect.poll(() => page.locator('#notice-bar').isVisible()).toBe(false);
 
   await signInAs(tom!);
-  expect(await page.locator('#input').inputValue()).toBe('');
-  expect(await page.locator('body').textContent()).not.toMatch(/Ben|Dana|dana@|Piece 1/);
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('');
+  await expect.poll(() => page.locator('body').textContent()).not.toMatch(/Ben|Dana|dana@|Piece 1/);
 });
 
 test('a removed computer is authorized by the owner alone; diagnostics tell, copy and send without a secret', async () => {
@@ -235,13 +237,13 @@ test('renders show their bars, and the last finished one its players, which play
   const isPlaying = () => player.evaluate((one: HTMLVideoElement) => !one.paused);
   video.progress('b', 'Cakes', 'uploading', 0.9);
   await app.text('.video-render').toContain('90%');
-  expect(await isPlaying()).toBe(true);
+  await expect.poll(() => isPlaying()).toBe(true);
 
   await page.locator('#side-pane .side-head > button').click();
-  expect(await isPlaying()).toBe(false);
+  await expect.poll(() => isPlaying()).toBe(false);
   video.progress('b', 'Cakes', 'done');
   await expect.poll(() => page.locator('.video-render').textContent()).toContain('100%');
-  expect(await tab.isVisible()).toBe(false);
+  await expect.poll(() => tab.isVisible()).toBe(false);
   video.finish('b', 'Cakes', ['16:9']);
   await app.texts('.video-pane h3:visible').toEqual(['Cakes']);
   writeFileSync(join(app.computer.home, 'b-0.webm'), '');

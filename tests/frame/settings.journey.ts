@@ -34,7 +34,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await openSection(app, 'agents');
   await enter(app, '#settings-company', 'זית');
   await app.text('.write-why').toBe('Use Latin letters (A–Z) for the company name.');
-  expect(await page.locator('#settings-company').inputValue()).toBe('Olive Street');
+  await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
   for (const left of ['Send an email', 'Nothing runs without asking.']) {
@@ -45,7 +45,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await openSection(app, 'privacy');
   await page.locator('#settings-export').click();
   await app.text('#settings-export-status').toContain('Being prepared');
-  expect(await page.locator('#settings-export').isDisabled()).toBe(true);
+  await expect.poll(() => page.locator('#settings-export').isDisabled()).toBe(true);
   platform.setExport('ready');
 
   await openSection(app, 'appearance');
@@ -58,7 +58,7 @@ test('every change is saved once, and is still there after a restart, at the sec
   await app.text('#settings-text-size output').toBe('100%');
 
   await openSection(app, 'notifications');
-  expect(await page.locator(channel('whatsapp')).isDisabled()).toBe(true);
+  await expect.poll(() => page.locator(channel('whatsapp')).isDisabled()).toBe(true);
   await page.locator('.set-gate button').click();
   await enter(app, '#verify-phone', '+15550123');
   await enter(app, '#verify-code', '123456');
@@ -74,7 +74,9 @@ test('every change is saved once, and is still there after a restart, at the sec
   await again.text('#modal-settings [aria-selected=true]').toBe('Notifications');
   await isOn(again, channel('whatsapp')).toBe(true);
   await isOn(again, '#settings-notify-desktop').toBe(false);
-  expect(await again.page.locator('#settings-notify-email').inputValue()).toBe('office@practice.example');
+  await expect
+    .poll(() => again.page.locator('#settings-notify-email').inputValue())
+    .toBe('office@practice.example');
   await again.text('#settings-export-status').toContain('works until');
 });
 
@@ -116,10 +118,10 @@ test('with the platform away nothing can be changed by guessing, and one retry f
   const comeBack = platform.goAway();
   await openSection(app, 'billing');
   await app.text(rowOf('#settings-credits-desc')).toContain('Couldn’t load this setting');
-  expect(await page.locator('#plan-card').isHidden()).toBe(true);
+  await expect.poll(() => page.locator('#plan-card').isHidden()).toBe(true);
   await openSection(app, 'notifications');
   for (const control of ['#settings-name', '#settings-company', '#settings-export', channel('email')]) {
-    expect(await page.locator(control).isDisabled(), control).toBe(true);
+    await expect.poll(() => page.locator(control).isDisabled(), { message: control }).toBe(true);
   }
 
   comeBack();
@@ -176,7 +178,7 @@ test('switches of this computer show what is in force, and restore points go onl
   const points = '#modal-settings [data-capability=checkpoints] input';
   const warning = page.locator('[data-capability=checkpoints] .write-why');
   await page.locator(points).dblclick();
-  expect(await warning.innerText()).toContain('deletes all restore points');
+  await expect.poll(() => warning.innerText()).toContain('deletes all restore points');
   await page.keyboard.press('Escape');
   await warning.waitFor({ state: 'detached' });
   await page.locator(points).click();
@@ -199,7 +201,7 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   ] as const) {
     platform.setPlan({ balance });
     await openSection(app, 'billing');
-    expect(await card.isVisible()).toBe(isShown);
+    await expect.poll(() => card.isVisible()).toBe(isShown);
     await page.keyboard.press('Escape');
   }
 
@@ -218,7 +220,7 @@ test('a closed plan card is back while credits are low; "copied" is said only of
   await breakCopying(app);
   await page.locator('.invite-link button').click();
   await app.text('.invite-status').toContain('Press Ctrl + C');
-  expect(await page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
+  await expect.poll(() => page.evaluate(() => String(getSelection()))).toContain('?ref=friend-of-dana');
 });
 
 /** The bridge can't be replaced, so its call fails as it is written down. */

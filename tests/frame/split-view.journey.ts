@@ -22,7 +22,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   const { page } = app;
   await openBoth(app);
   await app.text('#split-who').toBe(`Omar · ${older.title}`);
-  expect(await page.locator('#split-input:focus').count()).toBe(1);
+  await expect.poll(() => page.locator('#split-input:focus').count()).toBe(1);
 
   await write(app, '#slow 5');
   await writeBeside(app, '#slow 6');
@@ -56,7 +56,7 @@ test('two conversations stream side by side and change places in mid-sentence', 
   await openAgent(app, 'agent-ben');
   await page.locator('#split-swap').click();
   await app.text('#chat-title').toBe('Omar');
-  expect(await page.locator('#split-pane').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#split-pane').isVisible()).toBe(false);
 });
 
 test('a question that was answered on another device waits here no more', async () => {
@@ -108,7 +108,7 @@ test('a message that fails comes back in front of what was typed, wherever its c
   fail();
   await typedIn(app, '#input').toBe('First\n\nSecond\n\nThird');
   await typedIn(app, '#split-input').toBe('');
-  expect(await page.locator('#split-messages [role=alert]').count()).toBe(0);
+  await expect.poll(() => page.locator('#split-messages [role=alert]').count()).toBe(0);
 });
 
 test('a reply is followed anew after a new sign-in; after a lost contact the line keeps saying what to do', async () => {
@@ -145,7 +145,7 @@ test('the menu opens any other conversation; a failed reading tries again; it is
   await page.locator('#btn-conversations').click();
   await row(newer.conversationId).click({ button: 'right' });
   await page.getByRole('menu').waitFor();
-  expect(await entry.count()).toBe(0);
+  await expect.poll(() => entry.count()).toBe(0);
   await page.keyboard.press('Escape');
 
   const reading = `GET /api/agents/${older.agentId}/conversations/${older.conversationId}/messages`;

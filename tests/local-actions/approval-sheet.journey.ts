@@ -56,7 +56,7 @@ test('a long text is there whole, and keeps its place through a second card and 
   const sheet = await app.pageOf('approval-sheet');
   const block = sheet.locator('#sheet-subject .ask-scroll');
   await block.locator('.ask-rest').click();
-  expect(await block.textContent()).toBe(text);
+  await expect.poll(() => block.textContent()).toBe(text);
 
   await block.evaluate((scrolling) => (scrolling.scrollTop = 500));
   app.showCard({ ...sampleCards['huge-file'], ...maya });
@@ -64,16 +64,16 @@ test('a long text is there whole, and keeps its place through a second card and 
   await sheet.locator('.ask-more').click();
   await speak(app, 'he');
   await textOf(sheet, 'html[dir=rtl] #sheet-verb').toEqual(['רוצה לכתוב ללוח ההעתקה']);
-  expect(await sheet.locator('.ask-menu').isVisible()).toBe(true);
-  expect(await block.evaluate(({ scrollTop }) => scrollTop)).toBe(500);
+  await expect.poll(() => sheet.locator('.ask-menu').isVisible()).toBe(true);
+  await expect.poll(() => block.evaluate(({ scrollTop }) => scrollTop)).toBe(500);
 
   await sheet.locator('.ask-deny').click();
   const content = sheet.locator('.ask-detail .ask-scroll');
   const isWhole = /^1,Sour[^]*\n10000,Sour[^]*\n20000,Sourdough,2,paid$/;
-  expect(await content.textContent()).toMatch(/^1,Sour[^]*20000,Sourdough,2,paid$/);
-  expect(await content.textContent()).not.toMatch(isWhole);
+  await expect.poll(() => content.textContent()).toMatch(/^1,Sour[^]*20000,Sourdough,2,paid$/);
+  await expect.poll(() => content.textContent()).not.toMatch(isWhole);
   while (await content.locator('.ask-rest').count()) await content.locator('.ask-rest').click();
-  expect(await content.textContent()).toMatch(isWhole);
+  await expect.poll(() => content.textContent()).toMatch(isWhole);
 });
 
 test('of what doesn’t fit, the end is in sight without scrolling too', async () => {
@@ -90,7 +90,7 @@ test('of what doesn’t fit, the end is in sight without scrolling too', async (
     const sheet = await app.pageOf('approval-sheet');
     const block = sheet.locator('.ask-scroll', { has: sheet.locator('.ask-rest') }).first();
     await expect.poll(async () => (await block.innerText()).replace(/\s+/g, ' ')).toContain(end);
-    expect(await block.evaluate((shown) => shown.scrollHeight - shown.clientHeight)).toBe(0);
+    await expect.poll(() => block.evaluate((shown) => shown.scrollHeight - shown.clientHeight)).toBe(0);
     await sheet.locator('.ask-deny').click();
   }
 });

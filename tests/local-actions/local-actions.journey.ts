@@ -25,7 +25,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     const copy = app.ask('clipboard_write', { text });
     const card = await app.card(text);
-    expect(await card.sheet.locator('.card-title').innerText()).toMatch(/^Maya wants/);
+    await expect.poll(() => card.sheet.locator('.card-title').innerText()).toMatch(/^Maya wants/);
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
     await card.press('Allow once');
     expect(await copy.report()).toMatchObject({ status: 'completed', result: { written: true } });

@@ -13,9 +13,9 @@ test('a report is saved in Downloads as the card showed it; a link is edited at 
 
   const saved = app.ask('write_file', report);
   const card = await app.card(join(downloads, 'report.md'));
-  expect(await card.sheet.textContent()).toContain('The last line.');
+  await expect.poll(() => card.sheet.textContent()).toContain('The last line.');
   await card.sheet.locator('.ask-rest').click();
-  expect(await card.sheet.textContent()).toContain(content);
+  await expect.poll(() => card.sheet.textContent()).toContain(content);
   await card.press('Allow once');
   expect(await saved.outcome).toMatchObject({ status: 'completed' });
   expect(readFolder(downloads)).toEqual({ 'report.md': content });

@@ -64,7 +64,7 @@ test('Shift+Tab leads out of the message box, to a card that waits, and changes 
   await page.locator('#input').focus();
   const inCard = () => sheet.evaluate((card) => card.contains(document.activeElement));
   for (let presses = 0; presses < 6 && !(await inCard()); presses++) await page.keyboard.press('Shift+Tab');
-  expect(await inCard()).toBe(true);
+  await expect.poll(() => inCard()).toBe(true);
   await press('Deny');
   await asked;
   await sheet.waitFor({ state: 'detached' });

@@ -41,7 +41,7 @@ test.for([2 * hour, -2 * hour])(
     platform.setClockAhead(-ahead);
     const asked = app.open('https://mill.example/');
     const { sheet, press } = await app.card('mill.example');
-    expect(await sheet.getByRole('timer').innerText()).toMatch(/^(10:0\d|9:\d\d)$/);
+    await expect.poll(() => sheet.getByRole('timer').innerText()).toMatch(/^(10:0\d|9:\d\d)$/);
     await press('Allow once');
     expect((await asked.report())?.status).toBe('completed');
 

@@ -48,7 +48,7 @@ test('a key whose value never arrived is told of, and another can be made at onc
   await expect.poll(() => keys.count()).toBe(1);
   await press(app, 'Generate Key');
   await expect.poll(() => box.getByText('Save this key now').count()).toBe(1);
-  expect(await keys.count()).toBe(2);
+  await expect.poll(() => keys.count()).toBe(2);
 
   // a list shows by itself what was done
   app.platform.answer('DELETE /api/auth/api-keys/{key}', { lost: true, times: 1 });

@@ -22,7 +22,7 @@ test('chat: a message and a correction that arrived count as sent; one that didn
   lose(app, START);
   await write(app, 'Pay invoice 8184');
   await answered(app);
-  expect(await page.locator('#input').inputValue()).toBe('');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('');
 
   platform.answer(START, { cut: true, times: 1 });
   await write(app, 'Pay invoice 9000 #slow');
@@ -37,8 +37,10 @@ test('chat: a message and a correction that arrived count as sent; one that didn
   lose(app, steer);
   await write(app, 'Only half of it');
   await app.text('#activity').toContain('Correction sent.');
-  expect([sent(app, steer), await page.locator('#composer-queue').innerText()]).toEqual([1, '']);
-  expect(await question(app).count()).toBe(0);
+  await expect
+    .poll(async () => [sent(app, steer), await page.locator('#composer-queue').innerText()])
+    .toEqual([1, '']);
+  await expect.poll(() => question(app).count()).toBe(0);
 });
 
 test('the Core and the live team follow a command whose answer was lost', async () => {
@@ -80,7 +82,7 @@ test('launcher: what arrived counts as sent, and what nobody can tell stays in t
   await field.press('Enter');
   await question(app).getByRole('button', { name: 'Check first' }).click();
   await status('Not done again.');
-  expect([sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
+  await expect.poll(async () => [sent(app, START), await field.inputValue()]).toEqual([2, 'Order rye']);
 });
 
 test('an agent whose answer was lost is there once, and the owner is with it', async () => {
@@ -118,7 +120,7 @@ test('an account that was shared is not denied afterwards, and its request ends'
   findAgain();
   await press(card, 'Deny');
   await card.getByText('Your first answer went through').waitFor();
-  expect(await card.getByRole('button').count()).toBe(0);
+  await expect.poll(() => card.getByRole('button').count()).toBe(0);
   expect(sent(app, 'POST /api/agents/{agent}/action-requests/{request}/{decision}')).toBe(1);
 });
 
@@ -148,5 +150,5 @@ test('panels go on from what their lists hold, and only what no list shows is as
   await question(app).getByRole('button', { name: 'Check first' }).click();
   await flow.getByText('Not done again.').waitFor();
   expect(sent(app, step)).toBe(1);
-  expect(await page.locator('.flow-steps').last().innerText()).toContain('Pay the taxes');
+  await expect.poll(() => page.locator('.flow-steps').last().innerText()).toContain('Pay the taxes');
 });

@@ -28,11 +28,9 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
   });
 
   await names().toContain('Maya');
-  expect(await canvas.evaluate('[typeof qv2, typeof qvSend, document.cookie]')).toEqual([
-    'undefined',
-    'undefined',
-    '',
-  ]);
+  await expect
+    .poll(() => canvas.evaluate('[typeof qv2, typeof qvSend, document.cookie]'))
+    .toEqual(['undefined', 'undefined', '']);
   await handOverFeed(canvas, 1);
   await canvas.evaluate(`qvDesktop.feed('no record')`);
   await expect
@@ -52,7 +50,7 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
       ['agent-omar', 'c-1'],
       ['agent-iris', ''],
     ]);
-  expect(await canvas.innerText('#pressed')).toHaveLength(300);
+  await expect.poll(() => canvas.innerText('#pressed')).toHaveLength(300);
 
   const address = canvas.url();
   for (const link of ['The plan', 'The mill']) await canvas.getByText(link).click({ noWaitAfter: true });
@@ -94,7 +92,7 @@ test('the canvas reads the open business, hands over its feed, asks for an agent
 
   platform.goAway();
   const away = `fetch('/api/agents/operations').then(async (answer) => [answer.status, await answer.json()])`;
-  expect(await canvas.evaluate(away)).toEqual([502, { detail: 'network' }]);
+  await expect.poll(() => canvas.evaluate(away)).toEqual([502, { detail: 'network' }]);
 });
 
 test('the canvas keeps its place and its life until the language changes or the owner signs out', async () => {
@@ -129,7 +127,7 @@ test('the canvas keeps its place and its life until the language changes or the 
     app,
     inHebrew.url().replace(teamOrigin, app.platform.address).replace('&embed=desktop', ''),
   );
-  expect(await team.evaluate('typeof qvDesktop')).toBe('undefined');
+  await expect.poll(() => team.evaluate('typeof qvDesktop')).toBe('undefined');
   expect(app.platform.requests('GET /agents-live')).toMatchObject([{ cookie: true }]);
 
   await app.signOut();
@@ -143,5 +141,5 @@ test('the canvas keeps its place and its life until the language changes or the 
   }
   await signIn(qv2);
   await qv2.embedShow('team', rect);
-  expect(await (await canvasOf(app)).evaluate('localStorage.length')).toBe(0);
+  await expect.poll(async () => (await canvasOf(app)).evaluate('localStorage.length')).toBe(0);
 });

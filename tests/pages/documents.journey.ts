@@ -34,9 +34,9 @@ test('documents are drawn as paper, each text in its own direction', async () =>
     .toBe(560);
 
   await followToDocument(app, 'הצעת מחיר.docx');
-  expect(await directionOf(app, 'h1', 'הצעת מחיר')).toBe('rtl');
-  expect(await directionOf(app, 'table', 'מוצר')).toBe('rtl');
-  expect(await directionOf(app, 'p', 'English')).toBe('ltr');
+  await expect.poll(() => directionOf(app, 'h1', 'הצעת מחיר')).toBe('rtl');
+  await expect.poll(() => directionOf(app, 'table', 'מוצר')).toBe('rtl');
+  await expect.poll(() => directionOf(app, 'p', 'English')).toBe('ltr');
 
   await followToDocument(app, 'Orders.xlsx');
   await drawn(app, 'h3').toEqual(['Sales', 'מחירים', 'Orders']);

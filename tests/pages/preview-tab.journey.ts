@@ -27,10 +27,10 @@ test('a link opens beside the conversation, and the bar leads through its pages'
   mend();
   await barButton(app, 'Reload').click();
   await isOnItsPlace(app);
-  expect(await app.page.isVisible('.preview-note')).toBe(false);
+  await expect.poll(() => app.page.isVisible('.preview-note')).toBe(false);
   const page = await pageAt(app, hello);
-  expect(await page.innerText('#greeting')).toBe('Hello, Dana Levi');
-  expect(await barButton(app, 'Forward').isDisabled()).toBe(true);
+  await expect.poll(() => page.innerText('#greeting')).toBe('Hello, Dana Levi');
+  await expect.poll(() => barButton(app, 'Forward').isDisabled()).toBe(true);
 
   await page.getByText('The second page', { exact: true }).click();
   await shows(second);
@@ -66,7 +66,9 @@ test('the page shows once it has content, keeps its place, and steps aside for w
   await offerLinks(app, { White: white });
   await follow(app, 'White');
   const placed = await pageAt(app, white);
-  expect([await page.isVisible('.preview-loading'), await placedPages(app)]).toEqual([true, []]);
+  await expect
+    .poll(async () => [await page.isVisible('.preview-loading'), await placedPages(app)])
+    .toEqual([true, []]);
   await placed.evaluate(
     `document.body.style.background = 'rgb(1, 2, 3)'; document.body.append('Here at last')`,
   );
@@ -87,7 +89,7 @@ test('the page shows once it has content, keeps its place, and steps aside for w
     await expect.poll(place, { message: String(change) }).not.toBe(before);
     await isOnItsPlace(app);
   }
-  expect(await page.evaluate('innerWidth * devicePixelRatio')).toBeLessThan(1010);
+  await expect.poll(() => page.evaluate('innerWidth * devicePixelRatio')).toBeLessThan(1010);
 
   for (const opener of ['#btn-settings', '#btn-nav']) {
     await page.locator(opener).click();
@@ -95,7 +97,9 @@ test('the page shows once it has content, keeps its place, and steps aside for w
     const left = await page
       .locator('.preview-view')
       .evaluate((view) => getComputedStyle(view).backgroundColor);
-    expect([left, await page.isVisible('.preview-loading')]).toEqual(['rgb(1, 2, 3)', false]);
+    await expect
+      .poll(async () => [left, await page.isVisible('.preview-loading')])
+      .toEqual(['rgb(1, 2, 3)', false]);
     await page.keyboard.press('Escape');
     await isOnItsPlace(app);
   }
@@ -119,6 +123,6 @@ test('what stands there leaves with its business', async () => {
   await switchTo(app, 'Levi Garden Design');
   await app.page.locator('.side-tab[data-tab=preview]').waitFor({ state: 'detached' });
   await isOutOfSight(app);
-  expect(await app.page.locator('#side-pane').isVisible()).toBe(false);
+  await expect.poll(() => app.page.locator('#side-pane').isVisible()).toBe(false);
   await expect.poll(() => pagesAt(app, hello)).toEqual([]);
 });

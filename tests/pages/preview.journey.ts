@@ -38,13 +38,12 @@ test('pages on both sides of the border have their own partition and one history
 
   await app.open(hello);
   const first = await shows(hello, { title: 'Welcome', back: false });
-  expect(await first.innerText('#greeting')).toBe('Hello, Dana Levi');
-  expect(await first.isVisible('#qve2-cookie-consent')).toBe(false);
+  await expect.poll(() => first.innerText('#greeting')).toBe('Hello, Dana Levi');
+  await expect.poll(() => first.isVisible('#qve2-cookie-consent')).toBe(false);
   await expect.poll(() => first.evaluate('[innerWidth, innerHeight]')).toEqual([480, 600]);
-  expect(await first.evaluate('[document.cookie, typeof qv2, typeof qvSend, typeof shellEvent]')).toEqual([
-    '',
-    ...Array(3).fill('undefined'),
-  ]);
+  await expect
+    .poll(() => first.evaluate('[document.cookie, typeof qv2, typeof qvSend, typeof shellEvent]'))
+    .toEqual(['', ...Array(3).fill('undefined')]);
 
   await first.getByText('Write to us').click();
   await first.getByText('The second page in a new tab').click();
@@ -52,9 +51,9 @@ test('pages on both sides of the border have their own partition and one history
   await first.getByText('The other site', { exact: true }).click();
   const outside = await shows(other);
   expect(outside).not.toBe(first);
-  expect(await outside.innerText('#greeting')).toBe('Hello, visitor');
+  await expect.poll(() => outside.innerText('#greeting')).toBe('Hello, visitor');
   await outside.getByText('The other site', { exact: true }).click();
-  expect(await (await shows(hello)).innerText('#greeting')).toBe('Hello, Dana Levi');
+  await expect.poll(async () => (await shows(hello)).innerText('#greeting')).toBe('Hello, Dana Levi');
 
   for (const [action, url, more] of [
     ['back', other, { back: true, forward: true }],
@@ -71,7 +70,7 @@ test('pages on both sides of the border have their own partition and one history
 
   // a form stays where it is, so another site can't send one as the owner
   await outside.getByText('Send to the other site').click();
-  expect(await (await shows(hello)).innerText('#greeting')).toBe('Hello, visitor');
+  await expect.poll(async () => (await shows(hello)).innerText('#greeting')).toBe('Hello, visitor');
 
   await app.open(elsewhere(app, 'away'));
   await expect.poll(() => first.url()).toBe(hello);
@@ -189,10 +188,9 @@ test('signing out ends the pages and leaves nothing in their partitions', async 
   const before = app.platform.requests().length;
   for (const address of addresses) {
     await app.open(address);
-    expect(await (await app.shows(address)).evaluate('[localStorage.length, document.cookie]')).toEqual([
-      0,
-      '',
-    ]);
+    await expect
+      .poll(async () => (await app.shows(address)).evaluate('[localStorage.length, document.cookie]'))
+      .toEqual([0, '']);
   }
   expect(
     app.platform
@@ -255,7 +253,7 @@ test.skipIf(!hasPracticeDesktop)(
     await desktop.press(keys.control, keys.r);
     await desktop.press(keys.control, keys.equal);
     await inBoth(percent).toEqual([110, 110]);
-    expect(await page.evaluate(`keys.filter((key) => key !== 'Control')`)).toEqual(['F5', 'r']);
+    await expect.poll(() => page.evaluate(`keys.filter((key) => key !== 'Control')`)).toEqual(['F5', 'r']);
 
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('window');
@@ -284,7 +282,7 @@ test.skipIf(!hasPracticeDesktop)(
     await again.mainView();
     await expect.poll(() => again.page.evaluate(percent)).toBe(120);
     await desktop.press(keys.control, keys.shift, keys.space);
-    expect(await (await again.pageOf('launcher')).evaluate(percent)).toBe(100);
+    await expect.poll(async () => (await again.pageOf('launcher')).evaluate(percent)).toBe(100);
     again.platform.queueAction({ agent_id: '', kind: 'clipboard_write', payload: { text: 'Hello' } });
     const small = [await again.pageOf('launcher'), await again.pageOf('approval-sheet')];
     await again.qv2.zoom('in');

@@ -17,8 +17,8 @@ test.skipIf(!hasPracticeDesktop)(
     await app.qv2.zoom('in');
     expect(await app.qv2.openAuthed('/studio/app-orders')).toBe(true);
     const viewer = await pageAt(app, `${app.platform.address}/apps/app-orders/editor`);
-    expect(await viewer.innerText('#greeting')).toBe('Hello, Dana Levi');
-    expect(await viewer.evaluate('typeof qv2')).toBe('undefined');
+    await expect.poll(() => viewer.innerText('#greeting')).toBe('Hello, Dana Levi');
+    await expect.poll(() => viewer.evaluate('typeof qv2')).toBe('undefined');
     await expect.poll(() => viewer.evaluate('Math.round(devicePixelRatio * 100)')).toBe(110);
     await titles().toEqual(['App editor', 'Zevovozo']);
 

@@ -48,7 +48,7 @@ test('another business’s approval is decided once on its line; its question is
   const ready = await withOtherBusinesses(app);
   await openAllBusinesses(app);
   const order = need(app, 'Order 12 olive trees');
-  expect(await order.innerText()).toContain('#4471 to green_valley@nursery.example: 12 * 180');
+  await expect.poll(() => order.innerText()).toContain('#4471 to green_valley@nursery.example: 12 * 180');
   platform.answer(decision, { status: 500, times: 1 });
   await press(order, 'Approve');
   await order.locator('.card-status.bad').waitFor();
@@ -57,14 +57,14 @@ test('another business’s approval is decided once on its line; its question is
   const letGo = holdNext(app, decision);
   await press(order, 'Approve');
   await beatsElsewhere(app);
-  expect(await order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
+  await expect.poll(() => order.getByRole('button', { name: 'Reject' }).isDisabled()).toBe(true);
   letGo();
   await app.text(badge).toBe('1');
   // a beat that set out before the decision doesn't bring it back
   platform.answer('GET /api/agents/businesses/waiting', { body: { waiting: before.waiting } });
   await beatsElsewhere(app);
   // it only keeps its place, so that nothing else comes under the pointer
-  expect(await order.getAttribute('inert')).not.toBeNull();
+  await expect.poll(() => order.getAttribute('inert')).not.toBeNull();
   await app.page.mouse.move(1, 1);
   await expect.poll(() => order.count()).toBe(0);
   expect(platform.requests(decision).map(({ path, businessId }) => [path, businessId])).toEqual(
@@ -107,10 +107,12 @@ test('a business opens in place; a matter is done; autonomy asks first, and does
   await garden.locator('.biz-head').click();
   await autonomy.click();
   await beatsElsewhere(app);
-  expect([await autonomy.isChecked(), app.platform.requests(fileSave)]).toEqual([false, []]);
+  await expect
+    .poll(async () => [await autonomy.isChecked(), app.platform.requests(fileSave)])
+    .toEqual([false, []]);
   await app.page.keyboard.press('Enter');
   await garden.getByText('No review has run yet.').waitFor();
-  expect(await autonomy.isChecked()).toBe(true);
+  await expect.poll(() => autonomy.isChecked()).toBe(true);
 
   await press(garden, 'Turn off');
   await press(garden, 'Turn on daily review');
@@ -119,8 +121,10 @@ test('a business opens in place; a matter is done; autonomy asks first, and does
   await garden.locator('.write-why').waitFor();
   await press(garden.locator('.biz-question'), 'Turn on daily review');
   await garden.locator('.biz-review-state.on').waitFor();
-  expect([await autonomy.isChecked(), await garden.locator('.write-why').count()]).toEqual([false, 0]);
-  expect(await bakery.locator('.biz-matters li').count()).toBe(1);
+  await expect
+    .poll(async () => [await autonomy.isChecked(), await garden.locator('.write-why').count()])
+    .toEqual([false, 0]);
+  await expect.poll(() => bakery.locator('.biz-matters li').count()).toBe(1);
   const daily = { on: true, timezone: expect.any(String), language: 'en' };
   expect(app.platform.requests(fileSave).map(({ body }) => Object(body).review)).toEqual([
     { ...daily, autonomous: true },
@@ -163,7 +167,7 @@ test('a business is added, renamed and given an agent; setting it up opens its m
   await press(panel, 'Start setting it up');
   await app.text('#chat-title').toContain('Olive Catering');
   await page.locator('#messages .start').waitFor();
-  expect(await page.locator('#input').inputValue()).toBe('My own words');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('My own words');
 });
 
 test('the link has its count right after the start, long before the next beat', async () => {

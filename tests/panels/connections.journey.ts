@@ -46,7 +46,7 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
     .toMatchObject({ agent_ids: ['agent-iris', 'agent-ben'] });
-  expect(await dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
+  await expect.poll(() => dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
 
   // the switches show what the platform answers, not what was sent
   platform.answer(GRANTS, { body: { agent_ids: ['agent-maya'], capability_enabled_for: [] }, times: 1 });
@@ -64,7 +64,7 @@ test('an expired account needs attention, and goes at a second click, which a fa
   const app = await sharedApp();
   const removal = 'DELETE /api/connections/instances/connection-invoices';
   await press(await openPanel(app, 'btn-connections'), 'Connected · 6');
-  expect(await cardOf(app, 'Invoices').innerText()).toContain('Needs attention');
+  await expect.poll(() => cardOf(app, 'Invoices').innerText()).toContain('Needs attention');
   const dialog = await openService(app, 'Invoices');
   app.platform.answer(removal, { status: 500, times: 1 });
   await press(dialog, 'Remove');
@@ -94,7 +94,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
     await press(dialog, 'Save connection');
     await app.texts('dialog .write-why').toEqual(['Couldn’t connect: Check the token and try again.']);
   }
-  expect(await dialog.getByLabel('Token or API key').inputValue()).toBe('wrong-s3cret');
+  await expect.poll(() => dialog.getByLabel('Token or API key').inputValue()).toBe('wrong-s3cret');
   await dialog.getByLabel('Token or API key').fill(' good-s3cret ');
   await page.keyboard.press('Enter');
   await dialog.getByText('1 connected account').waitFor();
@@ -103,7 +103,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
     connect_fields: { subdomain: 'bakery' },
   });
   await press(dialog, 'Close');
-  expect(await panel.getByText('this list is incomplete').isVisible()).toBe(false);
+  await expect.poll(() => panel.getByText('this list is incomplete').isVisible()).toBe(false);
 
   dialog = await openService(app, 'MCP server');
   const token = await dialog.getByLabel('Access token').elementHandle();
@@ -123,7 +123,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
   await openService(app, 'MCP server');
   await add('https://tools.example/mcp');
   await dialog.getByText('Connection verified: 3 tools discovered.').waitFor();
-  expect(await dialog.innerText()).not.toContain('has not been verified');
+  await expect.poll(() => dialog.innerText()).not.toContain('has not been verified');
   await dialog.getByRole('button', { name: 'Share' }).waitFor();
   await page.keyboard.press('Escape');
   const crashLog = join(app.computer.profile, 'crash-log.jsonl');
@@ -134,7 +134,7 @@ test('a refused token or server keeps its form, no token stays behind, and a par
 
   await press(panel, 'Built-in · 2');
   await press(cardOf(app, 'Create an image'), 'Open');
-  expect(await page.locator('#input').inputValue()).toBe('Create an image: ');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Create an image: ');
 });
 
 test('of 500 services each can be found, and scrolling reaches the last', async () => {

@@ -34,7 +34,7 @@ test("undo brings the old text back, and warns first where the owner's newer tex
 
   await a.locator('.activity-undo').press('Enter');
   await words(a).toContain('Undone');
-  expect(await hasFocus(a)).toBe(true);
+  await expect.poll(() => hasFocus(a)).toBe(true);
 
   fillFolder(folder, { 'b.md': 'by the owner' });
   await b.locator('.activity-undo').press('Enter');
@@ -53,7 +53,7 @@ test("undo brings the old text back, and warns first where the owner's newer tex
 
   await app.page.locator('.activity-news').press('Enter');
   await words(log.first()).toContain('d.md');
-  expect(await app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
+  await expect.poll(() => app.page.evaluate(() => document.activeElement?.className)).toBe('panel-row');
 });
 
 test("a restore names each file first, leaves the owner's own work, and is taken back by its own point", async () => {
@@ -102,7 +102,7 @@ test('a restore names what it could not put back, and one of a folder that is go
   renameSync(folder, `${folder}-moved`);
   await point.locator('.restore-button').click();
   await words(point).toContain('moved or deleted');
-  expect(await hasFocus(point)).toBe(true);
+  await expect.poll(() => hasFocus(point)).toBe(true);
 });
 
 test("the log is one's own and keeps its filter through a failure, while restore points stay", async () => {
@@ -113,7 +113,7 @@ test("the log is one's own and keeps its filter through a failure, while restore
   writeLog(app, [{ kind: 'screenshot', agent_id: 'agent-ben', agent_name: '' }, ...colleagues]);
   await openAgent(app, 'agent-ben');
   await goToPanel(app, 'btn-activity');
-  expect(await log.count()).toBe(2);
+  await expect.poll(() => log.count()).toBe(2);
   await app.page.getByRole('button', { name: /Only .Ben/ }).click();
   await expect.poll(() => log.count()).toBe(1);
 
@@ -121,7 +121,7 @@ test("the log is one's own and keeps its filter through a failure, while restore
   mkdirSync(logFile(app));
   await app.page.locator('#btn-workspace-refresh').click();
   await app.text('#workspace .fail-note').toContain('Couldn’t read or write');
-  expect(await points.count()).toBe(1);
+  await expect.poll(() => points.count()).toBe(1);
   rmSync(logFile(app), { recursive: true });
   renameSync(`${logFile(app)}.aside`, logFile(app));
   await app.page.locator('#workspace .fail-note button').click();

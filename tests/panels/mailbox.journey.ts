@@ -46,8 +46,10 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await app.text(badge).toBe('2');
   await app.texts('.mail-folders .mail-count').toEqual(['2', '2', '', '', '3']);
   await press(toolbar, 'Forward');
-  expect(await field('body').inputValue()).toMatch(/^\n\n-{10} Forwarded message[^]*\[hidden\]/);
-  expect((await field('body').inputValue()) + (await page.content())).not.toContain('481516');
+  await expect.poll(() => field('body').inputValue()).toMatch(/^\n\n-{10} Forwarded message[^]*\[hidden\]/);
+  await expect
+    .poll(async () => (await field('body').inputValue()) + (await page.content()))
+    .not.toContain('481516');
   expect(platform.requests('GET /practice/files/opened.png')).toEqual([]);
 
   await choose('Inbox');
@@ -71,7 +73,7 @@ test('the inbox is walked, searched and archived from; mail is only ever text, a
   await choose('Archived');
   await mailRow(app, 'mail-bare').click();
   await app.text('.mail-detail h2').toBe('(No subject)');
-  expect(await toolbar.innerText()).not.toContain('Archive');
+  await expect.poll(() => toolbar.innerText()).not.toContain('Archive');
 
   (await platform.area('mailbox')).receiveMail();
   await page.locator('#btn-workspace-refresh').click();
@@ -83,7 +85,7 @@ test('a narrow panel shows one pane at a time, and the focus goes along', async 
   await page.setViewportSize({ width: 820, height: 600 });
   await mailRow(app, 'mail-invoice').click();
   await app.texts('.mail-files li').toEqual(['Invoice 2041.pdf', 'Delivery notes.xlsx']);
-  expect(await page.locator('.mail-column').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('.mail-column').isVisible()).toBe(false);
   await press(toolbar, 'Back');
   await app.text('.mail-row:focus').toContain('Invoice 2041');
 });
@@ -108,7 +110,7 @@ test('a reply, a forward and a new mail leave once each, and what is typed outli
   await body.getByRole('button', { name: 'Send', exact: true }).dblclick();
   await page.locator('#btn-workspace-back').click();
   await openPanel(app, 'btn-mailbox');
-  expect(await field('body').inputValue()).toBe('Paid today.');
+  await expect.poll(() => field('body').inputValue()).toBe('Paid today.');
   await press(body, 'Send');
   answer();
   await app.text('.mail-flash').toBe('Email sent');
@@ -127,11 +129,9 @@ test('a reply, a forward and a new mail leave once each, and what is typed outli
   await app.text('.mail-pick .mail-flash').toBe('Email sent');
   await choose('Sent');
   await app.text('.mail-subject').toBe('Rye');
-  expect((await page.locator('.mail-subject').allTextContents()).slice(1, 4)).toEqual([
-    'Fwd: Invoice 2041',
-    'Re: Invoice 2041',
-    'Our offer for Saturday',
-  ]);
+  await expect
+    .poll(async () => (await page.locator('.mail-subject').allTextContents()).slice(1, 4))
+    .toEqual(['Fwd: Invoice 2041', 'Re: Invoice 2041', 'Our offer for Saturday']);
   expect(platform.requests(sends).map(({ path }) => path.split('/')[3])).toEqual([
     ...Array(3).fill('agent-ben'),
     'agent-iris',
@@ -147,7 +147,7 @@ test('a begun email outlives the window, goes into no other, and is gone once it
   await openPanel(app, 'btn-mailbox');
   await mailRow(app, 'mail-invoice').click();
   await press(toolbar, 'Reply');
-  expect(await field('body').inputValue()).not.toContain('Two sacks.');
+  await expect.poll(() => field('body').inputValue()).not.toContain('Two sacks.');
   await press(body, 'Discard draft');
 
   await press(body, 'New message');
@@ -155,7 +155,7 @@ test('a begun email outlives the window, goes into no other, and is gone once it
   await press(body, 'Discard draft');
   await press(body, 'New message');
   await page.waitForTimeout(300);
-  expect(await field('body').inputValue()).toBe('');
+  await expect.poll(() => field('body').inputValue()).toBe('');
 });
 
 test('a mail is handed to its agent below the draft that is there, also to one the roster doesn’t list', async () => {
@@ -187,7 +187,9 @@ test('nothing of one business’s mail is seen in the next', async () => {
   await app.text('#chat-title').toContain('Ruth');
   await page.locator('#btn-mail-entry').click();
   await body.locator('.load-note').waitFor();
-  expect(await page.locator(`${badge}, .mail-row, .mail-composer, .mail-count:not(:empty)`).count()).toBe(0);
+  await expect
+    .poll(() => page.locator(`${badge}, .mail-row, .mail-composer, .mail-count:not(:empty)`).count())
+    .toBe(0);
   await app.texts('.mail-boxes button').toEqual(['All mailboxes']);
   slow();
 });

@@ -30,8 +30,8 @@ test('sixty apps are read once, searched, filtered and sorted, and the mode outl
   await page.locator('#btn-agents-home').click();
   await reloadPage(app);
   await openPanel(app, 'btn-apps');
-  expect(await page.locator('.app-cards').getAttribute('data-mode')).toBe('list');
-  expect(await panel.getByLabel('Sort by').inputValue()).toBe('recent');
+  await expect.poll(() => page.locator('.app-cards').getAttribute('data-mode')).toBe('list');
+  await expect.poll(() => panel.getByLabel('Sort by').inputValue()).toBe('recent');
 });
 
 test('an app’s pages open signed in, its address opens and is copied, and a begun message stays', async () => {
@@ -42,9 +42,9 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
   await expect.poll(computer.opened).toEqual(['https://figures-1.levi-garden.example/']);
   await press(cardOf(app, 'Quote 4'), 'Copy');
   await cardOf(app, 'Quote 4').getByText('Copied').waitFor();
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
-    'https://figures-4.apps.practice.example',
-  );
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toBe('https://figures-4.apps.practice.example');
 
   const card = cardOf(app, 'Quote 10');
   for (const [within, name, path] of [
@@ -59,13 +59,13 @@ test('an app’s pages open signed in, its address opens and is copied, and a be
   expect(platform.unknownRoutes().filter((route) => !route.includes('favicon'))).toEqual([]);
 
   await press(card, 'Ask an agent');
-  expect(await page.locator('#input').inputValue()).toBe('About the app "Quote 10": ');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('About the app "Quote 10": ');
   platform.answer('GET /api/apps', { body: [{ id: 'odd', published: true, published_url: 'file:///etc' }] });
   await openPanel(app, 'btn-apps');
   await press(panel, 'file:///etc');
   await app.text('.apps-failure').toBe('Couldn’t open the link in your browser.');
   await press(panel, 'Ask an agent');
-  expect(await page.locator('#input:focus').inputValue()).toBe('About the app "Quote 10": ');
+  await expect.poll(() => page.locator('#input:focus').inputValue()).toBe('About the app "Quote 10": ');
 });
 
 test('in Hebrew, addresses and handles still run from left to right', async () => {
@@ -79,7 +79,7 @@ test('in Hebrew, addresses and handles still run from left to right', async () =
     const panel = await openPanel(app, id);
     const directions = (node: Element) =>
       [node.parentElement!, node].map((one) => getComputedStyle(one).direction);
-    expect(await panel.locator(selector).first().evaluate(directions)).toEqual(['rtl', 'ltr']);
+    await expect.poll(() => panel.locator(selector).first().evaluate(directions)).toEqual(['rtl', 'ltr']);
   }
   await app.page.locator('#workspace-body').getByRole('searchbox').fill('תשלומים');
   await app.texts('.plugin-card:not([aria-hidden]) h3').toContain('Stripe');

@@ -49,7 +49,7 @@ test('an agent is moved by dragging and by keyboard; a refused move goes back an
   await chart(app).toContain('Omar2 Clara3');
   await press(page.getByRole('alertdialog'), 'OK');
   await nodeOf(app, 'ben').press('Tab'); // goes on, to the agent's own buttons
-  expect(await nodeOf(app, 'ben').locator('button:focus').count()).toBe(1);
+  await expect.poll(() => nodeOf(app, 'ben').locator('button:focus').count()).toBe(1);
   await nodeOf(app, 'ben').press('Enter');
   await app.text('#chat-title:visible').toBe('Ben');
 });
@@ -108,7 +108,7 @@ test('an agent that couldn’t be put under its node is there once, and the owne
   await page.keyboard.press('Enter');
   await app.text('[role=alertdialog]').toMatch(/Theo. was created, but its manager wasn’t set/);
   await app.text('#chat-title').toBe('Theo');
-  expect(await page.locator('#new-agent-name').count()).toBe(0);
+  await expect.poll(() => page.locator('#new-agent-name').count()).toBe(0);
 });
 
 test('a Hebrew job title shows as its area everywhere, and stays stored as it was', async () => {
@@ -122,7 +122,7 @@ test('a Hebrew job title shows as its area everywhere, and stays stored as it wa
   await page.locator('#btn-agent-card').click();
   await app.text('.drawer-role').toBe(area);
   const card = page.locator('#agent-drawer');
-  expect(await card.locator('[name=role]').inputValue()).toBe(area);
+  await expect.poll(() => card.locator('[name=role]').inputValue()).toBe(area);
   await card.locator('[name=persona]').fill('Cheerful.');
   await press(card, 'Save');
   await expect

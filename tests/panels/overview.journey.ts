@@ -15,8 +15,10 @@ test('the team with its lines; search and filter keep a match’s managers; deta
   await benDelegates(app);
   const panel = await openOverview(app);
   const lines = (kind: string) => panel.locator(`path.${kind}`).count();
-  expect([await lines('reports'), await lines('handoff'), await movingLines(app)]).toEqual([2, 3, 1]);
-  expect(await panel.locator('.overview-warning').count()).toBe(0);
+  await expect
+    .poll(async () => [await lines('reports'), await lines('handoff'), await movingLines(app)])
+    .toEqual([2, 3, 1]);
+  await expect.poll(() => panel.locator('.overview-warning').count()).toBe(0);
 
   await panel.getByRole('searchbox').fill('PURCH');
   await app.texts('.map-card .name').toEqual(['Ben', 'Iris']);
@@ -53,7 +55,7 @@ test('a loop warns and drops nobody; left open, it follows a run and an outage a
   const nextPoll = await takeClock(app);
   await openLargeBusiness(app);
   const panel = await openOverview(app);
-  expect(await panel.locator('.map-card').count()).toBe(79);
+  await expect.poll(() => panel.locator('.map-card').count()).toBe(79);
   await app.text('.overview-notices').toBe('Reporting lines to check · 1');
   await mapCard(app, 'agent-hotel-79').click();
   await panel.getByText('forms a loop').waitFor();
@@ -78,13 +80,15 @@ test('a loop warns and drops nobody; left open, it follows a run and an outage a
   const comeBack = platform.goAway();
   await nextPoll();
   await app.text('.overview-freshness').toMatch(/^Offline · .*\d:\d\d/);
-  expect([await card.getAttribute('data-state'), await movingLines(app)]).toEqual(['working', 0]);
+  await expect
+    .poll(async () => [await card.getAttribute('data-state'), await movingLines(app)])
+    .toEqual(['working', 0]);
   platform.endRun(Object(started).run_id);
   comeBack();
   await nextPoll();
   await app.text('.overview-freshness').toMatch(/^Up to date/);
-  expect(await card.getAttribute('data-state')).toBe('idle');
-  expect(await view()).toEqual(before);
+  await expect.poll(() => card.getAttribute('data-state')).toBe('idle');
+  await expect.poll(() => view()).toEqual(before);
 
   await page.locator('#btn-workspace-back').click();
   const asked = () =>
@@ -102,7 +106,7 @@ test('in Hebrew the map runs left to right, and its cards right to left', async 
   await app.text('.overview-metric').toContain('סוכנים');
   const [first, second] = [mapCard(app, 'agent-noa'), mapCard(app, 'agent-ben')];
   const x = async (part: typeof first) => (await part.boundingBox())!.x;
-  expect(await x(first)).toBeLessThan(await x(second));
-  expect(await x(second.locator('.avatar'))).toBeGreaterThan(await x(second.locator('.name')));
-  expect(await first.locator('.sub').innerText()).toBe('שירות לקוחות');
+  await expect.poll(() => x(first)).toBeLessThan(await x(second));
+  await expect.poll(() => x(second.locator('.avatar'))).toBeGreaterThan(await x(second.locator('.name')));
+  await expect.poll(() => first.locator('.sub').innerText()).toBe('שירות לקוחות');
 });

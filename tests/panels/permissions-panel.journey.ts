@@ -31,7 +31,7 @@ test('a folder that is added, made writable or taken away judges the very next r
   await add.click();
   await chooseFolder(app, folder);
   await app.texts('.work-folders .literal').toEqual([folder]);
-  expect(await panel.getByText('takes effect when you add').isVisible()).toBe(false);
+  await expect.poll(() => panel.getByText('takes effect when you add').isVisible()).toBe(false);
   expect(await write('a')).toMatchObject({ status: 'denied' });
 
   await panel.getByRole('button', { name: 'Read and write' }).press('Enter');
@@ -51,7 +51,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
   expect((await app.qv2.permissionsGet()).mode).toBe('ask');
   await page.keyboard.press('Enter');
   await app.text('#mode-label').toBe('This computer: Accept edits');
-  expect(await focused()).toContain('Accept edits');
+  await expect.poll(() => focused()).toContain('Accept edits');
 
   await panel.locator('[data-mode=bypass]').press('Enter');
   expect((await app.qv2.permissionsGet()).mode).toBe('accept_edits');
@@ -61,7 +61,7 @@ test('modes are chosen by keyboard, a bypass only by its length, and a removed r
 
   await app.qv2.permissionsAddRule({ effect: 'deny', kind: 'write_file', agent_id: 'agent-maya' });
   await app.text('.rules').toMatch(/Denied save a file\s+Maya/);
-  expect(await focused()).toBe('1 hour');
+  await expect.poll(() => focused()).toBe('1 hour');
   expect(await write('c')).toMatchObject({ status: 'denied' });
   await page.locator('.rules').getByRole('button', { name: 'Remove' }).press('Enter');
   await panel.getByText('No rules yet').waitFor();
@@ -131,12 +131,12 @@ test('restore points go at the second click only, which the first announces; the
   await expect.poll(() => inSettings.isChecked()).toBe(false);
   await inSettings.click();
   await expect.poll(() => app.page.locator('#perm-confine').isChecked()).toBe(true);
-  expect(await app.page.locator('#modal-settings [data-capability=checkpoints] input').isChecked()).toBe(
-    false,
-  );
+  await expect
+    .poll(() => app.page.locator('#modal-settings [data-capability=checkpoints] input').isChecked())
+    .toBe(false);
   await app.page.keyboard.press('Escape');
 
   await app.page.locator('.activity-link').click();
   await app.page.locator('[data-list=activity] .panel-row').waitFor();
-  expect(await app.page.locator('[data-list=restore_points]').isVisible()).toBe(false);
+  await expect.poll(() => app.page.locator('[data-list=restore_points]').isVisible()).toBe(false);
 });

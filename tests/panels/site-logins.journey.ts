@@ -33,7 +33,7 @@ test('a login is saved, shows only its handles, is shared as a whole, and is rep
     { name: 'my-shop--2_user', value: 'dana', description: 'login for my-shop--2' },
     { name: 'my-shop--2_pass', value: ' s3cret', description: 'password for my-shop--2' },
   ]);
-  expect(await panel.getByLabel('Password').inputValue()).toBe('');
+  await expect.poll(() => panel.getByLabel('Password').inputValue()).toBe('');
   expect(await panel.innerHTML()).not.toContain('s3cret');
 
   const card = cardOf(app, 'my-shop--2');
@@ -52,7 +52,7 @@ test('a login is saved, shows only its handles, is shared as a whole, and is rep
 
   await save(app, 'crm');
   const question = app.page.getByRole('dialog', { name: 'Save this login anyway?' });
-  expect(await question.innerText()).toMatch(/keep their old values.*crm_email.*crm_password/);
+  await expect.poll(() => question.innerText()).toMatch(/keep their old values.*crm_email.*crm_password/);
   await press(question, 'Cancel');
 });
 
@@ -67,11 +67,11 @@ test('when only the first of two requests succeeds, the panel shows what the pla
   await save(app, 'mill');
   await cardOf(app, 'mill').getByText('The password is missing').waitFor();
   await panel.locator('.login-form .write-why').waitFor();
-  expect(await panel.getByLabel('Password').inputValue()).toBe(' s3cret');
+  await expect.poll(() => panel.getByLabel('Password').inputValue()).toBe(' s3cret');
 
   const boxes = cardOf(app, 'boxes-direct');
   await press(boxes, 'Share');
-  expect(await boxes.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(true);
+  await expect.poll(() => boxes.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(true);
   for (const [name, agents] of [
     ['Iris', { _user: ['agent-maya', 'agent-iris'], _pass: ['agent-maya', 'agent-ben'] }],
     ['Ben', { _user: ['agent-maya', 'agent-iris'], _pass: ['agent-maya', 'agent-ben'] }],
@@ -80,13 +80,13 @@ test('when only the first of two requests succeeds, the panel shows what the pla
     await boxes.getByRole('switch', { name }).click();
     await boxes.locator('.set-row', { hasText: name }).getByRole('alert').waitFor();
     expect(await agentsOf(app, 'boxes-direct')).toEqual(agents);
-    expect(await boxes.getByRole('switch', { name }).isChecked()).toBe(true);
+    await expect.poll(() => boxes.getByRole('switch', { name }).isChecked()).toBe(true);
   }
 
   const crm = cardOf(app, 'crm');
   failSecondChange();
   await press(crm, 'Remove');
-  expect(await crm.innerText()).toMatch(/crm_email.*crm_password/);
+  await expect.poll(() => crm.innerText()).toMatch(/crm_email.*crm_password/);
   await press(crm, 'Delete this login?');
   await expect.poll(() => crm.getByRole('alert').innerText()).toMatch(/^Couldn’t delete .crm_password.\./);
   await press(crm, 'Remove');
@@ -115,7 +115,7 @@ test('a share that was removed stays away when an older reading arrives and the 
   app.platform.answer(`GET ${SECRETS}`, { status: 500, times: 1 });
   write.open();
   await card.locator('.write-mark.saved').waitFor();
-  expect(await card.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(false);
+  await expect.poll(() => card.getByRole('switch', { name: 'Ben' }).isChecked()).toBe(false);
 });
 
 test('agents that could not be read are not taken for none, when a login or an account is shared', async () => {

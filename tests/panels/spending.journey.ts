@@ -8,15 +8,17 @@ test('the log of runs shows each tool with its outcome, and why a run was blocke
   await app.text('#workspace-body').toBe('Open a conversation to see what ran in it.');
 
   const run = (await openBlockedRun(app)).locator('.logged-run').first();
-  expect(await run.locator('.run-pill.waiting').innerText()).toBe('Blocked');
-  expect(await run.locator('.run-tools .good').innerText()).toMatch(
-    /sheets\.read\s+ok\s+sheet=Café prices · rows=34/,
-  );
-  expect(await run.locator('.run-tools .bad').innerText()).toMatch(/website\.publish\s+refused/);
-  expect(await run.locator('p.failure').innerText()).toBe(
-    'Why it stopped: The website connection isn’t shared with Omar.',
-  );
-  expect(await run.locator('.run-reply').innerText()).toMatch(/^Prices\nThe new prices are ready,/);
+  await expect.poll(() => run.locator('.run-pill.waiting').innerText()).toBe('Blocked');
+  await expect
+    .poll(() => run.locator('.run-tools .good').innerText())
+    .toMatch(/sheets\.read\s+ok\s+sheet=Café prices · rows=34/);
+  await expect.poll(() => run.locator('.run-tools .bad').innerText()).toMatch(/website\.publish\s+refused/);
+  await expect
+    .poll(() => run.locator('p.failure').innerText())
+    .toBe('Why it stopped: The website connection isn’t shared with Omar.');
+  await expect
+    .poll(() => run.locator('.run-reply').innerText())
+    .toMatch(/^Prices\nThe new prices are ready,/);
 });
 
 test('the credits of each period are what the agents used; a period that fails shows no figures of another', async () => {
@@ -35,7 +37,7 @@ test('the credits of each period are what the agents used; a period that fails s
     expect(rows.reduce((sum, credits) => sum + credits)).toBe(used);
     expect(rows).toEqual(rows.toSorted((one, other) => other - one));
   }
-  expect(await panel.innerText()).not.toMatch(/[$€₪]|weekly summary/);
+  await expect.poll(() => panel.innerText()).not.toMatch(/[$€₪]|weekly summary/);
 
   const { run_id } = (await app.qv2.runTrigger('agent-maya', 'trigger-order')) as { run_id: string };
   app.platform.endRun(run_id);
@@ -47,7 +49,7 @@ test('the credits of each period are what the agents used; a period that fails s
   app.platform.answer('GET /api/agents/spend-log', { status: 500 });
   await press(panel, 'Today');
   await panel.locator('.fail-note').waitFor();
-  expect(await panel.locator('.stat-value:visible').count()).toBe(0);
+  await expect.poll(() => panel.locator('.stat-value:visible').count()).toBe(0);
 });
 
 test('a cap is set, changed and removed; its bar follows the threshold; what is out of range sends nothing', async () => {
@@ -75,7 +77,7 @@ test('a cap is set, changed and removed; its bar follows the threshold; what is 
 
   await enter(omar.locator('input'), '1499.6');
   await omar.getByText('80 of 1,500 credits').waitFor();
-  expect(await threshold.inputValue()).toBe('100');
+  await expect.poll(() => threshold.inputValue()).toBe('100');
   await enter(omar.locator('input'), '80');
   await level('Omar').toBe('full');
   await press(omar, 'Remove limit');

@@ -68,10 +68,9 @@ test('goals are added, moved on and finished, while typed text, focus and scroll
   await page.keyboard.press('Enter');
   await expect.poll(() => card.locator('.card-standing').innerText()).toBe('10%');
   expect(before).toBeGreaterThan(0);
-  expect([await scrolled(), await forward.evaluate((it) => it === document.activeElement)]).toEqual([
-    before,
-    true,
-  ]);
+  await expect
+    .poll(async () => [await scrolled(), await forward.evaluate((it) => it === document.activeElement)])
+    .toEqual([before, true]);
 
   await card.getByRole('button', { name: 'Run now' }).dblclick();
   await card.getByText('Started').waitFor();
@@ -117,7 +116,7 @@ test('a flow is created, its steps are added, moved and removed, and it is archi
   await press(card, 'Archive');
   await press(card, 'Archive this flow?');
   await titles(app).toEqual(['Welcome a new customer', 'Close the month']);
-  expect(await other.inputValue()).toBe('Half a thought');
+  await expect.poll(() => other.inputValue()).toBe('Half a thought');
 });
 
 test('a skill is created, edited, shared one save at a time, and run with its inputs by a chosen agent', async () => {
@@ -135,7 +134,7 @@ test('a skill is created, edited, shared one save at a time, and run with its in
   await press(panel, 'Save');
   await cardOf(app, 'Count the stock').waitFor();
   await press(panel, 'New skill');
-  expect(await panel.getByLabel('Name').inputValue()).toBe('');
+  await expect.poll(() => panel.getByLabel('Name').inputValue()).toBe('');
 
   await press(card, 'Edit');
   await card.getByLabel('Inputs').fill('customer, date');
@@ -182,7 +181,9 @@ test('with the platform failing no list looks empty, and a control says why and 
     const recover = app.platform.answer(`GET /api/agents${reads[id]}`, { status: 500 });
     const panel = await openPanel(app, id);
     await panel.locator('.fail-note').waitFor();
-    expect(await panel.locator(':is(.panel-none, .panel-row):visible').count(), id).toBe(0);
+    await expect
+      .poll(() => panel.locator(':is(.panel-none, .panel-row):visible').count(), { message: id })
+      .toBe(0);
     recover();
     await press(panel, 'Try again');
     await panel.locator('.panel-row').first().waitFor();
@@ -197,7 +198,7 @@ test('with the platform failing no list looks empty, and a control says why and 
   await app.text('.old-note').toContain('This may be out of date.');
   await press(app.page.locator('.old-note'), 'Try again');
   await card.getByText('50%').waitFor();
-  expect(await app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
+  await expect.poll(() => app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
 });
 
 test('a right that was taken away stays away when an older reading arrives', async () => {
@@ -245,6 +246,6 @@ test('an answer for the business that was left is never shown', async () => {
   const panel = await openPanel(app, 'btn-skills');
   letGo();
   await opening;
-  expect(await panel.innerText()).toContain('No skills yet');
+  await expect.poll(() => panel.innerText()).toContain('No skills yet');
   await titles(app).toEqual([]);
 });

@@ -46,7 +46,7 @@ test('agents that were not read are counted, and never taken for idle', async ()
   const recover = app.platform.answer(runs, { status: 500 });
   const body = await openPanel(app, 'btn-tasks');
   await app.text('.running-partial').toContain('6 agents');
-  expect(await body.innerText()).not.toContain('Nothing is running');
+  await expect.poll(() => body.innerText()).not.toContain('Nothing is running');
   recover();
   await openLargeBusiness(app);
   await openPanel(app, 'btn-tasks');
@@ -92,13 +92,13 @@ test('tasks are paused, activated, run and reactivated; one that changed sends n
   const changed = rowOf(app, 'Compare supplier prices with');
   await press(changed, 'Reactivate');
   await app.text('.write-why').toContain('has changed');
-  expect(await changed.getByRole('button').isDisabled()).toBe(true);
+  await expect.poll(() => changed.getByRole('button').isDisabled()).toBe(true);
   expect(platform.requests(reactivate)).toHaveLength(3);
 
   await chooseTab(app, 'Current agent');
   await press(rowOf(app, 'newsletter'), 'Allow another review');
   await rowOf(app, 'newsletter').getByRole('button', { name: 'Reactivated' }).waitFor();
-  expect(await rowOf(app, 'insurance').getByRole('button').allInnerTexts()).toEqual(['Run now']);
+  await expect.poll(() => rowOf(app, 'insurance').getByRole('button').allInnerTexts()).toEqual(['Run now']);
 });
 
 test('an agent’s screen opens signed in, and one that doesn’t open says so', async () => {
@@ -129,7 +129,7 @@ test('with the platform failing no panel looks empty, and each comes back', asyn
     const recover = app.platform.answer(route, { status: 500 });
     const body = await openPanel(app, panel);
     await body.locator('.fail-note').waitFor();
-    expect(await body.innerText()).not.toMatch(/No \w+ (here )?yet/);
+    await expect.poll(() => body.innerText()).not.toMatch(/No \w+ (here )?yet/);
     recover();
     await press(body, 'Try again');
     await body.locator(row).first().waitFor();

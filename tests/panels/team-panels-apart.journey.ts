@@ -50,7 +50,7 @@ test.each([
 
     await change(app);
     await app.text('#agent-list').toContain(lead);
-    expect(await page.locator('#workspace').isVisible()).toBe(false);
+    await expect.poll(() => page.locator('#workspace').isVisible()).toBe(false);
     const seen = await watchWorkspace(app);
     for (const [at, [panel]] of panels.entries()) {
       const body = await openPanel(app, panel);
@@ -60,6 +60,6 @@ test.each([
     const texts = (await seen.evaluate((all) => [...all])).join();
     expect(texts).toContain(lead);
     expect(texts.match(/Maya|Ben|Leo|נועה|harvest/g)).toBeNull();
-    expect(await page.locator('#btn-mail-entry .waiting-count').count()).toBe(0);
+    await expect.poll(() => page.locator('#btn-mail-entry .waiting-count').count()).toBe(0);
   },
 );

@@ -87,8 +87,8 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await beats(app);
   await openList(app);
   const live = item('Valley mill').locator('.card-actions button:enabled');
-  expect(await live.count()).toBe(0);
-  expect(await page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
+  await expect.poll(() => live.count()).toBe(0);
+  await expect.poll(() => page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 
   // lists that were read before the decision still arrive after it
@@ -97,7 +97,7 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await app.text('#inbox-count').toBe('7');
   app.tellWindow('approvals:changed', { count: 2, approvals: stale.approvals ?? [] });
   await focused(app).toContain('standing order');
-  expect(await item('Valley mill').count()).toBe(0);
+  await expect.poll(() => item('Valley mill').count()).toBe(0);
   expect(platform.requests(decisions).map(({ path }) => path)).toEqual(
     Array(2).fill(`/api/agents/approvals/${ready.bill.id}/approve`),
   );
@@ -124,10 +124,10 @@ test('a failing platform takes no row away, and another business is empty only o
   const approvalsBack = platform.answer(approvals, { cut: true });
   await beats(app);
   await focused(app).toContain('Calendar');
-  expect(await scrolled()).toBe(before);
+  await expect.poll(() => scrolled()).toBe(before);
   await page.locator('#btn-workspace-refresh').click();
   await beats(app);
-  expect(await page.locator('.waiting-item').count()).toBe(5);
+  await expect.poll(() => page.locator('.waiting-item').count()).toBe(5);
   await app.text('#inbox-count').toBe('8');
 
   await switchTo(app, 'Levi Garden Design');

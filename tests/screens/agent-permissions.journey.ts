@@ -57,7 +57,7 @@ test('changes of three kinds are saved at once; after a failure only what is uns
   await press(app, 'Discard');
   await expect.poll(() => cell(app, 'connection-photos', 'ben').getAttribute('aria-pressed')).toBe('false');
   await openTab(app, 'caps');
-  expect(await cell(app, 'payments', 'ben').getAttribute('aria-pressed')).toBe('false');
+  await expect.poll(() => cell(app, 'payments', 'ben').getAttribute('aria-pressed')).toBe('false');
 });
 
 test('a number may edit an app within a group, and a revoke takes the chain', async () => {

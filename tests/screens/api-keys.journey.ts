@@ -25,7 +25,7 @@ test('a new key is shown once and signs requests in until it is revoked; a resta
   const key = await page.locator('.ns-secret code').innerText();
   await page.keyboard.press('Enter');
   await app.text('.ns-secret :focus').toBe('Copied');
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(key);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(key);
   await page.locator('#btn-embed-reload').click();
   await labels(app).toEqual(['Till', ...READY]);
   await press(app, 'Dismiss');
@@ -70,7 +70,7 @@ test('a refusal keeps the label, a double click makes one key, and an answer wit
   await press(app, 'Revoke');
   await press(app, 'Revoke', 'dialog[open]');
   await app.text('#embed-host .panel-section [role=alert]').toMatch(/allowed|permission/);
-  expect(await page.locator('.api-key-off').count()).toBe(1);
+  await expect.poll(() => page.locator('.api-key-off').count()).toBe(1);
 });
 
 test('a remembered list is called old while the platform is away, and is nobody else’s', async () => {
@@ -92,7 +92,7 @@ test('a remembered list is called old while the platform is away, and is nobody 
   await switchTo(app, 'Levi Garden Design');
   await page.locator('[data-screen=api_keys] .load-note').waitFor();
   await becomeSecondOwner(app);
-  expect(await page.evaluate(() => Object.keys(localStorage).join(' '))).not.toContain('ns:');
+  await expect.poll(() => page.evaluate(() => Object.keys(localStorage).join(' '))).not.toContain('ns:');
   await (await openScreen(app, 'api_keys')).locator('.load-note').waitFor();
 });
 
@@ -130,6 +130,6 @@ test('nothing of the screen is in the page before it opens, and its styles are t
     ),
   }));
   await openScreen(app, 'api_keys');
-  expect(await firstLook.evaluate(({ display }) => display)).toBe('grid');
+  await expect.poll(() => firstLook.evaluate(({ display }) => display)).toBe('grid');
   expect(await marksInPage()).toEqual(marks.slice(0, -1));
 });

@@ -20,7 +20,7 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   await app.text('[data-tab=browse]').toBe('Browse tenders (5)');
   await tab(app, 'create');
   await box.getByLabel('Title').fill('  ');
-  expect(await box.getByRole('button', { name: 'Post tender' }).isDisabled()).toBe(true);
+  await expect.poll(() => box.getByRole('button', { name: 'Post tender' }).isDisabled()).toBe(true);
   await box.getByLabel('Title').fill('Cake orders');
   for (const feature of ['Photos', ' ', 'Wrong', 'Deposit']) {
     await box.getByLabel('Features').fill(feature);
@@ -66,7 +66,7 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   await press(app, 'Send proposal');
   await app.text('.app-hub-proposal').toMatch(/^Cake builder\s+Agent\s+Submitted\s+By .Tom Becker.*\$950/s);
   expect(platform.requests(PROPOSE).at(-1)?.body).toMatchObject({ price: 950, app_id: null });
-  expect(await box.getByRole('button', { name: 'Choose as winner' }).count()).toBe(0);
+  await expect.poll(() => box.getByRole('button', { name: 'Choose as winner' }).count()).toBe(0);
   await press(app, 'Back');
   await tab(app, 'proposals');
   await app.texts('.app-hub-rows li').toEqual([expect.stringContaining('Cake orders')]);
@@ -76,7 +76,7 @@ test('one owner posts a tender, the other answers it, and the first chooses the 
   await holding(app, '.app-hub-card', 'Cake orders').click();
   await press(app, 'View demo');
   await expect.poll(app.computer.opened).toEqual(['https://demo.example/cakes']);
-  expect(await box.getByRole('button', { name: 'Make a proposal' }).count()).toBe(0);
+  await expect.poll(() => box.getByRole('button', { name: 'Make a proposal' }).count()).toBe(0);
   await press(app, 'Choose as winner');
   await press(app, 'Choose as winner', QUESTION);
   await app.text('.app-hub-proposal.winner').toMatch(/^Cake builder\s+Agent\s+Winner/);
@@ -128,7 +128,7 @@ test('the arrow keys walk the tabs as they stand, also right to left, and a tab 
   const keys = ['ArrowLeft', 'ArrowRight', 'End', 'Home', 'ArrowRight'];
   expect(await walk(...keys)).toEqual(['proposals', 'browse', 'proposals', 'browse', 'create']);
   await page.keyboard.press('Tab');
-  expect(await box.locator(':focus').inputValue()).toBe('Half');
+  await expect.poll(() => box.locator(':focus').inputValue()).toBe('Half');
 
   await speak(app, 'he');
   await openScreen(app, 'app_hub');

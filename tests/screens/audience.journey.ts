@@ -56,7 +56,9 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
   await toast(app).toContain('2 contacts added. 1 rows skipped.');
   await rowOf(app, 'נועה כהן').waitFor();
   expect(platform.requests('POST /api/audience/lists')).toHaveLength(1);
-  expect(await box.getByLabel('List', { exact: true }).locator('option:checked').innerText()).toBe('Friday');
+  await expect
+    .poll(() => box.getByLabel('List', { exact: true }).locator('option:checked').innerText())
+    .toBe('Friday');
 
   await press(app, 'Add contact');
   await page.locator('dialog[open]').getByLabel('Full name').fill('Nobody');
@@ -71,7 +73,7 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
   await box.getByLabel('New list name').fill(' friday ');
   await alert(app).toContain('A list with this name already exists.');
   await press(app, 'Empty list for later');
-  expect(await box.getByRole('button', { name: 'Create and open list' }).isDisabled()).toBe(true);
+  await expect.poll(() => box.getByRole('button', { name: 'Create and open list' }).isDisabled()).toBe(true);
 });
 
 test('a list holds exactly those that were counted, and archiving it asks once and keeps its contacts', async () => {
@@ -108,7 +110,7 @@ test('a list holds exactly those that were counted, and archiving it asks once a
   await app.texts('dialog[open] h2').toEqual(['Archive “Loyal”?']);
   await inDialog(app, 'Archive list');
   await rowOf(app, 'Loyal').waitFor({ state: 'detached' });
-  expect(await page.locator('dialog[open]').count()).toBe(0);
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
   expect(platform.requests('DELETE /api/audience/lists/{list}')).toHaveLength(1);
   await openAudience(app, CONTACTS);
   await app.text('#embed-host .web-toolbar [role=status]').toBe('Contacts: 5,000');
@@ -143,7 +145,7 @@ test('contacts are searched, sorted and paged, chosen columns stay, and a count 
     .first()
     .click();
   await box.getByRole('button', { name: 'PDF' }).waitFor();
-  expect(await box.getByLabel('Activity type').inputValue()).toBe('sent');
+  await expect.poll(() => box.getByLabel('Activity type').inputValue()).toBe('sent');
   for (const [name, file, start] of [
     ['PDF', 'report.pdf', '%PDF'],
     ['Excel', 'report.xlsx', 'PK'],
@@ -183,12 +185,12 @@ test('what a customer writes appears by itself, and a reply whose answer was los
   audience.dropNextAnswer();
   await press(app, 'Send');
   await alert(app).toContain('No answer came.');
-  expect(await reply.inputValue()).toBe('We keep it for you');
+  await expect.poll(() => reply.inputValue()).toBe('We keep it for you');
   await press(app, 'Send');
   await expect.poll(() => reply.inputValue()).toBe('');
   const sent = thread.locator('li.own', { hasText: 'We keep it for you' });
   await sent.getByText('Read', { exact: true }).waitFor(POLLED);
-  expect(await sent.count()).toBe(1);
+  await expect.poll(() => sent.count()).toBe(1);
 
   audience.customerWrites({ text: 'Great, on my way!' }, 'conversation-2');
   await thread.getByText('Great, on my way!').waitFor(POLLED);
@@ -196,12 +198,12 @@ test('what a customer writes appears by itself, and a reply whose answer was los
   audience.closeReplyWindow('conversation-1');
   await openAudience(app, `${INBOX}?conversation=conversation-1`);
   await thread.getByText('Reply window closed').waitFor();
-  expect(await reply.isDisabled()).toBe(true);
+  await expect.poll(() => reply.isDisabled()).toBe(true);
   await press(app, 'Send Flow');
   await thread.getByLabel('Choose a Flow').selectOption({ label: 'Send the menu' });
   await press(app, 'Start Flow for contact');
   await thread.getByText('Flow started for this contact only.').waitFor();
-  expect(await page.locator('dialog[open]').count()).toBe(0);
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
 });
 
 test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, contact and consent', async () => {
@@ -231,7 +233,7 @@ test('a rule adds whoever writes "menu" to a list, and STOP shows in inbox, cont
   await openAudience(app, `${INBOX}?conversation=conversation-4`);
   await box.locator('.aud-thread header').getByText('Unsubscribed').waitFor();
   await box.getByText('This contact opted out of WhatsApp messages.').waitFor();
-  expect(await box.getByRole('button', { name: 'Send Flow' }).isDisabled()).toBe(true);
+  await expect.poll(() => box.getByRole('button', { name: 'Send Flow' }).isDisabled()).toBe(true);
   const phone = await box.locator('.aud-thread header .web-ltr').innerText();
   await openAudience(app, CONTACTS);
   await box.getByRole('searchbox').fill(phone);
@@ -274,7 +276,7 @@ test('a number connected elsewhere appears, a refused change leaves its switch, 
   });
   await sending.click();
   await toast(app).toContain('A campaign is being sent');
-  expect(await sending.isChecked()).toBe(true);
+  await expect.poll(() => sending.isChecked()).toBe(true);
   await sending.click();
   await expect.poll(() => sending.isChecked()).toBe(false);
   const automation = box.getByRole('switch', { name: 'Remind quiet customers' });
@@ -290,7 +292,7 @@ test('a number connected elsewhere appears, a refused change leaves its switch, 
   await app
     .text('.aud-builder .failure')
     .toBe('No answer came. This may have been done, so check before you try again.');
-  expect(await box.getByLabel('New list name').inputValue()).toBe('Lost');
+  await expect.poll(() => box.getByLabel('New list name').inputValue()).toBe('Lost');
   comeBack();
   await openAudience(app, '/audiences/settings');
   await openTab(app, 'activity');

@@ -60,7 +60,7 @@ test('a provider key is taken once it is right, and kept nowhere', long, async (
   for (const key of ['short', 'wrong-key-of-mine']) {
     await type(key);
     await app.text(`${dialog} .failure`).toContain('This key isn’t valid');
-    expect(await app.page.locator(`${dialog} input[type=password]`).inputValue()).toBe('');
+    await expect.poll(() => app.page.locator(`${dialog} input[type=password]`).inputValue()).toBe('');
   }
   expect(app.platform.requests('POST /api/avatars/connection')).toHaveLength(1);
   await type('tavus-key-of-tom-4711');
@@ -78,7 +78,7 @@ test(
     await openScreen(app, 'avatars');
     await press(app, 'New avatar');
     await field(app, 'template').selectOption('support');
-    expect(await field(app, 'name').inputValue()).toBe('Customer support');
+    await expect.poll(() => field(app, 'name').inputValue()).toBe('Customer support');
     await page.locator('.av-face', { hasText: 'Carla' }).locator('[aria-pressed]').click(wait);
     await publish(app);
     await app.text('.av-live').toContain('Ready to talk');
@@ -164,7 +164,7 @@ test(
     expect(new Set(sent.map(({ request_id }) => request_id)).size).toBe(1);
     expect(sent[0]).toMatchObject({ start_seconds: '0', end_seconds: '60' });
     expect(platform.requests('POST /api/avatars').length).toBe(1);
-    expect(await page.locator('[data-act=publish]').isDisabled()).toBe(true);
+    await expect.poll(() => page.locator('[data-act=publish]').isDisabled()).toBe(true);
     await press(app, 'Check again');
     await app.text('.av-voice-state').toContain('Ready');
     await publish(app);
@@ -229,9 +229,9 @@ test('the code works twice in one page of another website, in the avatar’s lan
   const site = await website(app, `${code}\n${code}`);
   const overlays = site.locator('[data-avatar-start]:visible');
   await expect.poll(() => overlays.count(), wait).toBe(2);
-  expect(await overlays.first().locator('button').innerText()).toBe(label);
-  expect(await overlays.first().locator('p').innerText()).toBe(notice);
-  expect(await site.evaluate('playerLoads')).toBe(1);
+  await expect.poll(() => overlays.first().locator('button').innerText()).toBe(label);
+  await expect.poll(() => overlays.first().locator('p').innerText()).toBe(notice);
+  await expect.poll(() => site.evaluate('playerLoads')).toBe(1);
   await overlays.first().locator('button').dblclick();
   await expect.poll(() => platform.requests('POST /avatar/{avatar}/calls').length, wait).toBe(1);
   await expect.poll(() => overlays.count()).toBe(1);
@@ -290,17 +290,17 @@ test(
     await greeting.fill('Half a greeting');
     await page.locator('[data-act=pause]').click();
     await page.locator('[data-act=pause]').waitFor({ state: 'detached' });
-    expect(await greeting.inputValue()).toBe('Half a greeting');
+    await expect.poll(() => greeting.inputValue()).toBe('Half a greeting');
     platform.answer('PUT /api/avatars/{avatar}', { status: 409, body: { detail: 'avatar_busy' }, times: 1 });
     await save(app);
     await app.text(`${footer} [role=alert]`).toContain('being updated');
     await openScreen(app, 'ideas');
     await leaveScreen(app);
     await openScreen(app, 'avatars');
-    expect(await greeting.inputValue()).toBe('Half a greeting');
+    await expect.poll(() => greeting.inputValue()).toBe('Half a greeting');
     await speak(app, 'he');
     await app.text('.av-head').toContain('שינויים שלא נשמרו');
-    expect(await greeting.inputValue()).toBe('Half a greeting');
+    await expect.poll(() => greeting.inputValue()).toBe('Half a greeting');
     await speak(app, 'en');
     await app.text('.av-head').toContain('Unsaved changes');
 
@@ -317,7 +317,7 @@ test(
     await greeting.fill('Mine');
     await save(app);
     await press(app, 'Use the newer version');
-    expect(await greeting.inputValue()).toBe('From the website');
+    await expect.poll(() => greeting.inputValue()).toBe('From the website');
   },
 );
 

@@ -22,7 +22,7 @@ test('numbers are masked in one source, in three, and in the next upload; the lo
   expect(textOf('Emergency contacts')).toContain('555-0163');
   const remembered = () => page.evaluate(() => JSON.stringify({ ...localStorage }));
   await expect.poll(remembered).toContain('[phone number]');
-  expect(await remembered()).not.toContain('555-0119');
+  await expect.poll(() => remembered()).not.toContain('555-0119');
 
   await openTab(app, 'chat');
   await press(app, 'All sources (4)');
@@ -31,7 +31,7 @@ test('numbers are masked in one source, in three, and in the next upload; the lo
   await app.text(`${SHEET} h2`).toBe('Mask sensitive text in 3 sources');
   await press(app, 'Find sensitive text', SHEET);
   await page.locator(SHEET).getByLabel('eva@northside.example').uncheck({ timeout: 15_000 });
-  expect(await page.locator(SHEET).getByLabel('Keep the original').isDisabled()).toBe(true);
+  await expect.poll(() => page.locator(SHEET).getByLabel('Keep the original').isDisabled()).toBe(true);
   await press(app, 'Mask selected text', SHEET);
   await expect.poll(() => textOf('Suppliers')).toContain('[phone number] or write to eva@northside.example');
   expect(textOf('Emergency contacts')).not.toContain('555-0163');
@@ -142,9 +142,9 @@ test('a folder of the drive is imported up to the limit, and a webhook’s addre
   await openNotebook(app, 'Office', 'sources');
   await page.getByPlaceholder('Search sources').fill('order 7');
   await app.texts('.brain-source-list .name').toEqual(['Order 7.txt']);
-  expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(
-    address.split('/').at(-2),
-  );
+  await expect
+    .poll(() => page.evaluate(() => JSON.stringify({ ...localStorage })))
+    .not.toContain(address.split('/').at(-2));
 });
 
 test('a bot goes to a meeting and brings back what was said; each refusal has its sentence', async () => {

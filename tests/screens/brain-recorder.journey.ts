@@ -27,7 +27,7 @@ test('a meeting is recorded with a pause and saved once; no click, sheet or leav
     await press(app, 'Keep recording', DIALOG);
   }
   await page.locator('#btn-embed-reload').click();
-  expect(await page.locator('.brain-clock').innerText()).toBe(paused);
+  await expect.poll(() => page.locator('.brain-clock').innerText()).toBe(paused);
   await press(app, 'Resume');
   platform.answer(UPLOAD, { status: 500, times: 1 });
   await press(app, 'Finish');

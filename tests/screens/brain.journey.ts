@@ -91,7 +91,7 @@ test('a folder dropped on the library becomes notebooks, filed and open to read;
       expect.stringMatching(/^Flour.*Saved in Suppliers/s),
       expect.stringMatching(/^Stall.*Saved in New/s),
     ]);
-  expect(await page.locator('#attachments .chip, #drop-overlay:not(.hidden)').count()).toBe(0);
+  await expect.poll(() => page.locator('#attachments .chip, #drop-overlay:not(.hidden)').count()).toBe(0);
   await page
     .locator('.brain-progress', { hasText: 'Stall.md' })
     .getByRole('button', { name: 'Open' })
@@ -127,7 +127,7 @@ test('text and files are pasted in; a file that fails says so in its row, and th
     await carried(app, [{ name: 'pasted.txt', bytes: 9 }]),
   );
   await app.texts('.brain-source-list .name').toContain('pasted.txt');
-  expect(await page.locator('#attachments .chip').count()).toBe(0);
+  await expect.poll(() => page.locator('#attachments .chip').count()).toBe(0);
 
   platform.answer(UPLOAD, { status: 500, times: 1 });
   await dropInto(app, [{ name: 'a.txt' }, { name: 'b.txt', bytes: 7 }]);
@@ -184,14 +184,14 @@ test('sources get ready while the owner types, and then the polling stops', asyn
   await openTab(app, 'sources');
   await page.getByPlaceholder('Search sources').pressSequentially('broken', { delay: 200 });
   await expect.poll(() => row.innerText(), { timeout: 15_000 }).toContain('Failed');
-  expect(await page.locator(':focus').inputValue()).toBe('broken');
+  await expect.poll(() => page.locator(':focus').inputValue()).toBe('broken');
   await row.click();
   await app.text('.brain-source-beside .write-why').toBe('The file ended in the middle of a page.');
   await press(app, 'Try again');
   await expect.poll(() => row.innerText(), { timeout: 15_000 }).toContain('Ready');
   await expect.poll(() => page.locator('.brain-text').inputValue()).toHaveLength(100);
   await openTab(app, 'notes');
-  expect(await note.inputValue()).toBe('Half a thought');
+  await expect.poll(() => note.inputValue()).toBe('Half a thought');
 
   await openTab(app, 'overview');
   await app.text('.ns-md').toContain('broken');
@@ -219,7 +219,7 @@ test('questions are answered from the chosen sources, and their passages lead th
   await page.getByPlaceholder('Ask about your sources').fill('When does');
   await press(app, 'Back');
   await openNotebook(app, 'Office', 'chat');
-  expect(await page.getByPlaceholder('Ask about your sources').inputValue()).toBe('When does');
+  await expect.poll(() => page.getByPlaceholder('Ask about your sources').inputValue()).toBe('When does');
   await ask('When does the café terrace open?');
   await latest().toContain('from May to October');
   await page.locator('.brain-said').last().locator('.ns-ref').first().click();
@@ -253,7 +253,7 @@ test('questions are answered from the chosen sources, and their passages lead th
   await ask('Which flour is there?');
   await press(app, 'New conversation');
   await expect.poll(() => platform.requests('GET /api/kb/notebooks/{notebook}/chat-sessions').length).toBe(6);
-  expect(await page.locator('.brain-said').count()).toBe(0);
+  await expect.poll(() => page.locator('.brain-said').count()).toBe(0);
   await openTab(app, 'history');
   await page.locator('.brain-source-list:visible .list-row', { hasText: 'Which flour' }).click();
   await latest().toContain('Northside');

@@ -64,7 +64,7 @@ test('a WhatsApp campaign goes from two numbers to two lists with a tag: counted
   await box.getByRole('button', { name: 'Continue', exact: true }).dblclick(); // which sends nothing yet
   await box.getByRole('button', { name: 'Confirm and send now' }).dblclick();
   await rowOf(app, 'Fresh on Friday').waitFor(WORKS);
-  expect(await rowOf(app, 'Fresh on Friday').count()).toBe(1);
+  await expect.poll(() => rowOf(app, 'Fresh on Friday').count()).toBe(1);
   const { composedCampaigns } = await app.platform.area('audience');
   const made = () => composedCampaigns().filter(({ name }) => name === 'Fresh on Friday');
   await expect.poll(made, WORKS).toMatchObject([{ recipients, delivered: recipients }]);
@@ -167,7 +167,9 @@ test('what a text campaign lacks is said where it is missing; it bears a platfor
   await app.text('.cmp-foot [role=alert]').not.toBe('');
   comeBack();
   await goTo(app, 'Message');
-  expect(await box.locator('.cmp-fields textarea').inputValue()).toBe('We are closed this Sunday.');
+  await expect
+    .poll(() => box.locator('.cmp-fields textarea').inputValue())
+    .toBe('We are closed this Sunday.');
   (await platform.area('audience')).dropNextAnswer();
   await confirm('Confirm and send now');
   await app.text('.cmp-foot [role=alert]').toContain('No answer came.');
@@ -213,7 +215,7 @@ test('a half-written campaign is there after a restart; changed elsewhere, it sa
   });
   await name.fill('Half written, and more');
   await app.text('.cmp-head [role=alert]').toContain('חלון אחר');
-  expect(await name.inputValue()).toBe('Half written, and more');
+  await expect.poll(() => name.inputValue()).toBe('Half written, and more');
   await press(app, 'סגירת ההגדרה');
   await press(app, 'יציאה בלי לשמור', 'dialog[open]');
   await box.locator('.cmp').waitFor({ state: 'detached' });

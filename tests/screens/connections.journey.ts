@@ -30,7 +30,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
   await press(app, 'Save and connect');
   await row('make').getByText('Could not connect').waitFor();
   const token = row('make').getByRole('textbox');
-  expect(await token.inputValue()).toBe('wrong-one');
+  await expect.poll(() => token.inputValue()).toBe('wrong-one');
   await token.fill(' right-one ');
   await press(app, 'Save and connect');
   await row('make').getByRole('button', { name: 'Migration report' }).click();
@@ -43,7 +43,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
     '+6 more',
     'Part of your Make account',
   ])
-    expect(await dialog.innerText()).toContain(part);
+    await expect.poll(() => dialog.innerText()).toContain(part);
   await page.keyboard.press('Escape');
 
   await row('make').getByRole('button', { name: 'Share' }).click();
@@ -73,7 +73,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
   platform.addAccount('outlook', 'Bakery mail');
   await row('outlook').getByText('Bakery mail').waitFor();
   await app.text('.ns-toasts').toContain('The connection is ready.');
-  expect(await panel.getByText('Finish signing in').count()).toBe(0);
+  await expect.poll(() => panel.getByText('Finish signing in').count()).toBe(0);
 
   await row('shop')
     .getByRole('button', { name: /^Connect/ })
@@ -89,7 +89,7 @@ test('connectors are connected by token, sign-in, a typed value and an address, 
   await panel.getByLabel('Access token').fill('s3cret');
   await press(app, 'Connect and validate');
   await panel.getByText('Could not connect the MCP server').waitFor();
-  expect(await panel.getByLabel('Access token').inputValue()).toBe('');
+  await expect.poll(() => panel.getByLabel('Access token').inputValue()).toBe('');
   await panel.getByLabel('Server URL').fill('https://tools.example/mcp');
   await page.keyboard.press('Enter');
   await panel.getByText('Tools: 3').waitFor();
@@ -108,7 +108,7 @@ test('a sign-in that runs out, or whose browser doesn’t open, says so and can 
   writeFileSync(join(app.computer.programs, 'xdg-open'), 'exit 4\n', { flag: 'a' });
   await connect.click();
   await app.text('#embed-host [role=alert]').toMatch(/browser/i);
-  expect(await panel.getByText('Finish signing in').count()).toBe(0);
+  await expect.poll(() => panel.getByText('Finish signing in').count()).toBe(0);
   await app.page.locator('[data-tab=social]').click();
   await app.page.locator('[data-network=x]').click();
   await app.text('#embed-host [role=tabpanel]:not([hidden]) [role=alert]').toMatch(/browser/i);
@@ -127,7 +127,7 @@ test('an app is found by its last letters, and a connector of that lane leads th
     .poll(() => panel.locator('[data-app]').evaluateAll((all) => all.map((one) => one.dataset.app)))
     .toEqual(['miro']);
   await page.waitForTimeout(700);
-  expect(await panel.locator('[data-app]').count()).toBe(1);
+  await expect.poll(() => panel.locator('[data-app]').count()).toBe(1);
   await press(app, 'Connect');
   await panel.getByText('Finish signing in').waitFor();
   platform.addAccount('composio:miro', 'Menu board');
@@ -144,7 +144,7 @@ test('numbers stand under their accounts, a notice keeps its direction, and a na
   const { page } = app;
   const panel = await openTab(app, 'whatsapp');
   await panel.getByText('3 numbers in 2 business accounts').waitFor();
-  expect(await panel.locator('.conn-notice').getAttribute('dir')).toBe('rtl');
+  await expect.poll(() => panel.locator('.conn-notice').getAttribute('dir')).toBe('rtl');
   const catering = panel.locator('[data-account="208811934"]');
   await catering.getByRole('button', { name: 'Edit name' }).click();
   await page.keyboard.type('Catering');
@@ -325,7 +325,7 @@ test('what isn’t read is never written, and every door shows who has a connect
   await page.locator('[data-view=connection-photos] [data-act=share]').click();
   const dialog = page.locator('dialog[open]');
   await dialog.getByRole('alert').waitFor();
-  expect(await dialog.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true);
+  await expect.poll(() => dialog.getByRole('button', { name: 'Save' }).isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
   expect(platform.requests(`PUT ${GRANTS}`).concat(platform.requests(`PATCH ${GRANTS}`))).toEqual([]);
 

@@ -42,7 +42,7 @@ test('many contracts are paged, searched, kept as a view and reminded, exactly t
   const confirm = screen.getByRole('button', { name: 'Confirm and run' });
   await confirm.waitFor(SLOW);
   await rows.nth(2).getByRole('checkbox').check();
-  expect(await confirm.isDisabled()).toBe(true);
+  await expect.poll(() => confirm.isDisabled()).toBe(true);
   await rows.nth(2).getByRole('checkbox').uncheck();
   await confirm.click();
   await app.text('.contracts section').toContain('Queued for delivery');
@@ -70,7 +70,7 @@ test('what is typed about a contract outlives every refresh, and stands where th
   const reads = () => platform.requests('GET /api/contracts/envelopes/{id}').length;
   const before = reads();
   await expect.poll(reads, SLOW).toBeGreaterThan(before + 2);
-  expect(await notes.inputValue()).toBe('Call before any change.');
+  await expect.poll(() => notes.inputValue()).toBe('Call before any change.');
   await press(app, 'Save contract tracking');
   await press(app, 'Save management details');
   await app.texts('.ns-toast').toContainEqual('Changes saved');
@@ -178,7 +178,7 @@ test('each role has its own controls; another system makes a contract and verifi
   const made = await call(`/templates/${templates[0].id}/envelopes`, order);
   expect(await call(`/templates/${templates[0].id}/envelopes`, order)).toMatchObject({ id: made.id });
   const signer = await openAsVisitor(made.signing_url);
-  expect(await signer.locator('input[placeholder="Full name"]').isDisabled(SLOW)).toBe(true);
+  await expect.poll(() => signer.locator('input[placeholder="Full name"]').isDisabled(SLOW)).toBe(true);
   await signer.locator('input[type=date]').fill('2026-01-02');
   await signs(signer, 'Dana Cohen');
   await expect.poll(() => arrived.length, SLOW).toBe(1);

@@ -59,9 +59,9 @@ test('a turned and cropped PDF is prepared, signed in the browser, and holds the
   await page.mouse.down();
   await page.mouse.move(placed.x + 90, placed.y + 58, { steps: 5 });
   await page.mouse.up();
-  expect((await rect()).x - placed.x).toBeCloseTo(70, -1);
+  await expect.poll(async () => (await rect()).x - placed.x).toBeCloseTo(70, -1);
   await box.press('Shift+ArrowRight');
-  expect((await rect()).width).toBeGreaterThan(placed.width);
+  await expect.poll(async () => (await rect()).width).toBeGreaterThan(placed.width);
   await screen.getByLabel('Selected field type').first().selectOption('text');
   await sheet.focus();
   await page.keyboard.press('Enter');
@@ -205,7 +205,7 @@ test('no way out loses an edited contract unasked, and a lost answer makes nothi
   contracts.saveElsewhere();
   await press(app, 'Save draft');
   await press(app, 'Keep editing', 'dialog[open]');
-  expect(await title.inputValue()).toBe('Three wedding cakes');
+  await expect.poll(() => title.inputValue()).toBe('Three wedding cakes');
   await press(app, 'Back to contracts');
   await press(app, 'Back to contracts', 'dialog[open]');
   await press(app, 'Back to list');
@@ -255,7 +255,7 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
   await press(app, 'Write or paste a contract');
   const dialog = page.locator('dialog[open]');
   const area = dialog.getByRole('textbox', { name: 'Agreement content' });
-  expect(await area.getAttribute('dir', SLOW)).toBe('rtl');
+  await expect.poll(() => area.getAttribute('dir', SLOW)).toBe('rtl');
   await area.click();
   await page.keyboard.type('הסכם חדש');
   await page.keyboard.press('Escape');
@@ -284,14 +284,14 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
   const takeBack = platform.answer(compose, { status: 503 });
   await press(app, 'Create document', 'dialog[open]');
   await app.text('dialog[open] .failure').toContain('could not be completed');
-  expect(await area.innerText()).toContain('הסכם חדש');
+  await expect.poll(() => area.innerText()).toContain('הסכם חדש');
   takeBack();
   await press(app, 'Create document', 'dialog[open]');
   await screen.locator('.ct-page img:not([hidden])').first().waitFor(SLOW);
   const sent = String(Reflect.get(Object(platform.requests(compose).at(-1)!.body), 'text'));
   expect(sent).toMatch(/הצדדים ישמרו בסוד.*Bread.*12/s);
   expect(sent).not.toMatch(/script|taken|color|<td/);
-  expect(await page.evaluate('window.taken')).toBeUndefined();
+  await expect.poll(() => page.evaluate('window.taken')).toBeUndefined();
 });
 
 test('choices, linked answers, conditions, a logo and a link reach the signer’s page', async () => {
@@ -334,10 +334,12 @@ test('choices, linked answers, conditions, a logo and a link reach the signer’
   const box = (label: string) => signer.locator(`.sheet [title="${label}"]`);
   await box('Days').selectOption('Friday only', SLOW);
   await box('Name').fill('Noa');
-  expect(await box('Name again').inputValue()).toBe('Noa');
-  expect(await box('Which cake').isVisible()).toBe(false);
+  await expect.poll(() => box('Name again').inputValue()).toBe('Noa');
+  await expect.poll(() => box('Which cake').isVisible()).toBe(false);
   await box('With cake').check({ force: true });
-  expect(await box('Which cake').isVisible()).toBe(true);
-  expect(await signer.locator('.sheet a').getAttribute('href')).toBe('https://bakery.example/terms');
-  expect(await signer.locator('.sheet img.fixed').count()).toBe(1);
+  await expect.poll(() => box('Which cake').isVisible()).toBe(true);
+  await expect
+    .poll(() => signer.locator('.sheet a').getAttribute('href'))
+    .toBe('https://bakery.example/terms');
+  await expect.poll(() => signer.locator('.sheet img.fixed').count()).toBe(1);
 });

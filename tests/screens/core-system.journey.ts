@@ -33,12 +33,12 @@ test('a customer who fills in the page is announced, and can be moved to another
   });
   await stage.selectOption('won');
   await app.texts('.ns-toast.error').toHaveLength(1);
-  expect(await stage.inputValue()).toBe('new');
+  await expect.poll(() => stage.inputValue()).toBe('new');
   takeBack();
   await stage.selectOption('interested');
   await page.keyboard.press('Tab');
   await page.waitForTimeout(3000); // it is read again meanwhile
-  expect(await stage.inputValue()).toBe('interested');
+  await expect.poll(() => stage.inputValue()).toBe('interested');
 });
 
 test('a call leads through the number’s proof and the consent, and then goes out once', async () => {

@@ -60,7 +60,7 @@ test('a typed request gets a receipt, one answer that is spoken once, and comes 
   await leaveScreen(app);
   await openCore(app);
   await app.texts(`${said} .core-bubble.you`).toEqual(['How did yesterday go?\nIn *short*.']);
-  expect(await page.locator('.core-form textarea').inputValue()).toBe('And today?');
+  await expect.poll(() => page.locator('.core-form textarea').inputValue()).toBe('And today?');
 });
 
 test('opening questions are answered in place', async () => {
@@ -69,7 +69,7 @@ test('opening questions are answered in place', async () => {
   const box = await openCore(app);
   await ask(app, 'Plan a campaign');
   await app.texts('.core-question strong').toEqual(['Who is it for?', 'When should it start?']);
-  expect(await box.getByRole('button', { name: 'Start', exact: true }).isDisabled()).toBe(true);
+  await expect.poll(() => box.getByRole('button', { name: 'Start', exact: true }).isDisabled()).toBe(true);
   await app.text(`${said}.answer`).toMatch(/^Two quick questions/);
   await leaveScreen(app);
   await openCore(app);

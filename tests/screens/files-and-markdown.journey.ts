@@ -24,7 +24,7 @@ test('a screen draws markdown, plays from the middle, saves a file, and its stre
   await app
     .texts('.ns-md :is(h3, p, th, td strong)')
     .toEqual(['Sales', `See the report S1 ${MARKUP}`, 'Day', 'Sum', '12']);
-  expect(await box.locator('img').count()).toBe(0);
+  await expect.poll(() => box.locator('img').count()).toBe(0);
   await box.getByRole('link', { name: 'the report' }).click();
   await expect.poll(computer.opened).toEqual(['https://example.com/week']);
   await box.getByRole('button', { name: 'S1' }).click();
@@ -58,9 +58,9 @@ test('files picked, dropped and pasted in a screen are its own; the composer tak
   const overlay = page.locator('#drop-overlay');
 
   await drag('#messages', 'dragenter');
-  expect(await overlay.isVisible()).toBe(true);
+  await expect.poll(() => overlay.isVisible()).toBe(true);
   await drag('.ns-md', 'dragenter');
-  expect(await overlay.isVisible()).toBe(false);
+  await expect.poll(() => overlay.isVisible()).toBe(false);
   await drag('.ns-md', 'drop', 'missed.txt');
   await drag('.zone', 'drop', 'dropped.txt');
   await app.text('.happened').toContain('uploaded dropped.txt');

@@ -21,7 +21,9 @@ test('the gallery is searched, a link copied, and an app opened in the browser',
     .toBe(640);
   await card(app, 'stock-take').scrollIntoViewIfNeeded();
   await app.text('[data-app=public-stock-take]').toMatch(/^No preview/);
-  expect(await card(app, 'donor-wall').getByRole('button', { name: 'Open app' }).isDisabled()).toBe(true);
+  await expect
+    .poll(() => card(app, 'donor-wall').getByRole('button', { name: 'Open app' }).isDisabled())
+    .toBe(true);
   await press(app, 'Open app', '[data-app=public-fix-it-desk]');
 
   await box.getByRole('searchbox').fill(' crm ');
@@ -30,9 +32,9 @@ test('the gallery is searched, a link copied, and an app opened in the browser',
   await press(app, 'Details');
   await press(app, 'Copy link');
   await app.text('.ns-toast.ok').toBe('Link copied');
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
-    `${platform.address}/gallery/featured/lead-lane`,
-  );
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toBe(`${platform.address}/gallery/featured/lead-lane`);
   await press(app, 'Open app');
   await expect
     .poll(app.computer.opened)
@@ -41,8 +43,8 @@ test('the gallery is searched, a link copied, and an app opened in the browser',
       `${platform.secondAddress}/gallery/live/lead-lane`,
     ]);
   await press(app, 'Back to gallery');
-  expect(await box.locator(':focus').getAttribute('aria-label')).toBe('Lead Lane');
-  expect(await box.getByRole('searchbox').inputValue()).toBe(' crm ');
+  await expect.poll(() => box.locator(':focus').getAttribute('aria-label')).toBe('Lead Lane');
+  await expect.poll(() => box.getByRole('searchbox').inputValue()).toBe(' crm ');
 
   platform.answer(APP, { status: 500, times: 1 });
   await page.keyboard.press('Enter');

@@ -42,13 +42,15 @@ test(
     await page.getByLabel('Landing page URL').fill('olivestreet.example/workshop');
     await page.getByLabel('Landing page URL').press('Enter');
     await app.text('.graphics > .ck-told').toContain('3 website images loaded');
-    expect(await page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
-    expect(await page.locator('.gr-site-picture[aria-pressed=true]').innerText()).toContain('Recommended');
+    await expect.poll(() => page.getByLabel('Campaign goal').inputValue()).toContain('sourdough workshop');
+    await expect
+      .poll(() => page.locator('.gr-site-picture[aria-pressed=true]').innerText())
+      .toContain('Recommended');
 
     await press(app, 'Generate images now and edit later');
     await expect.poll(() => page.locator(cards).count()).toBeGreaterThan(0);
     await app.text('.graphics > .ck-told').toBe('Images created: 4');
-    expect(await picturesIn(app)).toBe(4);
+    await expect.poll(() => picturesIn(app)).toBe(4);
     const [asked] = platform.requests(IMAGE);
     expect(asked?.body).toMatchObject({ language: 'en', suppress_result_email: true });
     expect(String(Object(asked?.body).source_image_data_url)).toMatch(/^data:image\/png/);
@@ -58,7 +60,7 @@ test(
     await first.getByLabel('What should change?').fill('A larger headline');
     await first.getByRole('button', { name: /Apply/ }).click();
     await app.text('.graphics > .ck-told').toContain('Image generated.');
-    expect(await first.getByLabel('Choose a version').locator('option').count()).toBe(2);
+    await expect.poll(() => first.getByLabel('Choose a version').locator('option').count()).toBe(2);
     expect(platform.requests(IMAGE).at(-1)?.body).toMatchObject({
       prompt: expect.stringContaining(
         'Apply only these user notes:\nA larger headline\nOriginal image prompt:',
@@ -105,12 +107,14 @@ test('credits that run out end the queue; a refusal for content marks only its c
     .getByRole('button', { name: /Create image/ })
     .click();
   await app.text(`${cards} .failure`).toContain('content policy');
-  expect(await page.locator(`${cards} .failure:visible`).count()).toBe(1);
+  await expect.poll(() => page.locator(`${cards} .failure:visible`).count()).toBe(1);
 
   const takeBack = refuse();
   await press(app, 'Create missing images (3) · 3 credits');
   await app.text('.graphics > .ck-told').toContain('Your credits are used up.');
-  expect(await page.locator('.graphics > .ck-told').getByRole('button', { name: 'Upgrade' }).count()).toBe(1);
+  await expect
+    .poll(() => page.locator('.graphics > .ck-told').getByRole('button', { name: 'Upgrade' }).count())
+    .toBe(1);
   expect(platform.requests(IMAGE).length).toBeLessThanOrEqual(3);
   takeBack();
 });
@@ -126,7 +130,7 @@ test('a brief that is still being written goes on after a look elsewhere', async
   await openScreen(app, 'graphics');
   await expect.poll(() => goal.inputValue()).toBe('A loaf for');
   await openTab(app, 'bulk');
-  expect(await app.page.getByLabel('Ideas').inputValue()).toBe('Ten loaves');
+  await expect.poll(() => app.page.getByLabel('Ideas').inputValue()).toBe('Ten loaves');
 });
 
 test('an image that arrives after the leave is in the history of its business alone; "Resume" brings the brief back', async () => {
@@ -149,7 +153,7 @@ test('an image that arrives after the leave is in the history of its business al
 
   await openScreen(app, 'graphics');
   await app.text(saved).toContain('Your earlier work is saved');
-  expect(await page.getByLabel('Campaign goal').inputValue()).toBe('');
+  await expect.poll(() => page.getByLabel('Campaign goal').inputValue()).toBe('');
   await press(app, 'Resume');
   await expect.poll(() => page.getByLabel('Campaign goal').inputValue()).toBe('A loaf for later');
   const later = page.locator(cards, { has: page.locator('.gr-enlarge') });

@@ -72,5 +72,7 @@ test('questions and sheets answer by keyboard and go with their screen; a toast 
   expect(await ctx.evaluate(({ confirm }) => confirm('Too late?'))).toBe(false);
   await page.keyboard.press('Control+k');
   await page.locator('.command-palette').waitFor();
-  expect([await page.locator('dialog:is(.ns-dialog, .confirm-dialog)').count()]).toEqual([0]);
+  await expect
+    .poll(async () => [await page.locator('dialog:is(.ns-dialog, .confirm-dialog)').count()])
+    .toEqual([0]);
 });

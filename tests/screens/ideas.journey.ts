@@ -15,7 +15,7 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
     await box.evaluate((box) => box.scrollTo(0, box.scrollHeight));
     await cards(app).toBe(count);
   }
-  expect(await page.locator('.ideas-more').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('.ideas-more').isVisible()).toBe(false);
 
   platform.answer('GET /api/ideas', { status: 500, times: 1 });
   await press(app, 'Food');
@@ -28,12 +28,12 @@ test('ideas scroll on past the first page, are filtered, and ten are generated',
   await direction.fill('???');
   await direction.press('Enter');
   await app.text('.ideas-trouble p').toMatch(/^Couldn’t generate ideas/);
-  expect(await box.locator(':focus').inputValue()).toBe('???');
+  await expect.poll(() => box.locator(':focus').inputValue()).toBe('???');
   await direction.fill(' dog groomers ');
   await direction.press('Enter');
   await cards(app).toBe(17);
   await app.text('.idea-title').toBe('Client portal for dog groomers');
-  expect(await direction.inputValue()).toBe('');
+  await expect.poll(() => direction.inputValue()).toBe('');
   await press(app, 'Food');
   await cards(app).toBe(70); // what was generated stays
 });
@@ -54,13 +54,15 @@ test('a start puts the prompt into the composer, asks before replacing a draft, 
   await composer.fill('Half a thought'); // the chat stays in use beside the sheet
   await press(app, 'Start this app');
   await press(app, 'Cancel', 'dialog:modal');
-  expect(await composer.inputValue()).toBe('Half a thought');
+  await expect.poll(() => composer.inputValue()).toBe('Half a thought');
   await press(app, 'Start this app');
   await press(app, 'Replace', 'dialog:modal');
   await app.texts(SHEET).toEqual([]);
-  expect(await page.locator('#input:focus').inputValue()).toMatch(
-    /^Build a system: Client portal for bakeries, .*\n\nAdditional notes:\n- Problem: .+\n- Concept: .+\n- Business model: .+$/,
-  );
+  await expect
+    .poll(() => page.locator('#input:focus').inputValue())
+    .toMatch(
+      /^Build a system: Client portal for bakeries, .*\n\nAdditional notes:\n- Problem: .+\n- Concept: .+\n- Business model: .+$/,
+    );
 
   await composer.fill('');
   await first.click();
@@ -86,5 +88,5 @@ test('without an agent a start leads to making one, and the idea stays open', as
   await app.text('.ns-toast').toBe('Create an agent first to build this app.');
   await app.page.locator('dialog:modal').waitFor();
   await app.text(SHEET).toContain('Start this app');
-  expect(await app.page.locator('#input').inputValue()).toBe('');
+  await expect.poll(() => app.page.locator('#input').inputValue()).toBe('');
 });

@@ -117,7 +117,9 @@ test('what was typed is there in another language too, in a screen, a web screen
   await leaveScreen(app);
   const again = await goal('יעד חדש');
   await expect.poll(() => again.inputValue()).toBe('Call back');
-  expect(await page.locator('#workspace-body').getByLabel('יעד חדש').first().inputValue()).toBe('');
+  await expect
+    .poll(() => page.locator('#workspace-body').getByLabel('יעד חדש').first().inputValue())
+    .toBe('');
 });
 
 test('a sign-out names an edited contract once, by the name that it has now', async () => {

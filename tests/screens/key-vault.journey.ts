@@ -80,7 +80,7 @@ test('what wasn’t read is not shown as none, and sharing waits for it and keep
   platform.answer(`GET ${SECRETS}/{id}/grants`, { status: 500, times: 1 });
   await rowButton(app, 'PAYMENTS', 'share').click();
   await app.text('dialog[open] [role=alert]').toContain('Couldn’t load');
-  expect(await dialog.locator('input, [type=submit]:enabled').count()).toBe(0);
+  await expect.poll(() => dialog.locator('input, [type=submit]:enabled').count()).toBe(0);
   await dialog.getByRole('button', { name: 'Try again' }).click();
   await dialog.getByLabel('Maya').check();
   await dialog.getByRole('button', { name: 'Save' }).click();

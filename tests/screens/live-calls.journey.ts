@@ -31,13 +31,13 @@ test('a test call opens the live view, which follows it from step to step and ke
     }, LONG)
     .toBeGreaterThan(1);
   await live(app).getByText('No active calls in view').waitFor(LONG);
-  expect(await words(app).count()).toBeGreaterThan(2);
+  await expect.poll(() => words(app).count()).toBeGreaterThan(2);
   await live(app).locator('.lc-summary').getByText('Call ended').first().waitFor();
 
   await press(app, 'Decisions & actions', 'dialog.lc-dialog');
   const last = live(app).locator('.lc-turn').last();
   await last.getByText(/^Request saved /).waitFor();
-  expect(await last.locator('> .lc-value .lc-value').first().innerText()).toContain('receipt_id');
+  await expect.poll(() => last.locator('> .lc-value .lc-value').first().innerText()).toContain('receipt_id');
   await press(app, 'Collected data', 'dialog.lc-dialog');
   await live(app).getByText('Phone number', { exact: true }).last().waitFor();
 
@@ -59,19 +59,21 @@ test('the end of a conversation is followed unless the owner reads further up; a
   const box = live(app).locator('.lc-box');
   const fromEnd = () => box.evaluate((it) => Math.round(it.scrollHeight - it.scrollTop - it.clientHeight));
   await words(app).nth(29).waitFor();
-  expect(await fromEnd()).toBeLessThan(2);
+  await expect.poll(() => fromEnd()).toBeLessThan(2);
   await box.evaluate((it) => it.scrollTo(0, 100));
   playTurns(31);
   await words(app).nth(30).waitFor(LONG);
-  expect(await box.evaluate((it) => it.scrollTop)).toBe(100);
+  await expect.poll(() => box.evaluate((it) => it.scrollTop)).toBe(100);
   await box.evaluate((it) => it.scrollTo(0, it.scrollHeight));
   playTurns(32);
   await words(app).nth(31).waitFor(LONG);
-  expect(await fromEnd()).toBeLessThan(2);
+  await expect.poll(() => fromEnd()).toBeLessThan(2);
 
   const comeBack = platform.goAway();
   await status(app).toBe('Updates interrupted — showing the last snapshot. Reconnecting…');
-  expect([await words(app).count(), await live(app).locator('.lc-call').count()]).toEqual([32, 2]);
+  await expect
+    .poll(async () => [await words(app).count(), await live(app).locator('.lc-call').count()])
+    .toEqual([32, 2]);
   comeBack();
   await status(app).toBe('Connected · updates every two seconds');
 

@@ -77,7 +77,7 @@ test('leaving ends stream and dialog, and a failed mount can be tried again with
   await app.page.locator('dialog[open]').waitFor();
   await leaveScreen(app);
   await expect.poll(() => app.platform.requests(STREAM)).toMatchObject([{ open: false }]);
-  expect(await app.page.locator('dialog[open]').count()).toBe(0);
+  await expect.poll(() => app.page.locator('dialog[open]').count()).toBe(0);
   await expect.poll(() => app.page.locator('html').getAttribute('data-answered')).toBe('null');
 
   await openScreen(app, 'brain', 'fail');

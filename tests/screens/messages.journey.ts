@@ -46,7 +46,7 @@ test('a mail keeps its picture and its right-to-left paragraph through typing, s
   await designs.selectOption({ label: 'Hello' });
   await inEditor(app).locator('[dir=rtl]').waitFor();
   await expect.poll(async () => (await record()).body_html).toMatch(written);
-  expect((await record()).body_text).toBe('שלום\n\nBread');
+  await expect.poll(async () => (await record()).body_text).toBe('שלום\n\nBread');
 
   // opening changes nothing, and a design made of tables stays one until the owner says otherwise
   await designs.selectOption({ label: 'Price table' });
@@ -54,7 +54,7 @@ test('a mail keeps its picture and its right-to-left paragraph through typing, s
   await expect.poll(() => html.inputValue()).toMatch(/^<table width="600"/);
   await press(app, 'Design');
   await press(app, 'Keep HTML', 'dialog[open]');
-  expect((await record()).body_html).toBe(await html.inputValue());
+  await expect.poll(async () => (await record()).body_html).toBe(await html.inputValue());
 
   await press(app, 'Send a test to me');
   await box.getByText('Test queued for dana@practice.example').waitFor();
@@ -82,15 +82,19 @@ test('the preview of a hostile mail runs nothing, follows nothing, and asks for 
   await box.getByLabel('Choose a saved design').selectOption({ label: 'Forwarded to me' });
   const frame = box.frameLocator('iframe[aria-label="Email preview"]');
   await frame.getByText('Claim your prize').waitFor(WORKS);
-  expect(await frame.locator('script, form, input, svg, iframe, [href], [src], [onclick]').count()).toBe(0);
-  expect(
-    await frame
-      .locator('p')
-      .first()
-      .evaluate((p) => getComputedStyle(p).color),
-  ).toBe('rgb(162, 99, 42)');
+  await expect
+    .poll(() => frame.locator('script, form, input, svg, iframe, [href], [src], [onclick]').count())
+    .toBe(0);
+  await expect
+    .poll(() =>
+      frame
+        .locator('p')
+        .first()
+        .evaluate((p) => getComputedStyle(p).color),
+    )
+    .toBe('rgb(162, 99, 42)');
   await frame.getByText('Claim your prize').click();
-  expect([await page.title(), asked]).toEqual([title, []]);
+  await expect.poll(async () => [await page.title(), asked]).toEqual([title, []]);
   await press(app, 'Show external images');
   await expect.poll(() => asked).toEqual(['https://evil.practice.example/pixel.png']);
 
@@ -100,7 +104,7 @@ test('the preview of a hostile mail runs nothing, follows nothing, and asks for 
   await designs.selectOption({ label: 'Forwarded to me' });
   await frame.getByText('Claim your prize').waitFor(WORKS);
   await box.getByRole('button', { name: 'Show external images' }).waitFor();
-  expect(await frame.locator('[src]').count()).toBe(0);
+  await expect.poll(() => frame.locator('[src]').count()).toBe(0);
 });
 
 test('a new WhatsApp message is made again only where that failed, and used once every account has approved it', async () => {
@@ -159,7 +163,7 @@ test('a Google account is connected in the browser and sends; a text message has
   await box.getByLabel('Business address').fill('  ');
   await box.getByLabel('I authorize this account').check();
   const activate = box.getByRole('button', { name: 'Activate marketing sender' });
-  expect(await activate.isDisabled()).toBe(true);
+  await expect.poll(() => activate.isDisabled()).toBe(true);
   await box.getByLabel('Business address').fill('12 Olive Street');
   await activate.click();
   await box.getByText('Ready to send').waitFor();
@@ -194,7 +198,7 @@ test('an own domain becomes a sender once its records are there; another is boug
   await box.getByText('_verify.olive.example').waitFor(WORKS);
   await press(app, 'Check connection');
   await box.getByRole('button', { name: 'Check connection' }).waitFor(WORKS);
-  expect(await box.getByRole('button', { name: 'Activate domain for marketing' }).count()).toBe(0);
+  await expect.poll(() => box.getByRole('button', { name: 'Activate domain for marketing' }).count()).toBe(0);
   platform.finishErrand('domain-records', 'olive.example');
   await press(app, 'Check connection');
   await box.getByRole('button', { name: 'Activate domain for marketing' }).click(WORKS);
@@ -231,7 +235,9 @@ test('an own domain becomes a sender once its records are there; another is boug
   domains.raisePrice();
   await agree();
   await says('The price changed. Review the updated price and consent again.');
-  expect(await box.getByRole('button', { name: 'Continue to secure payment' }).isDisabled()).toBe(true);
+  await expect
+    .poll(() => box.getByRole('button', { name: 'Continue to secure payment' }).isDisabled())
+    .toBe(true);
   domains.sendElsewhere();
   await agree();
   await says(

@@ -33,9 +33,11 @@ test('a number that the balance doesn’t cover leads to a payment, which shows 
   await inDialog(app, 'Find numbers');
   const buy = dialogOf(app).getByRole('button', { name: /^Buy .* for \$2\.00 a month$/ });
   await buy.waitFor();
-  expect(await buy.isDisabled()).toBe(true);
+  await expect.poll(() => buy.isDisabled()).toBe(true);
   const short = dialogOf(app).locator('.vn-short');
-  expect(await short.innerText()).toContain('Your balance, $1.00, does not cover the first month, $2.00.');
+  await expect
+    .poll(() => short.innerText())
+    .toContain('Your balance, $1.00, does not cover the first month, $2.00.');
   await short.getByRole('button', { name: 'Add balance' }).click();
 
   await balance(app).toBe('$1.00');
@@ -138,7 +140,7 @@ test('a saved card fills the balance that calls draw down, until it is declined'
     .getByText(/^The threshold must be between/)
     .waitFor();
   const save = dialogOf(app).getByRole('button', { name: 'Save a card with Stripe' });
-  expect(await save.isDisabled()).toBe(true);
+  await expect.poll(() => save.isDisabled()).toBe(true);
   await dialogOf(app)
     .getByLabel(/^Save the card with this payment/)
     .check();

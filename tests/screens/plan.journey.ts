@@ -40,7 +40,7 @@ test('the plan reads like the sidebar’s; each refusal of the portal has its se
   const line = (at: number) => `.plan-history li:nth-child(${at})`;
   await app.text(line(1)).toMatch(/^Business plan, monthly.*\$79\s+Paid/s);
   await app.text(line(3)).toContain('Payment failed');
-  expect(await box.locator(`${line(3)} .ns-badge`).getAttribute('class')).not.toContain('ok');
+  await expect.poll(() => box.locator(`${line(3)} .ns-badge`).getAttribute('class')).not.toContain('ok');
   await app.text(line(4)).toContain('After the offer: $79 per month. You can cancel any time');
 });
 
@@ -67,5 +67,5 @@ test('a lost answer leaves the cancellation unconfirmed and sends no second one;
   await press(app, 'Cancel renewal', 'dialog[open]');
   await app.text(SAID).toMatch(/^The renewal is canceled\. Your plan runs until \w+ \d+, \d+\.$/);
   await app.text('#embed-host .ns-badge').toBe('Canceled');
-  expect(await cancel.isVisible()).toBe(false);
+  await expect.poll(() => cancel.isVisible()).toBe(false);
 });

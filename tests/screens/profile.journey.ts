@@ -82,7 +82,9 @@ test('two-step sign-in takes the code of a photographed QR code, and keeps neith
   const refusal = '#embed-host .acc-status.ns-error';
   await app.text(refusal).toContain('isn’t right');
   const top = () => page.locator(refusal).evaluate((line) => line.getBoundingClientRect().top);
-  expect(await top(), 'in sight, though the page is scrolled to the code').toBeGreaterThan(60);
+  await expect
+    .poll(() => top(), { message: 'in sight, though the page is scrolled to the code' })
+    .toBeGreaterThan(60);
   await code.fill(oneTimeCode(address, Date.now() - 120_000));
   await page.keyboard.press('Enter');
   await app.text('#embed-host .profile-code').toBe('');
@@ -127,7 +129,7 @@ test('another sign-in is ended from here and then refused; the trail shows it', 
   await phone.waitFor({ state: 'detached' });
   expect(await elsewhere()).toBe(401);
   await app.text('#embed-host .acc-log-row').toContain('Signed out of one device');
-  expect(await page.locator('#embed-host .acc-log-row').count()).toBe(30);
+  await expect.poll(() => page.locator('#embed-host .acc-log-row').count()).toBe(30);
 });
 
 test('an app sends through Gmail after the consent in the browser; another gets its domain verified, and no letter is lost', async () => {
@@ -211,7 +213,7 @@ test('an export gets ready by itself; a deletion needs the word and a yes, and t
   await box.locator('summary').click();
   const remove = box.getByRole('button', { name: 'Delete account' });
   await box.getByLabel('Type DELETE').fill('delete');
-  expect(await remove.isDisabled()).toBe(true);
+  await expect.poll(() => remove.isDisabled()).toBe(true);
   await box.getByLabel('Type DELETE').fill('DELETE');
   platform.answer('DELETE /api/auth/account', {
     status: 409,
@@ -229,5 +231,5 @@ test('an export gets ready by itself; a deletion needs the word and a yes, and t
   ]);
   await page.locator('#auth-card').waitFor();
   expect((await logIn(app, 'practice')).status).toBe(401);
-  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toMatch(/dana|Bakery/i);
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toMatch(/dana|Bakery/i);
 });

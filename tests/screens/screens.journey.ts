@@ -14,7 +14,7 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
   const app = await sharedApp();
   const { page } = app;
   await offerTestScreens(app);
-  expect(await page.locator('#btn-team-live').isVisible()).toBe(true);
+  await expect.poll(() => page.locator('#btn-team-live').isVisible()).toBe(true);
 
   await page.locator('#btn-social').click();
   await app.text('#chat-title').toBe('Omar');
@@ -46,7 +46,9 @@ test('a screen beside the chat opens the agent that fits and names itself in a t
 
   await page.evaluate(`destinations.go('btn-agent-archive')`);
   await page.locator('#workspace').waitFor();
-  expect([await standingScreens(app), await page.locator('.side-link.active').count()]).toEqual([0, 0]);
+  await expect
+    .poll(async () => [await standingScreens(app), await page.locator('.side-link.active').count()])
+    .toEqual([0, 0]);
 });
 
 test('a screen of the whole area is built anew until an agent is chosen; one that fails tries again', async () => {
@@ -60,10 +62,12 @@ test('a screen of the whole area is built anew until an agent is chosen; one tha
   await page.locator('[data-agent=agent-adam]').waitFor();
   await speak(app, 'he');
   await app.text('#embed-host:visible').toBe('Built 3 in he');
-  expect(await page.locator('#chat-pane:visible, #btn-embed-task:visible').count()).toBe(0);
+  await expect.poll(() => page.locator('#chat-pane:visible, #btn-embed-task:visible').count()).toBe(0);
   await speak(app, 'en');
   await openAgent(app, 'agent-adam');
-  expect([await standingScreens(app), await page.locator('#embed-pane').isVisible()]).toEqual([0, false]);
+  await expect
+    .poll(async () => [await standingScreens(app), await page.locator('#embed-pane').isVisible()])
+    .toEqual([0, false]);
 
   await page.locator('#btn-brain').click();
   await app.text('#embed-host [role=alert]').not.toMatch(/^$|module/);
@@ -111,7 +115,7 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   await list.evaluate((rows) => (rows.scrollTop = 400));
   await handOverFeed(canvas, 40);
   await app.text('.team-feed-count').toBe('10');
-  expect(await list.evaluate((rows) => rows.scrollTop)).toBe(400);
+  await expect.poll(() => list.evaluate((rows) => rows.scrollTop)).toBe(400);
   await page.locator('.team-feed-item', { hasText: 'for Iris' }).first().click();
   await app.text('#chat-title').toBe('Iris');
   await dragGrip(app, '.team-feed > .grip', 0, -280);
@@ -129,7 +133,7 @@ test('the canvas keeps to its place and steps aside, and its feed leads to the a
   await onItsPlace();
   await page.locator('#btn-team-live').click();
   await aside();
-  expect(await page.locator('#team-feed').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#team-feed').isVisible()).toBe(false);
 });
 
 test('a canvas that fails to load leaves its place to the sentence, and comes at the next try', async () => {

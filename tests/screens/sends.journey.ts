@@ -103,7 +103,9 @@ test('an opened campaign shows whom it reached, what they were sent and why othe
   await press(app, 'Back');
   // as far down as before, and the focus where it was
   await lowest.and(box.locator(':focus')).waitFor(WORKS);
-  expect(await lowest.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+  await expect
+    .poll(() => lowest.evaluate((row) => row.getBoundingClientRect().bottom < innerHeight))
+    .toBe(true);
 
   await openAudience(app, '/audiences/contacts');
   await box
@@ -172,7 +174,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
   await buttons.fill('[]');
   await press(app, 'Check');
   await box.getByText('Valid', { exact: true }).waitFor();
-  expect(await box.getByLabel('Name', { exact: true }).inputValue()).toBe('spring_bread');
+  await expect.poll(() => box.getByLabel('Name', { exact: true }).inputValue()).toBe('spring_bread');
 
   const judged = async (sentence: string) =>
     expect
@@ -184,7 +186,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
       .toBeGreaterThan(0);
   await press(app, 'Submit to WhatsApp');
   await box.getByText('WhatsApp is checking this template.').waitFor();
-  expect(await text.isDisabled()).toBe(true);
+  await expect.poll(() => text.isDisabled()).toBe(true);
   await judged('The message promises a result.');
   await text.fill('Spring bread from Monday on.');
   await press(app, 'Submit new version');
@@ -196,7 +198,7 @@ test('a template is written, checked, submitted and approved, or rejected with t
       return text.isEnabled();
     }, WORKS)
     .toBe(true);
-  expect(await text.inputValue()).toBe('Spring bread from Monday on.');
+  await expect.poll(() => text.inputValue()).toBe('Spring bread from Monday on.');
   await press(app, 'Back');
   await rowOf(app, 'spring bread').getByText('Approved').waitFor();
 
@@ -219,10 +221,10 @@ test('a template is written, checked, submitted and approved, or rejected with t
   await box.getByText('WhatsApp account', { exact: true }).click();
   await box.getByLabel('Templates of').selectOption({ label: '+1 555 0142' });
   await rowOf(app, 'weekly news').getByText('this week’s catering menu').waitFor();
-  expect(await rowOf(app, 'olive bread').count()).toBe(0);
+  await expect.poll(() => rowOf(app, 'olive bread').count()).toBe(0);
   await press(app, 'Load templates from WhatsApp');
   await rowOf(app, 'weekly news').waitFor();
-  expect(await rowOf(app, 'olive bread').count()).toBe(0);
+  await expect.poll(() => rowOf(app, 'olive bread').count()).toBe(0);
 });
 
 test('the overview agrees with a campaign; a link leads to its clicks, and the saved page holds no formula', async () => {
@@ -253,9 +255,9 @@ test('the overview agrees with a campaign; a link leads to its clicks, and the s
   await rowOf(app, 'https://bakery.example/חלות').first().getByRole('button').click();
   await box.getByRole('button', { name: 'Clear URL filter' }).waitFor();
   await box.locator('tbody tr:visible').first().waitFor(WORKS);
-  expect(new Set(await box.locator('tbody [data-column=event_type]:visible').allInnerTexts())).toEqual(
-    new Set(['Click']),
-  );
+  await expect
+    .poll(async () => new Set(await box.locator('tbody [data-column=event_type]:visible').allInnerTexts()))
+    .toEqual(new Set(['Click']));
   const start = new Date(Date.now() - 300 * 86_400_000).toISOString().slice(0, 10);
   await box.getByLabel('From').fill(start);
   await press(app, 'Clear URL filter');
@@ -271,5 +273,5 @@ test('the overview agrees with a campaign; a link leads to its clicks, and the s
   expect(file.startsWith('\ufeff"')).toBe(true);
   expect(file).toContain('חלות');
   expect(file).not.toMatch(/(^|,)"?=/m);
-  expect(await page.locator('dialog[open]').count()).toBe(0);
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
 });

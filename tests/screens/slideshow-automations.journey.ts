@@ -30,12 +30,12 @@ test(
     await expect.poll(() => page.locator('.ss-item', { hasText: 'Why sourdough' }).count()).toBe(7);
     await press(app, 'Use settings');
     await app.text(message).toContain('The settings are in the form.');
-    expect(await page.locator(form).getByLabel('Goal', { exact: true }).inputValue()).toBe(
-      'Why sourdough takes 24 hours',
-    );
+    await expect
+      .poll(() => page.locator(form).getByLabel('Goal', { exact: true }).inputValue())
+      .toBe('Why sourdough takes 24 hours');
 
     // one value for each choice: every run would be the same
-    expect(await save(app).isDisabled()).toBe(true);
+    await expect.poll(() => save(app).isDisabled()).toBe(true);
     await app.text(form).toContain('choose more than one option');
     await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
     await app.text(form).toContain('Possible combinations: 2');
@@ -72,7 +72,7 @@ test(
     await expect
       .poll(() => own.locator('.au-run').innerText(), { timeout: 60_000 })
       .toContain('✓ Olive Street Bakery (Instagram)');
-    expect(await own.locator('.au-run').innerText()).toContain('Published');
+    await expect.poll(() => own.locator('.au-run').innerText()).toContain('Published');
   },
 );
 
@@ -89,7 +89,7 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
     await own.getByRole('button', { name: `Show more runs (${left})` }).click();
   }
   await expect.poll(() => own.locator('.au-run').count()).toBe(60);
-  expect(await own.getByRole('button', { name: /Show more runs/ }).count()).toBe(0);
+  await expect.poll(() => own.getByRole('button', { name: /Show more runs/ }).count()).toBe(0);
 
   await own.getByRole('button', { name: 'Edit' }).click();
   await app.text('.au-editing').toContain('A bread tip every morning');
@@ -120,5 +120,5 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await copy.getByRole('button', { name: 'Delete automation' }).click();
   await press(app, 'Delete automation', 'dialog[open]');
   await expect.poll(() => copy.count()).toBe(0);
-  expect(await page.locator('.au-editing').count()).toBe(0);
+  await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
 });

@@ -50,8 +50,8 @@ test(
     await fourth.getByLabel('Slide text').fill('Or a clay pot.');
     await press(app, 'Approve and create images (6)');
     await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
-    expect(await third.innerText()).toContain('In a linen bag.');
-    expect(await fourth.innerText()).toContain('Or a clay pot.');
+    await expect.poll(() => third.innerText()).toContain('In a linen bag.');
+    await expect.poll(() => fourth.innerText()).toContain('Or a clay pot.');
     await second.getByLabel('What should change on this slide?').fill('Use a bread box');
     await second.getByRole('button', { name: 'Update' }).click();
     await expect.poll(() => second.innerText()).toContain('Use a bread box');
@@ -71,7 +71,7 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   platform.answer('POST /api/creative-generator/slideshow-history/{id}/rate', { status: 500, times: 1 });
   await rate.click();
   await app.text('.slideshows > .ck-told').not.toBe('');
-  expect(await rate.getAttribute('aria-pressed')).toBe('false');
+  await expect.poll(() => rate.getAttribute('aria-pressed')).toBe('false');
   await rate.click();
   await expect.poll(() => rate.getAttribute('aria-pressed')).toBe('true');
   await press(app, 'Show more');
@@ -111,7 +111,7 @@ test(
     await page.getByLabel('Date and time').first().fill('2099-03-01T10:00');
     await press(app, 'Schedule for TikTok');
     await app.text('.ss-boxes').toContain('Status: scheduled');
-    expect(await page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
+    await expect.poll(() => page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
     (await platform.area('slideshows')).publishScheduled();
     await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
@@ -125,7 +125,9 @@ test(
     await second.click();
     await press(app, 'Publish to Instagram');
     await app.text('.ss-boxes').toContain('Market stall: Instagram asks this account to sign in again.');
-    expect(await page.locator('.ss-boxes').innerText()).toContain('Olive Street Bakery: published');
+    await expect
+      .poll(() => page.locator('.ss-boxes').innerText())
+      .toContain('Olive Street Bakery: published');
   },
 );
 

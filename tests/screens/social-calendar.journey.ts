@@ -99,7 +99,7 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
     })),
   );
   await expect.poll(() => inSheet(app, 'Instagram').getAttribute('aria-pressed')).toBe('true');
-  expect(await inSheet(app, 'Reel').isDisabled()).toBe(true);
+  await expect.poll(() => inSheet(app, 'Reel').isDisabled()).toBe(true);
   await expect.poll(() => sheet(app).innerText()).toContain('Instagram does not take a carousel as a');
 
   const when = sheet(app).getByLabel('When (America/New_York)');
@@ -123,7 +123,7 @@ test('a new post outlives a past time, a refused format and a cut upload, and be
   await expect
     .poll(() => sheet(app).locator('.hub-picked').innerText())
     .toMatch(/1\.png[^]*2\.png[^]*3\.png/);
-  expect(await sheet(app).getByLabel('Post text').inputValue()).toBe('Three from this morning');
+  await expect.poll(() => sheet(app).getByLabel('Post text').inputValue()).toBe('Three from this morning');
   await inSheet(app, 'Schedule').click();
   await expect.poll(() => sheet(app).count(), SLOW).toBe(0);
   expect(platform.requests('POST /api/content/items')).toHaveLength(1);
@@ -136,7 +136,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const { page, platform } = app;
   await press(app, 'Previous'); // this week may have begun just now
   const published = page.locator('.gantt-chip[data-status=published]').first();
-  expect(await published.getAttribute('draggable')).toBe('false');
+  await expect.poll(() => published.getAttribute('draggable')).toBe('false');
   await press(app, 'Today');
   // whatever day it is, this one goes out in the middle of next week
   const { slots } = (await app.qv2.screen.api('GET', allPosts())) as Posts;
@@ -167,9 +167,11 @@ test('a post moves by mouse to another day and network; a refused move goes back
   );
   await own.dragTo(cellOf('YouTube', 5));
   await app.text('.gantt-trouble').toContain('This account is busy.');
-  expect(
-    await own.evaluate((node) => [...node.closest('.gantt-row')!.children].indexOf(node.parentElement!)),
-  ).toBe(before);
+  await expect
+    .poll(() =>
+      own.evaluate((node) => [...node.closest('.gantt-row')!.children].indexOf(node.parentElement!)),
+    )
+    .toBe(before);
 
   await own.dragTo(cellOf('YouTube', 5));
   await expect.poll(() => cellOf('YouTube', 5).locator(`[data-slot=${id}]`).count(), SLOW).toBe(1);
@@ -324,7 +326,7 @@ test('the zone is changed behind the sheet, and a WhatsApp update waits for the 
   await press(app, 'Settings');
   await sheet(app).getByLabel('Time zone').selectOption('Asia/Tokyo');
   await expect.poll(() => sheet(app).innerText()).toContain('Saved');
-  expect(await page.locator('.gantt-facts').innerText()).toContain('Asia/Tokyo');
+  await expect.poll(() => page.locator('.gantt-facts').innerText()).toContain('Asia/Tokyo');
 
   await sheet(app).getByLabel('Time zone').selectOption('UTC');
   await expect.poll(() => page.locator('.gantt-facts').innerText()).toContain('UTC');
@@ -334,7 +336,7 @@ test('the zone is changed behind the sheet, and a WhatsApp update waits for the 
   await inSheet(app, 'Send code').click();
   const code = sheet(app).getByLabel('The 6-digit code from WhatsApp');
   await code.fill('000-000');
-  expect(await code.inputValue()).toBe('000000');
+  await expect.poll(() => code.inputValue()).toBe('000000');
   await inSheet(app, 'Confirm').click();
   await expect.poll(() => sheet(app).innerText()).toContain('This code isn’t right.');
   await code.fill((await platform.area('social')).code());
@@ -356,7 +358,9 @@ test('an account is connected in the browser; once the places are taken one is b
   await expect.poll(() => platform.finishErrand('sign-in', 'tiktok', 'Olive on TikTok'), SLOW).toBe(true);
   await returnToWindow(app);
   await expect.poll(() => sheet(app).innerText(), SLOW).toMatch(/Account connected[^]*5 of 5 accounts/);
-  expect(await row(app, 'TikTok').locator('[data-tip="Olive on TikTok"]').count()).toBeGreaterThan(0);
+  await expect
+    .poll(() => row(app, 'TikTok').locator('[data-tip="Olive on TikTok"]').count())
+    .toBeGreaterThan(0);
 
   await inSheet(app, 'Add an account slot · $6').click();
   await expect.poll(() => platform.finishErrand('checkout'), SLOW).toBe(true);
@@ -390,7 +394,7 @@ test('the audience is answered in public, in private and by rules, and no messag
   platform.answer('POST /api/content/inbox/comments/reply', { status: 500, times: 1 });
   await answer.press('Enter');
   await expect.poll(() => comment('What time does the rye').locator('.failure').innerText()).not.toBe('');
-  expect(await answer.inputValue()).toBe('At eight');
+  await expect.poll(() => answer.inputValue()).toBe('At eight');
   await answer.press('Enter');
   await expect.poll(() => comment('What time does the rye').innerText()).toContain('Replied');
   await comment('איזה יופי').getByRole('button', { name: 'Private reply' }).click();
@@ -408,19 +412,19 @@ test('the audience is answered in public, in private and by rules, and no messag
   platform.answer('POST /api/content/inbox/conversations/{talk}/messages', { status: 500, times: 1 });
   await box.press('Enter');
   await expect.poll(() => page.locator('.hub-thread .failure').innerText()).not.toBe('');
-  expect(await box.inputValue()).toBe('One challah is yours');
+  await expect.poll(() => box.inputValue()).toBe('One challah is yours');
   const back = page.getByRole('button', { name: 'All conversations' });
   if (await back.isVisible()) await back.click();
   await talk('יעל אברהם').click();
-  expect(await box.inputValue()).toBe('');
+  await expect.poll(() => box.inputValue()).toBe('');
   if (await back.isVisible()) await back.click();
   await talk('Maya Rosen').click();
-  expect(await box.inputValue()).toBe('One challah is yours');
+  await expect.poll(() => box.inputValue()).toBe('One challah is yours');
   await box.press('Enter');
   await expect
     .poll(() => page.locator('.hub-bubble.own').last().innerText())
     .toContain('One challah is yours');
-  expect(await box.inputValue()).toBe('');
+  await expect.poll(() => box.inputValue()).toBe('');
 
   await openTab(app, 'auto');
   await press(app, 'New rule');
@@ -443,7 +447,7 @@ test('the audience is answered in public, in private and by rules, and no messag
   social.comment('guide!', 'Ruth Alon', 'Why we score');
   await press(app, 'Check now');
   await expect.poll(() => page.locator('.hub-auto').innerText(), SLOW).toMatch(/@Ruth Alon/);
-  expect(await page.locator('.hub-auto').innerText()).toContain('Comment is older than 7 days');
+  await expect.poll(() => page.locator('.hub-auto').innerText()).toContain('Comment is older than 7 days');
   await openTab(app, 'comments');
   await expect
     .poll(() => comment('What does it COST?').innerText(), SLOW)
@@ -459,9 +463,9 @@ test('with the settings or the suggestions unreadable nothing untrue is said', a
   await openTab(app, 'gantt');
   await page.locator('.gantt-chip').first().waitFor(SLOW);
   const calendar = page.locator('.gantt');
-  expect(await calendar.innerText()).toContain('Couldn’t load your settings');
-  expect(await calendar.innerText()).not.toMatch(/Auto-publishing (is )?off/);
-  expect(await page.locator('.gantt-autopublish input').isDisabled()).toBe(true);
+  await expect.poll(() => calendar.innerText()).toContain('Couldn’t load your settings');
+  await expect.poll(() => calendar.innerText()).not.toMatch(/Auto-publishing (is )?off/);
+  await expect.poll(() => page.locator('.gantt-autopublish input').isDisabled()).toBe(true);
   away();
   await press(app, 'Try again', '.gantt');
   await app.text('.gantt-autopublish').toBe('Auto-publishing off');

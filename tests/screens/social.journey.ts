@@ -79,7 +79,9 @@ test('an empty business gets its first video and its first idea, and the board n
   await page.getByRole('textbox', { name: 'Business name' }).fill('Levi Pots');
   await page.keyboard.press('Enter');
   await app.text('.hub .empty').toBe('Nothing matches these filters');
-  expect(await page.getByRole('button', { name: /^Levi Pots/ }).getAttribute('aria-pressed')).toBe('true');
+  await expect
+    .poll(() => page.getByRole('button', { name: /^Levi Pots/ }).getAttribute('aria-pressed'))
+    .toBe('true');
 });
 
 test('a comment lands on its second, version 2 arrives beside version 1, and the new one is approved', async () => {
@@ -116,9 +118,9 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
 
   await press(app, 'Send comments to Claude');
   await app.text('.ns-toast').toContain('The request for Claude is copied');
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toContain(
-    '0:07.5 (Version 1): Turn the light on',
-  );
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toContain('0:07.5 (Version 1): Turn the light on');
 
   await box.fill('And the sound');
   await press(app, 'Play');
@@ -128,8 +130,10 @@ test('a comment lands on its second, version 2 arrives beside version 1, and the
   social.produce('item-oven');
   await refresh(app);
   await app.text('.review-arrival p').toBe('Version 2 just arrived');
-  expect(await playing?.evaluate((one) => one.isConnected && !(one as HTMLVideoElement).paused)).toBe(true);
-  expect(await box.inputValue()).toBe('And the sound');
+  await expect
+    .poll(() => playing?.evaluate((one) => one.isConnected && !(one as HTMLVideoElement).paused))
+    .toBe(true);
+  await expect.poll(() => box.inputValue()).toBe('And the sound');
 
   await press(app, 'Show it');
   await app.text('.review-comment').toContain('Fixed in version 2, check it');
@@ -255,7 +259,7 @@ test('copy shows in its network’s preview, and what is typed outlasts a poll, 
   await page.keyboard.press('Enter');
   await app.text('.review-side [data-tab=comments]').toContain('2 open');
   await refresh(app);
-  expect(await caption.inputValue()).toBe(hook);
+  await expect.poll(() => caption.inputValue()).toBe(hook);
   await press(app, 'Save');
   await app.text('.review-panel [role=status]').toBe('Saved');
   await openTab(app, 'preview');
@@ -293,7 +297,9 @@ test('the library tells what worked, and an insight becomes an idea', async () =
   await expect
     .poll(() => sheet.getByLabel('The idea, script').inputValue())
     .toBe('An idea inspired by this: The first loaf of the day');
-  expect(await sheet.getByRole('button', { name: 'Instagram' }).getAttribute('aria-pressed')).toBe('true');
+  await expect
+    .poll(() => sheet.getByRole('button', { name: 'Instagram' }).getAttribute('aria-pressed'))
+    .toBe('true');
 });
 
 test('a proposed rule is accepted, reworded, retired and restored, and a style reaches its item', async () => {
@@ -355,7 +361,7 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   };
   await say('idea: Coffee on the terrace');
   await app.text('.hub-receipt').toContain('New idea in the bank: "Coffee on the terrace"');
-  expect(await page.locator('#chat-pane').innerText()).not.toContain('terrace.png');
+  await expect.poll(() => page.locator('#chat-pane').innerText()).not.toContain('terrace.png');
   await openTab(app, 'board');
   await expect.poll(() => column(app, 'Idea bank').innerText()).toContain('Coffee on the terrace');
 
@@ -364,7 +370,7 @@ test('a dropped picture becomes an idea by the chat, and proposals are answered 
   await leaveScreen(app);
   await openScreen(app, 'social');
   await openTab(app, 'chat');
-  expect(await box.inputValue()).toBe('Please approve'); // what was begun has waited
+  await expect.poll(() => box.inputValue()).toBe('Please approve'); // what was begun has waited
   await say('Please approve the oven');
   const proposal = page.locator('.hub-proposal').last();
   await proposal.getByRole('button', { name: 'Approve' }).click();
@@ -386,7 +392,7 @@ test('an outage costs nothing that is typed or playing, and ten videos start one
   const failing = platform.answer('* /api/content/{rest*}', { status: 503 });
   await refresh(app);
   await expect.poll(() => platform.requests('GET /api/content/items/{item}').length).toBeGreaterThan(1);
-  expect(await box.inputValue()).toBe('Half a thought');
+  await expect.poll(() => box.inputValue()).toBe('Half a thought');
   await press(app, 'Content');
   await app.text('.hub-trouble').toContain('Try again');
   failing();

@@ -59,7 +59,7 @@ test('a style that was picked goes with the first message of a new app, and its 
     .toBe('A warm page for a farm, a bakery or a market stall.');
   await library.getByRole('searchbox').fill('CLAY town');
   await library.getByRole('tab', { name: '3D' }).click();
-  expect(await cards.count()).toBe(1);
+  await expect.poll(() => cards.count()).toBe(1);
 
   await cards.getByRole('button').click();
   await app.text('.studio-chat').toContain('in the style Clay Town');
@@ -67,7 +67,7 @@ test('a style that was picked goes with the first message of a new app, and its 
   await leaveScreen(app);
   await openScreen(app, 'studio');
   await app.text('.studio-chat').toContain('in the style Clay Town');
-  expect(await page.locator(box).inputValue()).toBe('Pottery classes');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('Pottery classes');
   await page.locator(box).press('Enter');
   await app.text(live).toContain('Planning the pages');
   await buildEnds(app);
@@ -78,13 +78,13 @@ test('a style that was picked goes with the first message of a new app, and its 
   expect(first).toMatchObject({ design_style_id: '3d_clay_town', design_palette: { bg: '#F8EFE3' } });
   expect(second).not.toHaveProperty('design_style_id');
   expect(second?.conversation_history).toHaveLength(2);
-  expect(await page.locator('.studio-picker :checked').innerText()).toBe('Pottery classes');
+  await expect.poll(() => page.locator('.studio-picker :checked').innerText()).toBe('Pottery classes');
 
   const shown = await preview(app);
-  expect(await shown.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor)).toBe(
-    'rgb(248, 239, 227)',
-  );
-  expect(await shown.locator('section').allInnerTexts()).toContain('And a price list');
+  await expect
+    .poll(() => shown.locator('body').evaluate((body) => getComputedStyle(body).backgroundColor))
+    .toBe('rgb(248, 239, 227)');
+  await expect.poll(() => shown.locator('section').allInnerTexts()).toContain('And a price list');
 });
 
 test('a build is found again after leaving, and goes on over cut streams with no word twice', async () => {
@@ -105,10 +105,10 @@ test('a build is found again after leaving, and goes on over cut streams with no
   await page.locator(box).fill('kept');
   await page.locator('.studio-picker').selectOption('Shift plan');
   await app.text(messages).toContain('Shift plan');
-  expect(await page.locator(box).inputValue()).toBe('');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('');
   await page.locator('.studio-picker').selectOption('Order ahead');
   await app.text(messages).toContain('order bread');
-  expect(await page.locator(box).inputValue()).toBe('kept');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('kept');
 });
 
 test('"Stop" brings the files back, talk changes none, and a failed build says why', async () => {
@@ -147,7 +147,7 @@ test('a refused message stays in the box; one whose answer was lost is never bui
   const takeBack = platform.answer(START, { status: 400, body: { detail } });
   await say(app, 'One more page');
   await app.text('.studio-chat [role=alert]').toBe(detail);
-  expect(await page.locator(box).inputValue()).toBe('One more page');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('One more page');
   takeBack();
 
   (await platform.area('studio')).loseNextStart();
@@ -174,12 +174,12 @@ test('unsaved text outlives tabs, builds and other screens, and says when the fi
   const SAVE = 'POST /api/appfiles';
   const csv = await openFile(app, 'data/prices.csv');
   const save = page.getByRole('button', { name: 'Save', exact: true });
-  expect(await save.isDisabled()).toBe(true);
+  await expect.poll(() => save.isDisabled()).toBe(true);
   await csv.fill('bread,price\nRye,25\n');
   platform.answer(SAVE, { status: 500, times: 1 });
   await save.click();
   await page.locator('.ns-toast.error').waitFor();
-  expect(await csv.inputValue()).toBe('bread,price\nRye,25\n');
+  await expect.poll(() => csv.inputValue()).toBe('bread,price\nRye,25\n');
   await save.click();
   await expect.poll(() => save.isDisabled()).toBe(true);
   expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ content: 'bread,price\r\nRye,25\r\n' });
@@ -192,15 +192,16 @@ test('unsaved text outlives tabs, builds and other screens, and says when the fi
   await buildEnds(app);
   await openScreen(app, 'design');
   await openScreen(app, 'studio');
-  expect(await (await openFile(app, 'pages/Home.jsx')).inputValue()).toBe(mine);
+  const opened = await openFile(app, 'pages/Home.jsx');
+  await expect.poll(() => opened.inputValue()).toBe(mine);
   await app.text('.studio-editor [role=alert]').toContain('has changed');
-  expect(await page.locator('.studio-files .edited').innerText()).toBe('pages/Home.jsx');
+  await expect.poll(() => page.locator('.studio-files .edited').innerText()).toBe('pages/Home.jsx');
   await save.click();
   await confirm(app, 'Save mine');
   await expect.poll(() => page.locator('.studio-files .edited').count()).toBe(0);
-  expect(await (await preview(app)).locator('section').allInnerTexts()).toContain(
-    'Order now, pick up tomorrow.',
-  );
+  await expect
+    .poll(async () => (await preview(app)).locator('section').allInnerTexts())
+    .toContain('Order now, pick up tomorrow.');
 
   await press(app, 'Delete');
   await confirm(app, 'Delete');
@@ -215,7 +216,7 @@ test('a run of changes opens to its steps; one is restored and taken back, but n
   await tab(app, 'Saved versions');
   const run = page.locator('.studio-version', { hasText: '12 changes in a row' });
   await run.getByRole('button', { name: 'Show the steps' }).click();
-  expect(await run.locator('.studio-steps li').count()).toBe(12);
+  await expect.poll(() => run.locator('.studio-steps li').count()).toBe(12);
   await page.getByRole('searchbox', { name: 'Search the versions' }).fill('basket');
   await app.texts('.studio-version').toHaveLength(1);
 
@@ -253,12 +254,12 @@ test('an app is published, and a taken subdomain says so under its field', async
   await field.pressSequentially(' Bread ');
   await field.press('Enter');
   await app.text('.studio-panel .failure').toContain('taken');
-  expect(await field.inputValue()).toBe(' Bread ');
+  await expect.poll(() => field.inputValue()).toBe(' Bread ');
   await press(app, 'Cancel');
   await press(app, 'Publish');
   await app.text('dialog[open]').toContain('Version 1');
   const address = `${platform.address}/p/app-shifts`;
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(address);
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(address);
   await confirm(app, 'Close');
   await app.text('.ns-badge.ok').toBe('Published · Version 1');
   expect(await (await fetch(address)).text()).toContain('Who works when.');
@@ -280,8 +281,8 @@ test('without the list of apps no new one is opened; after a restart the build i
   platform.answer('GET /api/apps', { status: 503, times: 1 });
   await openScreen(again, 'studio');
   await again.text('#embed-host [role=alert]').not.toBe('');
-  expect(await again.page.locator(box).count()).toBe(0);
+  await expect.poll(() => again.page.locator(box).count()).toBe(0);
   await press(again, 'Try again');
   await again.text(live).toContain('A page for holidays');
-  expect(await again.page.locator('.studio-picker :checked').innerText()).toBe('Shift plan');
+  await expect.poll(() => again.page.locator('.studio-picker :checked').innerText()).toBe('Shift plan');
 });

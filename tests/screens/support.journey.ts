@@ -18,7 +18,7 @@ test('a half-written question survives a restart, is sent, and gets its reply', 
   const app = await openApp({ platform, computer });
   await app.mainView();
   const box = await openScreen(app, 'help');
-  expect(await box.getByLabel('Subject').inputValue()).toBe('The oven is cold');
+  await expect.poll(() => box.getByLabel('Subject').inputValue()).toBe('The oven is cold');
   await box.getByLabel('Message').fill('Since this morning.');
   platform.answer('POST /api/auth/support', { status: 503, times: 1 });
   await press(app, 'Send');

@@ -46,7 +46,7 @@ test('sixty systems are searched, narrowed and sorted; a person is invited, made
   await page.keyboard.press('Escape');
   await box.locator(row('app-market')).getByRole('button', { name: 'Sharing', exact: true }).last().click();
   await app.text('dialog[open]').toContain('Only the owner can change');
-  expect(await dialog.getByRole('combobox').isDisabled()).toBe(true);
+  await expect.poll(() => dialog.getByRole('combobox').isDisabled()).toBe(true);
 });
 
 test('a new name of the workspace leaves its other fields as they were', async () => {

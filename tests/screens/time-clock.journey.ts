@@ -52,7 +52,7 @@ test('a first employee gets a link that clocks in until it is replaced, and leav
   await inDialog(app, 'Restore');
   await rowOf(app, 'Lena').getByText('Active', { exact: true }).waitFor();
   await placeOf(app, 'Settings');
-  expect(await box.getByLabel('Time zone').inputValue()).toBe(zone);
+  await expect.poll(() => box.getByLabel('Time zone').inputValue()).toBe(zone);
   await placeOf(app, 'Today');
   await rowOf(app, 'Lena').waitFor();
   await placeOf(app, 'Employees');
@@ -141,7 +141,7 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await dialog(app).getByLabel('Reason').fill('Agreed');
   await inDialog(app, 'Save');
   await sentence(app).toMatch(/^Some changes were saved\. This overlaps another shift\./);
-  expect(await shift(app, 1).getByLabel('In', { exact: true }).inputValue()).toBe('11:00');
+  await expect.poll(() => shift(app, 1).getByLabel('In', { exact: true }).inputValue()).toBe('11:00');
   await fillShift(app, 1, ['13:00', '15:00']);
   await inDialog(app, 'Save');
   await toast(app).toContain('Day updated');
@@ -157,12 +157,12 @@ test('in one day a shift goes, another changes and a night is added; what overla
   await (await platform.area('time-clock')).failSecondWrite();
   await inDialog(app, 'Save');
   await sentence(app).toBe('Some changes were saved. Something went wrong. Try again.');
-  expect(await dialog(app).locator('.tc-shift').count()).toBe(2);
+  await expect.poll(() => dialog(app).locator('.tc-shift').count()).toBe(2);
   await inDialog(app, 'Save');
   await dialog(app).waitFor({ state: 'detached' });
   expect(platform.requests('* /api/time-clock/entries/{rest*}').length - before).toBe(4);
   await expect.poll(text).toMatch(/12:30\sPM\s*10:00\sPM\s*3:30\sPM\s*6:00\sAM\s*11:00/);
-  expect(await text()).toContain('Night');
+  await expect.poll(() => text()).toContain('Night');
   await page.keyboard.press('Escape');
 });
 
@@ -196,7 +196,7 @@ test('a month is locked once its shifts are closed, and the saved file holds the
   await press(app, 'Approve and lock month');
   await box.getByText('Locked', { exact: true }).waitFor();
   await box.locator('tbody tr').first().click();
-  expect(await dialog(app).count()).toBe(0);
+  await expect.poll(() => dialog(app).count()).toBe(0);
 
   await press(app, 'Export CSV');
   await cancelChooser(app);
@@ -204,7 +204,7 @@ test('a month is locked once its shifts are closed, and the saved file holds the
   const path = join(app.computer.home, 'hours.csv');
   await saveAs(app, path);
   await toast(app).toContain('CSV downloaded');
-  expect(await app.page.locator('.ns-toast', { hasText: 'CSV downloaded' }).count()).toBe(1);
+  await expect.poll(() => app.page.locator('.ns-toast', { hasText: 'CSV downloaded' }).count()).toBe(1);
   expect(readFileSync(path, 'utf8')).toMatch(/^\ufeff"Name","Days","Total","100%".*\r\n"Omar Nasser"/);
   await press(app, 'Unlock');
   await press(app, 'Approve and lock month');
@@ -258,7 +258,7 @@ test('a place takes the computer’s position, and keeps its coordinates without
   await tools.send('Emulation.setGeolocationOverride', {});
   await inDialog(app, 'Use my current location');
   await sentence(app).toBe('Location unavailable');
-  expect(await values()).toEqual(['32.0853', '34.781806']);
+  await expect.poll(() => values()).toEqual(['32.0853', '34.781806']);
   await inDialog(app, 'Save');
   await rowOf(app, 'Harbor').click();
   await dialog(app).getByLabel('Radius (meters)').fill('155');
@@ -290,7 +290,7 @@ test('other rules change the columns, and edits outlast a change of theme and a 
   expect(platform.requests('* /api/time-clock/{rest*}')).toHaveLength(asked);
   await openScreen(app, 'timeclock');
   await expect.poll(() => platform.requests('GET /api/time-clock/settings').length).toBe(2);
-  expect(await tiers.getByLabel('Rate (%)').first().inputValue()).toBe('133,33');
+  await expect.poll(() => tiers.getByLabel('Rate (%)').first().inputValue()).toBe('133,33');
   await press(app, 'Save');
   await toast(app).toContain('Settings saved');
   await press(app, 'Prepare the WhatsApp message');
@@ -304,9 +304,9 @@ test('other rules change the columns, and edits outlast a change of theme and a 
   await rowOf(app, 'Lena Fischer').click();
   await dialog(app).getByLabel('Hourly rate').fill('12,5');
   await leaveScreen(app);
-  expect(await dialog(app).count()).toBe(0);
+  await expect.poll(() => dialog(app).count()).toBe(0);
   await openScreen(app, 'timeclock');
-  expect(await dialog(app).getByLabel('Hourly rate').inputValue()).toBe('12,5');
+  await expect.poll(() => dialog(app).getByLabel('Hourly rate').inputValue()).toBe('12,5');
   await inDialog(app, 'Save');
   await rowOf(app, 'Lena Fischer').click();
   await expect.poll(() => dialog(app).getByLabel('Hourly rate').inputValue()).toBe('12.5');

@@ -20,7 +20,7 @@ test('cards show the prices of both intervals, with offer and countdown; the fin
     .text(`${card('pro')} .upgrade-prices`)
     .toMatch(/\$39 \$33 per month\s+\$396 per year\s+Then: \$470 per year/);
   await app.text(`${card('business')} .upgrade-prices`).toMatch(/\$79 \$63 per month\s+\$758 per year/);
-  expect(await box.locator('.upgrade-card details[open]').count()).toBe(6);
+  await expect.poll(() => box.locator('.upgrade-card details[open]').count()).toBe(6);
 
   await openTab(app, 'calc');
   await app.text('.upgrade-finder h2').toBe('Pro fits you');
@@ -28,9 +28,9 @@ test('cards show the prices of both intervals, with offer and countdown; the fin
   await app.text('.upgrade-finder h2').toBe('Business fits you');
   await box.getByLabel('Systems for my customers').check();
   await app.text('.upgrade-finder h2').toBe('Enterprise fits you');
-  expect(
-    await box.getByLabel('Systems for my customers').evaluate((box) => box === document.activeElement),
-  ).toBe(true);
+  await expect
+    .poll(() => box.getByLabel('Systems for my customers').evaluate((box) => box === document.activeElement))
+    .toBe(true);
   await press(app, 'Show the plan');
   await app.text(`${card('enterprise')}.fit`).toContain('Fits your answers');
 

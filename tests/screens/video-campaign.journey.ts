@@ -14,7 +14,7 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   await box.fill('please fail');
   await box.press('Enter');
   await app.text('.vd-campaign [role=alert]').toBe('The campaign agent didn’t answer.');
-  expect(await box.inputValue()).toBe('please fail');
+  await expect.poll(() => box.inputValue()).toBe('please fail');
 
   await box.fill('Sell more rye bread');
   await box.press('Enter');
@@ -48,7 +48,7 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   // another tab and back: the campaign is as it was
   await openTab(app, 'studio');
   await openTab(app, 'campaign');
-  expect(await concepts.locator('video').count()).toBe(4);
+  await expect.poll(() => concepts.locator('video').count()).toBe(4);
   await press(app, 'New');
   await press(app, 'History');
   await page.getByRole('button', { name: /Sell more rye bread/ }).click();

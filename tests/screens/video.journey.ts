@@ -33,7 +33,7 @@ test(
     await leaveScreen(app);
     await inStudio(app); // where the prompt has waited
     await app.text('.vd-quote').toContain('Add $0.70 to create this video.');
-    expect(await create(app).isDisabled()).toBe(true);
+    await expect.poll(() => create(app).isDisabled()).toBe(true);
     expect(platform.requests('GET /api/video-studio/clips/{name}')).toEqual([]);
 
     await press(app, '$10');

@@ -44,7 +44,7 @@ test('capabilities are proposed, applied, checked, saved for testing and enabled
   await limit.fill('10.071');
   await box.getByText('The previous value is kept until corrected.').waitFor();
   await limit.press('Tab');
-  expect(await limit.inputValue()).toBe('10.07');
+  await expect.poll(() => limit.inputValue()).toBe('10.07');
   await page.getByText('Connect business systems', { exact: true }).click();
   const token = box.getByLabel('Access token');
   await token.fill('rye-and-spelt-7781');
@@ -53,11 +53,11 @@ test('capabilities are proposed, applied, checked, saved for testing and enabled
   await told(app).toContain('Capabilities saved and enabled.');
   expect(saved().at(-1).configuration.actions.at(-1).max_amount_minor).toBe(1007);
   expect(Object.values(saved().at(-1).tokens)).toEqual(['rye-and-spelt-7781']);
-  expect(await token.inputValue()).toBe('');
-  expect(await token.getAttribute('placeholder')).toContain('Configured');
+  await expect.poll(() => token.inputValue()).toBe('');
+  await expect.poll(() => token.getAttribute('placeholder')).toContain('Configured');
 
   const receipt = box.locator('.voice-events > li', { hasText: '48 ILS' });
-  expect(await receipt.innerText()).toContain('Status review needed');
+  await expect.poll(() => receipt.innerText()).toContain('Status review needed');
   await receipt.getByRole('button', { name: 'Check provider status' }).click();
   await receipt.getByText('Completed').waitFor();
   await app.quit();
@@ -75,7 +75,7 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await leaveScreen(app);
   await openScreen(app, 'phone');
   await page.emulateMedia({ colorScheme: 'dark' });
-  expect(await name.inputValue()).toBe('Where is my bread?');
+  await expect.poll(() => name.inputValue()).toBe('Where is my bread?');
 
   await openTab(app, 'settings');
   await app.texts('dialog[open] h2').toEqual(['Discard unsaved follow-up edits?']);
@@ -83,7 +83,7 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await page.locator('#btn-embed-reload').click();
   await page.locator('dialog[open]').waitFor();
   await page.keyboard.press('Escape');
-  expect(await name.inputValue()).toBe('Where is my bread?');
+  await expect.poll(() => name.inputValue()).toBe('Where is my bread?');
 
   await press(app, 'Appointments');
   const letAnswer = holdNext(app, PROPOSE);
@@ -96,7 +96,7 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await review.getByText('Book an appointment').waitFor();
   await name.fill('Where is my bread?');
   await review.getByText('Draft changed. Request an updated proposal.').waitFor();
-  expect(await review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
+  await expect.poll(() => review.getByRole('button', { name: 'Apply to draft' }).isDisabled()).toBe(true);
 
   // what was saved is there at once when the owner comes back, however slow the platform is
   await press(app, 'Save & enable');
@@ -104,7 +104,7 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await leaveScreen(app);
   const letRead = holdNext(app, `GET ${SERVICE}`);
   await openScreen(app, 'phone');
-  expect(await name.inputValue()).toBe('Where is my bread?');
+  await expect.poll(() => name.inputValue()).toBe('Where is my bread?');
   letRead();
 });
 
@@ -132,5 +132,5 @@ test('what was changed elsewhere meanwhile is never overwritten unseen', async (
   await expect.poll(() => box.getByRole('button', { name: 'Check provider status' }).count()).toBe(1);
   await press(app, 'Save & enable');
   await told(app).toContain('This was changed somewhere else');
-  expect(await name.inputValue()).toBe('Where is my bread?');
+  await expect.poll(() => name.inputValue()).toBe('Where is my bread?');
 });

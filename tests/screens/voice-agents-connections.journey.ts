@@ -124,7 +124,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
       return failed.count();
     }, LONG)
     .toBe(1);
-  expect(await box.getByLabel('Name', { exact: true }).isChecked()).toBe(true);
+  await expect.poll(() => box.getByLabel('Name', { exact: true }).isChecked()).toBe(true);
   await failed.getByRole('button', { name: 'Retry' }).click();
   await expect
     .poll(() => platform.requests('POST /api/voice-flows/profiles/{id}/webhook/{delivery}/retry').length)
@@ -133,7 +133,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await openTab(app, 'dry-run');
   await openTab(app, 'webhook');
   await box.getByLabel('HTTPS destination').waitFor();
-  expect(await field.count()).toBe(0);
+  await expect.poll(() => field.count()).toBe(0);
   await app.quit();
   expect(profileFilesWith(app, secret)).toEqual([]);
   expect(app.output()).not.toContain(secret);

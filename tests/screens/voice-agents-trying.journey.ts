@@ -60,7 +60,7 @@ test('a simulated conversation marks its step, counts a lost turn once, and save
   await openTab(app, 'history');
   const request = box.getByRole('heading', { name: 'Ada Lovelace' });
   await box.getByRole('heading', { name: 'Request inbox' }).waitFor();
-  expect(await request.count()).toBe(0);
+  await expect.poll(() => request.count()).toBe(0);
   await press(app, 'Simulations');
   await request.waitFor();
   await press(app, 'View conversation');
@@ -88,7 +88,7 @@ test('the test call names what stands in its way, then its price, and is placed 
   (await platform.area('voice-agents')).setPhone(false);
   await press(app, 'Call me for a test');
   await why().toBe('Verify your number in an agent’s phone settings on the Agents page.');
-  expect(await call.isDisabled()).toBe(true);
+  await expect.poll(() => call.isDisabled()).toBe(true);
   await press(app, 'Close', 'dialog[open]');
   (await platform.area('voice-agents')).setPhone(true);
 
@@ -123,7 +123,7 @@ test('a line is connected for incoming calls, and a customer’s call is read tu
   const box = await openAgent(app);
   await openTab(app, 'phone');
   const connect = box.getByRole('button', { name: 'Connect selected line for incoming calls' });
-  expect(await connect.isDisabled()).toBe(true);
+  await expect.poll(() => connect.isDisabled()).toBe(true);
   await press(app, 'Load phone lines');
   await box.getByLabel('Outgoing line').selectOption('+442079460123');
   await connect.click();

@@ -75,7 +75,7 @@ test('a flow saved as a template serves in the other business, and is archived a
   await page.locator('.voice-template').click();
   await press(app, 'Archive template');
   await box.getByRole('button', { name: 'Restore template' }).waitFor();
-  expect(await box.getByRole('button', { name: 'Create agent from template' }).count()).toBe(0);
+  await expect.poll(() => box.getByRole('button', { name: 'Create agent from template' }).count()).toBe(0);
   await press(app, 'Back to library');
   await templates.toEqual([]);
   await openTab(app, 'archived');
@@ -99,7 +99,7 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await about(app).toContain('Unsaved changes');
   await page.keyboard.press('Control+z');
   await about(app).not.toContain('Unsaved changes');
-  expect(await undo.isDisabled()).toBe(true);
+  await expect.poll(() => undo.isDisabled()).toBe(true);
 
   await box.getByRole('button', { name: 'Step', exact: true }).press('Enter');
   const name = box.getByLabel('Step name');
@@ -128,7 +128,7 @@ test('steps are added, moved, connected, edited and deleted, also by keyboard al
   await card(app, 'Gift wrap').waitFor();
   await box.getByRole('button', { name: 'Delete step' }).press('Enter');
   await card(app, 'Gift wrap').waitFor({ state: 'detached' });
-  expect(await name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
   await page.locator('.graph').focus();
   await page.keyboard.press('Control+z');
   await card(app, 'Gift wrap').waitFor();
@@ -214,7 +214,7 @@ test('the chat proposes a change that is read, previewed and saved, and not appl
   await box.getByLabel('Step name').fill('Hello');
   await openTab(app, 'author');
   await app.text('.voice-warning').toContain('The draft changed since this proposal.');
-  expect(await preview.isDisabled()).toBe(true);
+  await expect.poll(() => preview.isDisabled()).toBe(true);
 });
 
 test('unsaved edits outlast the chat and another theme, and are asked about before they would be lost', async () => {
@@ -265,7 +265,7 @@ test('a follow-up outlasts the chat, and another language too, and is asked abou
   await notes.fill('Has a dog');
   await leaveScreen(app);
   await openScreen(app, 'phone');
-  expect(await notes.inputValue()).toBe('Has a dog');
+  await expect.poll(() => notes.inputValue()).toBe('Has a dog');
 
   for (const [leave, asked] of [
     [() => openTab(app, 'flow'), 'Discard unsaved follow-up edits?'],
@@ -274,14 +274,14 @@ test('a follow-up outlasts the chat, and another language too, and is asked abou
     await leave();
     await question(app).toEqual([asked]);
     await answer(app, 'Keep editing');
-    expect(await notes.inputValue()).toBe('Has a dog');
+    await expect.poll(() => notes.inputValue()).toBe('Has a dog');
   }
   // another language takes it along
   for (const language of ['he', 'en']) {
     await page.locator('#lang-select').selectOption(language, { force: true });
     await expect.poll(() => page.locator('html').getAttribute('lang')).toBe(language);
   }
-  expect(await notes.inputValue()).toBe('Has a dog');
+  await expect.poll(() => notes.inputValue()).toBe('Has a dog');
   await openTab(app, 'flow');
   await answer(app, 'Discard');
   await card(app, 'Pickup').waitFor();

@@ -76,15 +76,15 @@ test(
     await pressIn(app, 'New campaign');
     await pressIn(app, 'Save');
     await isShown(app, 'Fill in this field.');
-    expect(await page.evaluate(() => document.activeElement?.closest('label')?.innerText)).toBe(
-      'Campaign name',
-    );
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.closest('label')?.innerText))
+      .toBe('Campaign name');
     await page.keyboard.type('Honey cakes');
     await dialog.getByLabel('Business name').fill('Levi Bakery');
     await dialog.getByLabel('Call goal').fill('Offer honey cakes');
     const points = dialog.getByLabel('Talking points, one per line');
     await points.pressSequentially('Fresh today \n\nFree delivery');
-    expect(await points.inputValue()).toBe('Fresh today \n\nFree delivery');
+    await expect.poll(() => points.inputValue()).toBe('Fresh today \n\nFree delivery');
     await pressIn(app, 'Outcome');
     await dialog.getByLabel('Outcome name').last().fill('Wants a sample');
     await pressIn(app, 'Version to test');
@@ -117,7 +117,7 @@ test(
     ]) {
       await leave();
       await answer(app, 'Keep editing');
-      expect(await dialog.getByLabel('Campaign name').inputValue()).toBe('Honey cakes');
+      await expect.poll(() => dialog.getByLabel('Campaign name').inputValue()).toBe('Honey cakes');
     }
     const callback = dialog.getByLabel('Your business’s call-back number (required)');
     await callback.fill('+12125550142');
@@ -167,7 +167,7 @@ test(
     await isShown(app, 'Row 10: Europe/Atlantis (unknown time zone)');
     const add = dialog.getByRole('button', { name: 'Add to campaign' });
     await dialog.getByLabel('Country for local numbers').selectOption('GB');
-    expect(await add.isDisabled()).toBe(true);
+    await expect.poll(() => add.isDisabled()).toBe(true);
     await dialog.getByLabel('Country for local numbers').selectOption('US');
     await pressIn(app, 'Preview');
     await add.click(LONG);
@@ -211,7 +211,7 @@ test(
     await pressIn(app, 'Start');
     const start = dialog.getByRole('button', { name: 'Confirm and start' });
     await isShown(app, 'This campaign has no contacts to call. Add a list first.');
-    expect(await start.isDisabled()).toBe(true);
+    await expect.poll(() => start.isDisabled()).toBe(true);
     await dialog.getByLabel('Service', { exact: false }).first().check();
     await isShown(app, 'This campaign was set up for the other type of calls.');
     await dialog.locator('.vc-inset').getByRole('button', { name: 'Cancel' }).click();
@@ -221,7 +221,9 @@ test(
       await dialog.getByLabel('Or paste rows here (name, phone)').fill(rows);
       await pressIn(app, 'Preview');
       await isShown(app, '1 valid numbers');
-      expect(await dialog.getByRole('button', { name: 'Add to campaign' }).isDisabled()).toBe(true);
+      await expect
+        .poll(() => dialog.getByRole('button', { name: 'Add to campaign' }).isDisabled())
+        .toBe(true);
       await dialog
         .getByLabel('Where the people on this list agreed to be called (required)')
         .selectOption('form');
@@ -249,7 +251,7 @@ test(
     await choose(app, 'Summer sale');
     await pressIn(app, 'Start');
     await start.waitFor(LONG);
-    expect(await start.isDisabled()).toBe(true);
+    await expect.poll(() => start.isDisabled()).toBe(true);
     await dialog.getByLabel('I confirm this statement').check();
     await start.click();
     await status(app).getByText('Completed · Every contact was handled').waitFor(LONG);
@@ -286,7 +288,7 @@ test(
     (await platform.area('phone')).setBalance('owner-dana', 0);
     await pressIn(app, 'Resume');
     await status(app).getByText('Paused · Not enough call balance').waitFor(LONG);
-    expect(await dialog.getByRole('cell', { name: 'In a call' }).count()).toBe(0);
+    await expect.poll(() => dialog.getByRole('cell', { name: 'In a call' }).count()).toBe(0);
 
     await pressIn(app, 'Export results');
     const file = join(computer.home, 'results.csv');
@@ -299,7 +301,7 @@ test(
     await pressIn(app, 'Stop');
     await answer(app, 'Stop');
     await status(app).getByText('Stopped').waitFor(LONG);
-    expect(await dialog.locator('.vc-actions button').allInnerTexts()).toEqual(['Export results']);
+    await expect.poll(() => dialog.locator('.vc-actions button').allInnerTexts()).toEqual(['Export results']);
   },
   WHOLE_ROAD,
 );

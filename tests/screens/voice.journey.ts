@@ -30,7 +30,7 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await page.locator(`${dialog} .vo-consent input`).check();
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('too short');
-  expect(await page.getByLabel('Name').inputValue()).toBe('Market voice');
+  await expect.poll(() => page.getByLabel('Name').inputValue()).toBe('Market voice');
   expect(platform.requests(CREATE)).toEqual([]);
 
   await pick('long.wav', 240);
@@ -64,7 +64,7 @@ test('a script with tags is priced and heard; what was typed after a tag isn’t
   });
   await press(app, 'Use it');
   await press(app, 'Restore the earlier script');
-  expect(await script.inputValue()).toBe('Good morning.');
+  await expect.poll(() => script.inputValue()).toBe('Good morning.');
   await app.text('.vo-footer').toContain('Price in credits: 1');
   await press(app, 'Create speech');
   const player = page.locator('.vo-results audio');

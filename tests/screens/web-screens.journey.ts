@@ -46,7 +46,7 @@ test('a link leads to another web screen, a plain one, the platform’s page or 
   await press(app, 'Open');
   await page.getByRole('dialog').getByRole('link', { name: 'Keys' }).click();
   await page.locator('#embed-host[data-screen=api_keys]').waitFor();
-  expect(await page.locator('dialog[open]').count()).toBe(0);
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
 });
 
 test('who is away asks for nothing, and comes back to what was typed; a hidden window pauses the poll', async () => {
@@ -60,18 +60,18 @@ test('who is away asks for nothing, and comes back to what was typed; a hidden w
   await leaveScreen(app);
   const before = asked();
   await page.waitForTimeout(2500);
-  expect([asked(), await page.locator('dialog[open]').count()]).toEqual([before, 0]);
+  await expect.poll(async () => [asked(), await page.locator('dialog[open]').count()]).toEqual([before, 0]);
   await openScreen(app, 'core');
-  expect(await page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('Half a sen');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('Half a sen');
   await page.keyboard.press('Escape');
   await press(app, 'Discard', 'dialog.confirm-dialog');
   await expect.poll(() => page.locator('dialog').count()).toBe(0);
 
   const list = box.getByLabel('List');
   await list.fill('a,, b,');
-  expect(await list.inputValue()).toBe('a,, b,');
+  await expect.poll(() => list.inputValue()).toBe('a,, b,');
   await list.blur();
-  expect(await list.inputValue()).toBe('a, b');
+  await expect.poll(() => list.inputValue()).toBe('a, b');
 
   const hide = (hidden: boolean) =>
     page.evaluate((hidden) => {
@@ -99,7 +99,7 @@ test('a panel that wasn’t loaded, or can’t be drawn, offers a retry, and the
   await page.evaluate(() => void (document.documentElement.dataset.canDraw = 'yes'));
   await press(app, 'Try again');
   await app.text('.late').toBe('Here after all');
-  expect(await box.locator('[role=alert]').count()).toBe(0);
+  await expect.poll(() => box.locator('[role=alert]').count()).toBe(0);
 });
 
 test('a pack gives the screen’s own texts and no one else’s; its language and theme are its own until the window’s change', async () => {
@@ -118,11 +118,13 @@ test('a pack gives the screen’s own texts and no one else’s; its language an
         return [dir, lang, dataset.theme];
       }),
     );
-  expect(await marks()).toEqual([
-    ['ltr', 'de', 'dark'],
-    ['rtl', 'he', 'light'],
-    ['rtl', 'he', 'light'],
-  ]);
+  await expect
+    .poll(() => marks())
+    .toEqual([
+      ['ltr', 'de', 'dark'],
+      ['rtl', 'he', 'light'],
+      ['rtl', 'he', 'light'],
+    ]);
   await page.evaluate(`desktopTheme.set('light')`);
   await app.text('.says').toBe('סגירה rtl light');
   await page.evaluate(`desktopTheme.set('dark')`);

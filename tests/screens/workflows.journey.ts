@@ -97,7 +97,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await card(app, 'Split').waitFor();
   await box.getByLabel('Name', { exact: true }).first().focus();
   await keys(app, 'Delete', 'v');
-  expect(await cards(app)).toContain('Split');
+  await expect.poll(() => cards(app)).toContain('Split');
 });
 
 test('unsaved edits stay in another place, and are asked about before they would be lost', async () => {
@@ -138,7 +138,7 @@ test('a workflow that was only described runs from right to left in Hebrew, keep
   await press(app, 'יצירת טיוטה');
   await card(app, 'המתנה לתשובה').waitFor(LONG);
   const at = async (name: string) => (await card(app, name).boundingBox())!;
-  expect((await at('המתנה לתשובה')).x).toBeLessThan((await at('פתיחה')).x);
+  await expect.poll(async () => (await at('המתנה לתשובה')).x).toBeLessThan((await at('פתיחה')).x);
 
   const { x, y } = await at('המתנה לתשובה');
   await page.mouse.move(x + 20, y + 10);
@@ -185,7 +185,7 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
   await press(app, 'Add field');
   await box.getByLabel('Stable key').last().pressSequentially('workshop_link_2'); // passes through the first one's
-  expect(await link.inputValue()).toBe('https://bakery.example/workshop');
+  await expect.poll(() => link.inputValue()).toBe('https://bakery.example/workshop');
 
   await page.getByText('Contact values', { exact: true }).click();
   await box.getByLabel('Find by email').fill(' Noa.Cohen@customers.example');
@@ -221,7 +221,7 @@ test('an event from outside adds a contact and starts a workflow once, and an ol
   await press(app, 'Save connection draft');
   const field = box.getByLabel('Connection secret — shown once. Store securely.');
   const secret = await field.inputValue();
-  expect(await box.getByRole('button', { name: 'Activate connection' }).isDisabled()).toBe(true);
+  await expect.poll(() => box.getByRole('button', { name: 'Activate connection' }).isDisabled()).toBe(true);
   await press(app, 'Test mapping and conditions');
   await press(app, 'Activate connection');
   await box.getByRole('button', { name: 'Pause' }).waitFor();

@@ -66,14 +66,14 @@ test('who has no access reads so, an outage reads differently, and a request is 
     .locator('.wr-discovery')
     .getByRole('button', { name: /^Landing page/ })
     .click();
-  expect(await page.locator(box).inputValue()).toBe('Build a landing page for ');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('Build a landing page for ');
   await press(app, 'Undo');
-  expect(await page.locator(box).inputValue()).toBe('Something of mine');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('Something of mine');
 
   await page.getByRole('button', { name: 'Tools', exact: true }).click();
   await page.keyboard.type('slides');
   await page.keyboard.press('Enter');
-  expect(await page.locator(box).inputValue()).toBe('Create a slideshow about ');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('Create a slideshow about ');
 });
 
 test('a landing page is built beside the conversation, opens in the app builder, and is announced to who looks elsewhere', async () => {
@@ -92,7 +92,7 @@ test('a landing page is built beside the conversation, opens in the app builder,
   await page.locator('.wr-stage img').waitFor();
   await say(app, 'And a website for the gift boxes');
   await app.text('.wr-notices').toContain('Your website is ready');
-  expect(await page.locator('.wr-tab[aria-current]').innerText()).toContain('images');
+  await expect.poll(() => page.locator('.wr-tab[aria-current]').innerText()).toContain('images');
   await page.locator('.wr-notices').getByRole('button', { name: 'Open' }).click();
   await app.text(`${panel} h3`).toBe('Website');
   await press(app, 'App builder', panel);
@@ -170,8 +170,10 @@ test('while a reply streams, what is selected and opened stays, and one click ap
   await app.text('.wr-replies').toContain('One after');
   await page.locator('.wr-message.own > p').first().click({ clickCount: 3 });
   await app.text('.wr-replies').toContain('the icing');
-  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Send the menu to our regulars');
-  expect(await card.locator('details').getAttribute('open')).toBe('');
+  await expect
+    .poll(() => page.evaluate(() => String(getSelection()).trim()))
+    .toBe('Send the menu to our regulars');
+  await expect.poll(() => card.locator('details').getAttribute('open')).toBe('');
   await card.getByRole('button', { name: 'Approve' }).click();
   await app
     .texts(messages)
@@ -206,9 +208,11 @@ test('quick messages land in one conversation, a failed one arrives once with it
   const [failed, again] = sentTo(app).slice(-2);
   expect(again).toEqual(failed);
   expect(again?.image_refs).toHaveLength(1);
-  expect(
-    (await page.locator('.wr-message.own').allInnerTexts()).filter((text) => text.includes('Look')),
-  ).toHaveLength(1);
+  await expect
+    .poll(async () =>
+      (await page.locator('.wr-message.own').allInnerTexts()).filter((text) => text.includes('Look')),
+    )
+    .toHaveLength(1);
 
   await attach(...Array.from({ length: 9 }, (_, at) => file(`${at + 1}.png`)));
   await app.text('.wr-attachments [role=alert]').toBe('Not attached: 9.png. A message has room for 8 files.');
@@ -220,7 +224,7 @@ test('quick messages land in one conversation, a failed one arrives once with it
   await page.locator(box).fill(long);
   await page.locator(box).press('Enter');
   await app.text('.wr-attachments [role=alert]').toContain('too long');
-  expect((await page.locator(box).inputValue()).length).toBe(30_000);
+  await expect.poll(async () => (await page.locator(box).inputValue()).length).toBe(30_000);
 });
 
 test('results play, turn and compare; a review keeps what was typed, its cues and its request', async () => {
@@ -286,11 +290,13 @@ test('results play, turn and compare; a review keeps what was typed, its cues an
   await page.locator('.wr-stage img').waitFor();
   await tabIn(app, /^Results/);
   await entry('Answering machine').getByRole('button', { name: 'Review' }).click();
-  expect(await page.locator(panel).getByLabel('Notes').inputValue()).toBe('Friendlier, please');
+  await expect.poll(() => page.locator(panel).getByLabel('Notes').inputValue()).toBe('Friendlier, please');
   await press(app, 'Ask for a fix', panel);
-  expect(await page.locator(box).inputValue()).toMatch(
-    /^Fix needed: Answering machine\nhttp.*\n\nPlease change this:\nFriendlier, please\n\[0:07\] Too fast\n\[0:02\] Say the name$/,
-  );
+  await expect
+    .poll(() => page.locator(box).inputValue())
+    .toMatch(
+      /^Fix needed: Answering machine\nhttp.*\n\nPlease change this:\nFriendlier, please\n\[0:07\] Too fast\n\[0:02\] Say the name$/,
+    );
   await press(app, 'Save review', panel);
   await app.text('.wr-review-foot').toContain('Saved');
   await press(app, 'Back to results', panel);
@@ -359,7 +365,7 @@ test('a notebook says when it isn’t saved, and stays with its owner through a 
   });
   await window.getByRole('button', { name: 'Save', exact: true }).click();
   await app.text(`${dialog} .modal-actions`).toContain('Couldn’t save.');
-  expect(await window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
+  await expect.poll(() => window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (key.startsWith('filler')) localStorage.removeItem(key);
   });
@@ -372,10 +378,10 @@ test('a notebook says when it isn’t saved, and stays with its owner through a 
   await becomeOwner(app, practiceAccounts[0]!);
   await openScreen(app, 'workroom');
   await app.text('.wr-title').toBe('Ideas for the gift boxes');
-  expect(await page.locator(box).inputValue()).toBe('Not sent yet');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('Not sent yet');
   window = await library(app, 'Notebook');
   await app.text(`${dialog} .wr-rows`).toContain('Order ribbons');
-  expect(await window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
+  await expect.poll(() => window.getByLabel('Project brief').inputValue()).toBe('Boxes for the holidays');
 });
 
 test('a request with two places is kept, filled and inserted, and its pack is taken over by the second owner', async () => {
@@ -395,7 +401,7 @@ test('a request with two places is kept, filled and inserted, and its pack is ta
   await window.getByLabel('price', { exact: true }).fill('24');
   await window.getByRole('button', { name: 'Insert', exact: true }).first().click();
   await window.waitFor({ state: 'detached' });
-  expect(await page.locator(box).inputValue()).toBe('A label for $& rye at 24');
+  await expect.poll(() => page.locator(box).inputValue()).toBe('A label for $& rye at 24');
 
   await becomeSecondOwner(app);
   await inRoom(app);

@@ -44,7 +44,7 @@ test('businesses that could not be read offer another try, never the sign-in for
   await page.evaluate(() => location.reload());
 
   await app.text('#business-switcher [role=alert]').toContain('is having trouble');
-  expect(await page.locator('#auth-card').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#auth-card').isVisible()).toBe(false);
   await page.locator('#business-switcher').getByRole('button', { name: 'Try again' }).click();
   await app.texts(agentNames).toContain('Ben');
 });

@@ -68,7 +68,7 @@ test('a signed-in owner whose platform is away is told so, and gets in by itself
   await away.stop();
   const app = await openApp({ platform: away });
   await app.text('#unreachable-box').toContain('Can’t reach Zevovozo');
-  expect(await app.page.locator('#auth-card').isVisible()).toBe(false);
+  await expect.poll(() => app.page.locator('#auth-card').isVisible()).toBe(false);
 
   const back = await startPracticePlatform({ port: Number(new URL(away.address).port) });
   onTestFinished(back.stop);
@@ -93,7 +93,7 @@ test.each([
   expect(held).not.toMatch(/dana|bakery|maya|garden/i);
   const cookies = await (await app.context.newCDPSession(page)).send('Network.getAllCookies');
   expect(new Set(cookies.cookies.map(({ name }) => name))).toEqual(new Set(['qv_launch']));
-  expect(await page.evaluate(() => 'ofFirstAccount' in globalThis)).toBe(false);
+  await expect.poll(() => page.evaluate(() => 'ofFirstAccount' in globalThis)).toBe(false);
 });
 
 async function signOut({ page, platform }: Journey) {

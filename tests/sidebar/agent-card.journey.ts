@@ -27,7 +27,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await app.text('.drawer-name').toBe('Mira');
   await lastSent(app, update).toEqual({ name: 'Mira' });
   expect((await qv2.agentIdentity('agent-maya')).agent?.persona).toBe('Friendly, brief and precise.');
-  expect(await card.locator('[data-archive-agent]').count()).toBe(0);
+  await expect.poll(() => card.locator('[data-archive-agent]').count()).toBe(0);
 
   await qv2.setAgentManager('agent-iris', 'agent-ben');
   await card.getByRole('button', { name: 'Ben · Bookkeeping' }).click();
@@ -38,7 +38,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await lastSent(app, move).toEqual({ manager_agent_id: 'agent-omar' });
   await manager.selectOption('agent-iris');
   await press(app, 'OK', '[role=alertdialog]');
-  expect(await manager.inputValue()).toBe('agent-omar');
+  await expect.poll(() => manager.inputValue()).toBe('agent-omar');
 
   await card.getByRole('switch', { name: 'שליחת אימייל', exact: true }).click();
   await lastSent(app, update).toEqual({
@@ -50,7 +50,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   await payments.click();
   await page.getByRole('alertdialog').waitFor();
   await page.keyboard.press('Escape');
-  expect(await payments.isChecked()).toBe(false);
+  await expect.poll(() => payments.isChecked()).toBe(false);
   await payments.click();
   await lastSent(app, update).toEqual({ capabilities: { payments: true } });
 
@@ -67,7 +67,7 @@ test('the card sends only what changed, and a refused change goes back to what w
   letAnswerCome();
   await app.text('#agent-list [data-agent=agent-ben] .name').toContain('Benjamin');
   await app.text('#chat-title').toBe('Clara');
-  expect(await card.count()).toBe(0);
+  await expect.poll(() => card.count()).toBe(0);
 });
 
 test('an agent is made, archived, and comes back paused', async () => {
@@ -100,7 +100,7 @@ test('an agent is made, archived, and comes back paused', async () => {
   await app.text('[data-agent=agent-ben] .name').toBe('Benjamin');
   letAnswerCome();
   await app.qv2.waRoutedMap();
-  expect(await row.count()).toBe(0);
+  await expect.poll(() => row.count()).toBe(0);
 
   await press(app, 'Agent card');
   await press(app, 'Archived agents', '#agent-drawer');
@@ -117,7 +117,7 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   const control = page.locator('#btn-continue-wa');
   const { id } = platform.addConversation('agent-maya', 'Orders', [{ role: 'user', content: 'Hello' }]);
   await openAgent(app, 'agent-ben');
-  expect(await control.isVisible()).toBe(false);
+  await expect.poll(() => control.isVisible()).toBe(false);
   await openAgent(app, 'agent-maya');
 
   await control.click();
@@ -130,7 +130,7 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.keyboard.press('Enter');
   await app.text('#messages .wa-note').toContain('continue this conversation in WhatsApp');
   await lastSent(app, link).toEqual({ conversation_id: id });
-  expect(await page.locator('.wa-note a').count()).toBe(0);
+  await expect.poll(() => page.locator('.wa-note a').count()).toBe(0);
 
   const wa_link = 'https://chat.practice.example/1';
   platform.answer(link, { body: { ok: true, delivered: false, wa_link }, times: 1 });
@@ -143,5 +143,5 @@ test('a conversation goes on in WhatsApp once the phone is proved, and the note 
   await page.locator('#btn-new-chat').click();
   letAnswerCome();
   await page.locator('#btn-continue-wa:not([aria-busy])').waitFor();
-  expect(await page.locator('.wa-note').count()).toBe(0);
+  await expect.poll(() => page.locator('.wa-note').count()).toBe(0);
 });

@@ -158,7 +158,7 @@ test('a name being typed, a menu and a drag outlive a refresh, whose news show a
   await page.mouse.down();
   await header(app, 'Agents').hover();
   await refreshWith('Audits');
-  expect(await ben.getAttribute('class')).toContain('dragging');
+  await expect.poll(() => ben.getAttribute('class')).toContain('dragging');
   await header(app, 'Agents').hover();
   await page.mouse.up();
   await listed(app).toMatch(/^[^[]*Omar Audits[^[]*$/);
@@ -178,7 +178,7 @@ test('work that was handed on shows under its agent, opens with a click and is f
   await write(app, 'Prepare the offer. #delegate 2');
   await answered(app);
   const work = (state: string) => page.locator(`[data-agent=agent-omar] + .deleg-list [data-state=${state}]`);
-  expect(await work('failed').innerText()).toMatch(/^B\s+Book the delivery van/);
+  await expect.poll(() => work('failed').innerText()).toMatch(/^B\s+Book the delivery van/);
 
   await work('waiting').click();
   await app.text('.chat-head .meta').toMatch(/^Iris\s+Iris: Write the note/);
@@ -222,7 +222,7 @@ test('picked agents are paused together, a refusal is told, and picks end with t
   await listed(app).toContain('Sofia');
   await switchTo(app, 'Olive Street Bakery');
   await listed(app).toContain('Clara');
-  expect(await page.locator('.bulk-bar, .pick[aria-checked=true]').count()).toBe(0);
+  await expect.poll(() => page.locator('.bulk-bar, .pick[aria-checked=true]').count()).toBe(0);
 });
 
 test('the links above the agents are reordered, hidden and brought back', async () => {

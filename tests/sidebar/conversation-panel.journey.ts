@@ -30,7 +30,7 @@ test('rows show their state; pin, rename, move, archive and undo work by mouse a
   await app.text(`${gardenRow(2)} .conv-when`).toMatch(/^Waiting for you · /);
   await app.text(`${gardenRow(5)} .conv-when`).toMatch(/^Failed · /);
   await app.text(`${gardenRow(3)} .conv-when`).toMatch(/^[^·]+ · WhatsApp$/);
-  expect(await page.getByRole('img', { name: 'New reply' }).count()).toBe(2);
+  await expect.poll(() => page.getByRole('img', { name: 'New reply' }).count()).toBe(2);
 
   // the open conversation's row has the focus, and keeps it on its way to the pinned ones
   for (const key of ['Shift+F10', 'Enter']) await page.keyboard.press(key);
@@ -119,7 +119,7 @@ test('a group made while the groups cannot be read joins them once they can', as
   await page.keyboard.type('Bills\n');
   // the list stays where the owner is, far below the open conversation
   await app.texts('.conv-group-name').toContain('Bills');
-  expect(await page.locator('.conv-item.active:focus').count()).toBe(0);
+  await expect.poll(() => page.locator('.conv-item.active:focus').count()).toBe(0);
   await choose(app, '[data-section="g:g_quotes"] .conv-group', 'Delete group');
   await stored().toEqual(['Visits', ...groupNames.slice(2, -1), 'Bills', 'Winter work']);
   await sectionOf(app, gardenRow(12)).toBe('rest');
@@ -196,5 +196,5 @@ test('search finds words of one agent or of all, and only the newest search and 
   slow.open();
   await qv2.listMessages(of600.agentId, of600.conversationId);
   await app.text('#chat-title').toBe('נועה');
-  expect(await page.locator('#messages .msg').count()).toBe(4);
+  await expect.poll(() => page.locator('#messages .msg').count()).toBe(4);
 });

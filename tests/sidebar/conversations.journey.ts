@@ -30,10 +30,10 @@ test('the manager opens first, an agent on its newest conversation, and the list
   await page.locator('#btn-conversations').press('Enter');
   await app.texts('.conv-title').toEqual([of120.title, superseded.title]);
   await page.keyboard.press('Escape');
-  expect(await focused(app).getAttribute('id')).toBe('btn-conversations');
+  await expect.poll(() => focused(app).getAttribute('id')).toBe('btn-conversations');
   for (const key of ['Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
   await newestMessage(app).toBe('conversation-superseded-151');
-  expect(await page.locator('#conv-panel').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#conv-panel').isVisible()).toBe(false);
 
   // the list stays open over a new conversation, and shows it when its first run is over
   await page.locator('#btn-conversations').click();
@@ -58,7 +58,7 @@ test('the manager opens first, an agent on its newest conversation, and the list
   await app.text('#conv-list').toContain('No conversations yet');
   await switchTo(app, 'Levi Garden Design');
   await app.text('#chat-title').toBe('Ruth · Levi Garden Design');
-  expect(await page.locator('#conv-panel').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#conv-panel').isVisible()).toBe(false);
 });
 
 test('an opening that is slow or fails never paints over a later one, and can be tried again', async () => {
@@ -82,7 +82,7 @@ test('an opening that is slow or fails never paints over a later one, and can be
   await expect.poll(() => platform.requests(newest)).toHaveLength(2);
   await page.locator('#btn-new-chat').click();
   await outwait(() => qv2.listMessages(of120.agentId, of120.conversationId));
-  expect(await page.locator('#messages .start').isVisible()).toBe(true);
+  await expect.poll(() => page.locator('#messages .start').isVisible()).toBe(true);
 
   await rowOf(app, of120.agentId).click();
   await app.text('#messages [role=alert]').toContain('is having trouble');
@@ -100,7 +100,7 @@ test('an opening that is slow or fails never paints over a later one, and can be
   await rowOf(app, of600.agentId).click();
   await page.locator('#input').fill('One more order');
   await newestMessage(app).toBe('conversation-600-600');
-  expect(await page.locator('#input').inputValue()).toBe('One more order');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('One more order');
 });
 
 test('the roster comes back by itself, counts the work going on, and is searched from the keyboard', async () => {
@@ -138,8 +138,8 @@ test('the roster comes back by itself, counts the work going on, and is searched
   played();
   await reloadRoster();
   await app.texts(names).toHaveLength(6);
-  expect(await focused(app).getAttribute('data-agent')).toBe('agent-iris');
-  expect(await managersRow?.evaluate((node) => node.isConnected)).toBe(true);
+  await expect.poll(() => focused(app).getAttribute('data-agent')).toBe('agent-iris');
+  await expect.poll(() => managersRow?.evaluate((node) => node.isConnected)).toBe(true);
   expect(platform.requests('POST /api/agents/manager')).toHaveLength(managerReads);
 
   const search = page.locator('#agent-search');
@@ -153,5 +153,5 @@ test('the roster comes back by itself, counts the work going on, and is searched
   }
   await search.press('Enter');
   await newestMessage(app).toBe('conversation-120-120');
-  expect(await focused(app).getAttribute('id')).toBe('input');
+  await expect.poll(() => focused(app).getAttribute('id')).toBe('input');
 });

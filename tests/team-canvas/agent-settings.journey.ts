@@ -40,7 +40,7 @@ test('standing tasks are listed, added, refused for a moment that has passed, ru
   const row = (words: string) => rows.filter({ hasText: words });
   const act = (words: string, name: string) => row(words).getByRole('button', { name }).click();
   await expect.poll(() => rows.count()).toBe(5);
-  expect(await row('Sum up').innerText()).toContain('Every week (Sun Thu) at 16:00');
+  await expect.poll(() => row('Sum up').innerText()).toContain('Every week (Sun Thu) at 16:00');
 
   const what = canvas.getByPlaceholder(/What should Amir Shalev do each time/);
   for (const kind of ['Every day', 'Every week', 'Every hour', 'Once']) {
@@ -65,5 +65,5 @@ test('standing tasks are listed, added, refused for a moment that has passed, ru
   await press('Connections');
   await canvas.getByRole('link', { name: 'Connect a service' }).waitFor();
   await canvas.keyboard.press('Escape');
-  expect(await canvas.evaluate('document.activeElement.dataset.id')).toBe(director);
+  await expect.poll(() => canvas.evaluate('document.activeElement.dataset.id')).toBe(director);
 }, 60_000);

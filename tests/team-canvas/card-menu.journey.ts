@@ -28,7 +28,7 @@ test('by right click or by keys an agent gets another parent or none; one from b
   await canvas.keyboard.press('Enter');
   await expect.poll(toasts).toContain('An agent cannot report to an agent below it');
   await canvas.keyboard.press('Escape');
-  expect(await canvas.evaluate('document.activeElement.dataset.id')).toBe('agent-school-2');
+  await expect.poll(() => canvas.evaluate('document.activeElement.dataset.id')).toBe('agent-school-2');
   expect(links()).toHaveLength(1);
 
   await fromMenu(canvas, 'agent-school-4', 'Remove from its parent agent');
@@ -77,7 +77,7 @@ test('files are chosen, pasted and dropped; a message waits for the one that is 
   await expect.poll(toasts).toContain("Couldn't send: No credits");
   await open();
   await expect.poll(() => chips.count()).toBe(7);
-  expect(await canvas.locator('#cmd textarea').inputValue()).toBe('Compare them');
+  await expect.poll(() => canvas.locator('#cmd textarea').inputValue()).toBe('Compare them');
   await canvas.keyboard.press('Enter');
   const messages = () =>
     platform.requests('POST /api/agents/{agent}/chat/start').map(({ body }) => String(Object(body).message));

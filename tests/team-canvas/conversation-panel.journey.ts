@@ -25,7 +25,7 @@ test('on the site the panel follows a command: its steps, its answer, its files,
   await press('Steps so far');
   await panel.locator('.cv-step', { hasText: 'Doing the work' }).waitFor({ timeout: 20_000 });
   await expect.poll(() => thread.innerText(), { timeout: 20_000 }).toContain('I’ve taken care of this');
-  expect(await thread.locator('.cv-text b').count()).toBe(0);
+  await expect.poll(() => thread.locator('.cv-text b').count()).toBe(0);
 
   const live = panel.locator('.cv-live');
   await live.waitFor({ state: 'hidden', timeout: 20_000 });
@@ -46,7 +46,7 @@ test('on the site the panel follows a command: its steps, its answer, its files,
   });
   await write('And something else');
   await panel.getByRole('alert').getByText("Couldn't send: Too busy").waitFor();
-  expect(await panel.locator('textarea').inputValue()).toBe('And something else');
+  await expect.poll(() => panel.locator('textarea').inputValue()).toBe('And something else');
   goOn();
   await write('And something else');
   await panel.getByRole('button', { name: 'Conversations', exact: true }).click({ timeout: 20_000 });

@@ -30,7 +30,7 @@ test('an empty business greets the owner; a sentence and some answers make an ag
   await press('Create the agent');
   await expect.poll(toasts).toContain('Nora is on the team. Give a first task.');
   await expect.poll(() => canvas.locator('#cmd').getAttribute('aria-label')).toBe('Command for Nora');
-  expect(await canvas.locator('.wc').getAttribute('class')).toContain('fresh');
+  await expect.poll(() => canvas.locator('.wc').getAttribute('class')).toContain('fresh');
   const [, last] = platform.requests('POST /api/agents/generate').map(({ body }) => Object(body));
   expect(last).toMatchObject({ prompt: 'Answer orders', answers: [{ q: 'What kind of agent?' }] });
   expect(Object(platform.requests('POST /api/agents').at(-1)?.body).metadata.behavior.type).toBe('public');

@@ -31,9 +31,9 @@ test('the whole team is there; commands go out by keys alone, run step by step a
   const app = await openBoard();
   const { canvas, page, text } = app;
   await expect.poll(() => canvas.locator('#totals').innerText()).toContain('24 agents · 0 working now');
-  expect(await canvas.locator('.w-dept h3').allInnerTexts()).toEqual(
-    expect.arrayContaining(['Marketing', 'Sales', 'Students', 'Finance']),
-  );
+  await expect
+    .poll(() => canvas.locator('.w-dept h3').allInnerTexts())
+    .toEqual(expect.arrayContaining(['Marketing', 'Sales', 'Students', 'Finance']));
   await card(canvas, 'agent-school-4').click();
   await text('#chat-title').toContain('Mira Stone');
 
@@ -107,7 +107,7 @@ test('out of sight the canvas asks for nothing; a platform that went away is wai
 
   const comeBack = platform.goAway();
   await expect.poll(() => canvas.locator('.net').innerText(), { timeout: 15_000 }).toBe('Reconnecting');
-  expect(await canvas.locator('.wc').count()).toBeGreaterThan(10);
+  await expect.poll(() => canvas.locator('.wc').count()).toBeGreaterThan(10);
   comeBack();
   await expect.poll(() => canvas.locator('.net').innerText(), { timeout: 15_000 }).toBe('Live');
   expect(await app.computer.opened()).toEqual([]);
@@ -134,7 +134,7 @@ test('a refused command stays written, and a paused agent is turned on from its 
   await canvas.keyboard.press('Enter');
   await canvas.getByRole('switch').click();
   await expect.poll(() => canvas.locator('#cmd textarea').isEnabled()).toBe(true);
-  expect(await card(canvas, 'agent-school-12').getAttribute('class')).not.toContain('s-off');
+  await expect.poll(() => card(canvas, 'agent-school-12').getAttribute('class')).not.toContain('s-off');
 });
 
 test('a card moved by hand makes an arrangement that stands after a reload', async () => {
@@ -161,7 +161,7 @@ test('a card moved by hand makes an arrangement that stands after a reload', asy
   await expect.poll(() => canvas.evaluate('self.isOld').catch(() => true)).toBe(undefined);
   await loaded(canvas);
   await first.waitFor();
-  expect(await placeOf()).toEqual(place);
+  await expect.poll(() => placeOf()).toEqual(place);
 });
 
 test('on the site: sign-in and back, a command box beside a free agent, a demo that sends nothing and a played file', async () => {

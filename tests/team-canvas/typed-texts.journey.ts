@@ -35,11 +35,11 @@ test('what was typed in the live team is there after another business, each with
   await card(canvas, director).waitFor();
   await settings(director);
   await expect.poll(() => persona.isEnabled()).toBe(true);
-  expect(await persona.inputValue()).not.toContain('short sentences');
+  await expect.poll(() => persona.inputValue()).not.toContain('short sentences');
   await press('Standing tasks');
-  expect(await canvas.getByPlaceholder(/What should Amir Shalev do each time/).inputValue()).toBe(
-    'Count the pupils',
-  );
+  await expect
+    .poll(() => canvas.getByPlaceholder(/What should Amir Shalev do each time/).inputValue())
+    .toBe('Count the pupils');
   await press('Close');
   await settings('agent-school-4');
   await expect.poll(() => persona.inputValue()).toBe('Write in short sentences');

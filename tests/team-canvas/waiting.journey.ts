@@ -43,7 +43,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
     .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
     .toBe(approvals - 1);
   // it keeps its place: a second press meets no other approval
-  expect(await canvas.locator('.wait-row[inert]').count()).toBe(1);
+  await expect.poll(() => canvas.locator('.wait-row[inert]').count()).toBe(1);
   await canvas.mouse.down({ clickCount: 2 });
   await canvas.mouse.up({ clickCount: 2 });
   await canvas.waitForTimeout(500);
@@ -69,7 +69,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await canvas.waitForTimeout(5000); // the first look for answers
   await button.click();
   await rows.first().waitFor();
-  expect(await unread.count()).toBe(0);
+  await expect.poll(() => unread.count()).toBe(0);
 }, 90_000);
 
 test('one task goes to a department and to agents chosen with Ctrl; whom it didn’t reach stays chosen with it', async () => {
@@ -104,7 +104,7 @@ test('one task goes to a department and to agents chosen with Ctrl; whom it didn
     .slice(5)
     .map(({ path }) => path);
   expect(new Set(reached).size).toBe(reached.length);
-  expect(await canvas.locator('.net').innerText()).toBe('Live');
+  await expect.poll(() => canvas.locator('.net').innerText()).toBe('Live');
   await press('Map');
 }, 180_000);
 

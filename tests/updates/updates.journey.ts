@@ -77,7 +77,7 @@ test(
     await app.page.getByRole('button', { name: 'Check for updates' }).click();
     await app.page.getByRole('button', { name: 'Hide until the next version' }).click();
     await text(app, '#btn-update:visible').toBe('Restart to update');
-    expect(await app.page.locator('#update-card').isVisible()).toBe(false);
+    await expect.poll(() => app.page.locator('#update-card').isVisible()).toBe(false);
     const broken = await releases.publish('throws');
     await app.qv2.updateCheck();
     await text(app, '#update-card:visible').toContain(`Version ${broken} is ready`);
@@ -138,15 +138,19 @@ test(
     app.tellWindow('open-diagnostics', {});
     app.pressShortcut();
     await app.qv2.appInfo();
-    expect(
-      await app.page.locator(':is(dialog, .modal):visible').evaluateAll((all) => all.map(({ id }) => id)),
-    ).toEqual(['update-gate']);
+    await expect
+      .poll(() =>
+        app.page.locator(':is(dialog, .modal):visible').evaluateAll((all) => all.map(({ id }) => id)),
+      )
+      .toEqual(['update-gate']);
     expect(app.context.pages().filter((page) => page.url().includes('launcher'))).toEqual([]);
 
     app = await restartedBy(() => app.page.locator('#update-gate .primary').click());
     await app.mainView();
     expect(await app.qv2.updateStatus()).toMatchObject({ running_version: required, required: false });
-    expect([await app.page.locator('#update-gate').count(), state().pending_boot]).toEqual([0, null]);
+    await expect
+      .poll(async () => [await app.page.locator('#update-gate').count(), state().pending_boot])
+      .toEqual([0, null]);
 
     // killed twice before its first window, it would have been given up
     await app.quit();

@@ -18,7 +18,9 @@ test(
     await (await app.card(footage)).press('Allow');
     const videos = join(computer.home, 'Videos', 'Zevovozo');
     const { sheet, press } = await app.card(`Fresh bread → ${videos}`);
-    expect(await sheet.innerText()).toMatch(/~\d+s · 16:9[^]*slow[^]*transcription[^]*uploaded[^]*clip\.mp4/);
+    await expect
+      .poll(() => sheet.innerText())
+      .toMatch(/~\d+s · 16:9[^]*slow[^]*transcription[^]*uploaded[^]*clip\.mp4/);
     await press('Allow');
 
     const pane = page.locator('.video-pane');

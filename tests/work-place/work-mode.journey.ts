@@ -51,7 +51,7 @@ test('changes show line by line, remarks leave as one message, a file is undone,
       'practice-prices.csv:8 (deleted)\n> Rye bread,3.20\nThis was too cheap',
   });
   await answered(app);
-  expect(await page.locator('#input').inputValue()).toBe('Half a thought');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a thought');
 
   await fileRow(app, 'old-offer').locator('.wd-undo').click();
   await app.text('.wd-head').toContain('3 files changed');
@@ -90,7 +90,7 @@ test('a file that is undone in "On this computer" leaves the changes at once', a
   await goToPanel(app, 'btn-activity');
   await page.locator('.panel-row', { hasText: 'practice-prices.csv' }).locator('.activity-undo').click();
   await expect.poll(() => page.locator('#work-changes').getAttribute('aria-label')).toBe('3 files changed');
-  expect(await fileRow(app, 'prices').count()).toBe(0);
+  await expect.poll(() => fileRow(app, 'prices').count()).toBe(0);
 });
 
 test('without a place of its own, the chip says how far the agent really reaches', async () => {
@@ -128,7 +128,7 @@ test('a private copy is worked in and brought back; what changed in both places 
   await page.getByRole('button', { name: 'Close the copy' }).click();
   await page.getByRole('button', { name: 'Close and throw away' }).click();
   await app.text('#work-folder').toBe('Bakery');
-  expect(await page.locator('.wd-copy').count()).toBe(0);
+  await expect.poll(() => page.locator('.wd-copy').count()).toBe(0);
 });
 
 test('a command prints into the strip of its own conversation until it is stopped; one in the background has a pane', async () => {
@@ -144,7 +144,7 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await openAgent(app, 'agent-iris');
   const before = (await printed()).length;
   await expect.poll(async () => (await printed()).length).toBeGreaterThan(before + 1);
-  expect(await page.locator('#work-strip').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#work-strip').isVisible()).toBe(false);
   await openAgent(app, 'agent-ben');
   await page.locator('#work-strip .work-stop').click();
   await page.locator('#work-strip').waitFor({ state: 'hidden' });
@@ -173,10 +173,10 @@ test('a command prints into the strip of its own conversation until it is stoppe
   await app.text('#work-commands').toBe(command);
   await page.locator('#work-commands').click();
   await app.text('.wc-box .ws-out').toContain('ok  order 1003');
-  expect(await page.locator('#work-strip').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#work-strip').isVisible()).toBe(false);
   await page.locator('.wc-box .work-stop').click({ delay: 400 }); // output arrives during the press
   await app.text('.wc-ended').toMatch(/^ended/);
-  expect(await page.locator('#work-commands').isVisible()).toBe(false);
+  await expect.poll(() => page.locator('#work-commands').isVisible()).toBe(false);
 
   await page.locator('#btn-work').click();
   await app
@@ -217,7 +217,7 @@ test('picked files are named and dropped, a checked page shows until its run end
   await app.texts('.wd-kept').toEqual([]);
   const [note] = app.platform.requests('POST /api/agents/{agent}/runs/{run}/steer');
   expect(JSON.stringify(note?.body)).toContain('index.html:1');
-  expect(await page.locator('#input').inputValue()).toBe('Half a thought');
+  await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a thought');
 
   await page.locator('#btn-cancel-run').click();
   await page.locator('#work-strip').waitFor({ state: 'hidden' });
