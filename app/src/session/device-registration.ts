@@ -1,14 +1,12 @@
 /** This computer as a device of the signed-in account. */
 import { hostname } from 'node:os';
 import { deviceChanged } from '../foundation/event-hub.ts';
-import { clearJournal } from '../local-actions/journal.ts';
-import { endBypass } from '../permissions/policy-changes.ts';
 import { api, type CallOptions, type PlatformError } from '../platform/client.ts';
 import { appVersion, handshake } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { Account } from '../shared/records/basics.ts';
-import { clearWebSessions } from './web-sessions.ts';
+import { endAccount } from './account-end.ts';
 
 /** The platform's row for this computer. */
 export interface Device {
@@ -78,9 +76,7 @@ export function announceDeviceChanges() {
 /** Owner, device and waiting reports are another platform's, even where this one uses the same ids. */
 export async function leaveLastPlatform() {
   saveConfig({ owner_id: '', device_id: '', device_revoked: false });
-  endBypass();
-  clearJournal();
-  await clearWebSessions();
+  await endAccount();
 }
 
 /** Makes this computer the signed-in account's: the same owner keeps the device, another one gets a new one. */
@@ -90,11 +86,9 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   signal?.throwIfAborted();
   const { owner_id } = loadConfig();
   if (owner_id && owner_id !== ownerId) {
-    await clearWebSessions(); // the last owner's session ran out, and nobody signed out
+    await endAccount(); // the last owner's session ran out, and nobody signed out
     signal?.throwIfAborted();
     saveConfig({ owner_id: ownerId, device_id: '' });
-    endBypass();
-    clearJournal();
   } else {
     saveConfig({ owner_id: ownerId });
     const announced = await announceDevice({ signal });

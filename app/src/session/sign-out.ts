@@ -1,18 +1,14 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
-import { clearJournal } from '../local-actions/journal.ts';
-import { endBypass } from '../permissions/policy-changes.ts';
 import { api } from '../platform/client.ts';
-import { forgetUnanswered } from '../platform/unanswered-writes.ts';
-import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { SessionEnded } from '../shared/records/basics.ts';
+import { endAccount } from './account-end.ts';
 import { ANSWER_LIMIT } from './device-registration.ts';
 import { changeSession, stopServices } from './session-services.ts';
 import { cancelSignIn } from './sign-in-attempt.ts';
-import { clearWebSessions } from './web-sessions.ts';
 
 export function signOut(): Promise<{ ok: true } & SessionEnded> {
   cancelSignIn();
@@ -25,8 +21,6 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       () => false,
     );
     clearSession();
-    forgetBearer();
-    forgetUnanswered();
     saveConfig({
       device_revoked: false,
       server_protocol_version: 0,
@@ -34,9 +28,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       device_name: '',
       owner_id: '',
     });
-    endBypass();
-    clearJournal();
-    await clearWebSessions();
+    await endAccount();
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };
   });
