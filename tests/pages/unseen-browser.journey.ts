@@ -1,11 +1,11 @@
 // Nothing of the browser is ever seen. Only a real display shows that: the driver's keys and clicks never reach the browser's own.
-import type { Locator, Page } from 'playwright-core';
+import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import type { XTest } from 'x11';
 import { ask, type Display } from '../../app/src/shell/desktop/x11.ts';
+import { openWithForeignPage } from './foreign-page.ts';
 import { elsewhere, pageAt } from './linked-pages.ts';
-import { openApp } from '../support/journey.ts';
-import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { hasPracticeDesktop } from '../support/owners-desktop.ts';
 import { stackedWindows, xdotool } from '../support/real-input.ts';
 
 /** The X server's numbers of keys. */
@@ -33,32 +33,6 @@ function isWindows(held: readonly string[], key: number) {
 
 /** With Ctrl or Super they step the text size. */
 const zoomKeys = [19, 20, 21, 82, 86, 90, 125];
-
-const place = { x: 600, y: 100, width: 480, height: 400 };
-
-async function openWithForeignPage() {
-  const desktop = await startPracticeDesktop({ keepsKeys: false });
-  const app = await openApp({ env: desktop.env });
-  await app.mainView();
-  await expect.poll(desktop.windows).toMatchObject([{ focused: true, maximised: true }]);
-  await app.qv2.previewOpen(elsewhere(app, 'hello'));
-  await app.qv2.previewPlace(place);
-  const foreign = await pageAt(app, elsewhere(app, 'hello'));
-  await foreign.locator('input').waitFor();
-  const [window] = await stackedWindows(desktop.display);
-
-  async function click(page: Page, selector: string, button: number) {
-    const box = (await page.locator(selector).boundingBox())!;
-    const corner = page === foreign ? place : { x: 0, y: 0 };
-    const [x, y] = [window!.x + corner.x + box.x + 12, window!.y + corner.y + box.y + box.height / 2];
-    await xdotool('mousemove', Math.round(x), Math.round(y), 'click', button);
-  }
-  const fields = [
-    [app.page, '#input'],
-    [foreign, 'input'],
-  ] as const;
-  return { desktop, app, fields, click };
-}
 
 /** Also menus and bubbles, of which the window manager knows nothing. */
 const allInSight = () => xdotool('search', '--onlyvisible', '--maxdepth', 1, '--name', '');

@@ -189,6 +189,7 @@ export function openWindow(
   function hear(report: PageReport, from?: Page) {
     if (report.event === 'focus') {
       if (!ground.keyboard && !isAgents) noteFocus(report.focused);
+      if (report.focused) from?.inHost('noteKeys');
     } else if (report.event === 'zoom') ground.zoomWished(report.step);
     else if (report.event === 'shortcut') ground.shortcutPressed(report.press, from ?? page);
     else if (report.event === 'late-keys') ground.lateKeysPressed(report.presses);

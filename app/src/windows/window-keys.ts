@@ -19,9 +19,13 @@ export function focusPage(name: PlacedPageName | 'window') {
 }
 
 /** One of the window's shortcuts was pressed in another page, maybe of another window. What follows is typed there. */
-export function passShortcutOn(press: KeyPress, page: ShellPage) {
-  if (!mainWindow()?.isFocused()) showMain();
+export async function passShortcutOn(press: KeyPress, page: ShellPage) {
   const from = (['team', 'preview'] as const).find((name) => inSight[name]() === page);
   tellWindow('window:shortcut', press, from ?? '');
+  // once it has heard of that it holds its keys; any sooner, and a letter would go where its focus was before
+  await mainWindow()
+    ?.page.run('0', { asGesture: false })
+    .catch(() => {});
+  if (!mainWindow()?.isFocused()) showMain();
   focusPage('window');
 }

@@ -119,10 +119,21 @@ globalThis.zoomView = (view, factor) => {
   return applyZoom(frame);
 };
 
+/** The view that has the keys. A click takes them there, and this document doesn't hear of it. */
+let withKeys;
+globalThis.noteKeys = (view) => (withKeys = views.get(view));
+
+function giveKeys(frame) {
+  withKeys?.focus(); // else nothing happens for a view that this document still takes for the focused one
+  frame.focus();
+  withKeys = frame;
+}
+
 /** `how` is a rule of the style sheet; nothing for a view that rests. */
 function lay(frame, how, style = {}) {
   const isInReach = how === 'filling' || how === 'shown';
-  if (!isInReach && document.activeElement === frame) document.querySelector('[data-lies=filling]').focus();
+  if (!isInReach && [withKeys, document.activeElement].includes(frame))
+    giveKeys(document.querySelector('[data-lies=filling]'));
   frame.inert = !isInReach;
   frame.dataset.lies = how;
   Object.assign(frame.style, style);
@@ -151,9 +162,9 @@ globalThis.drawViewUnseen = (view, { width, height }) => {
 /** The window itself may be out of focus: this says where its keys would go. Answers whether they went there already. */
 globalThis.focusView = (view) => {
   const frame = views.get(view);
-  const hadFocus = document.activeElement === frame;
-  frame.focus();
-  return hadFocus;
+  const hadKeys = (withKeys ?? document.activeElement) === frame;
+  giveKeys(frame);
+  return hadKeys;
 };
 globalThis.reloadView = (view) => views.get(view).reload();
 globalThis.stopView = (view) => views.get(view).stop();

@@ -59,6 +59,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   /** Pressed after a shortcut, before the window has the owner's keys: they are meant for it too. */
   let late;
+  /** Whatever becomes of the window: a page isn't deaf for longer. */
+  const mostLateMs = 4000;
   function pressOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }) {
     return { key, code, ctrlKey, metaKey, shiftKey, altKey };
   }
@@ -72,7 +74,7 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
       late = undefined;
     };
     addEventListener('blur', end, { once: true });
-    setTimeout(end, 1000);
+    setTimeout(end, mostLateMs);
     report('shortcut', { press: pressOf(event) });
   }
 

@@ -62,8 +62,8 @@ export function workingShortcuts(): Shortcut[] {
   return SHORTCUTS.filter(({ choice }) => typeof choice !== 'string' || destinations.has(choice));
 }
 
-/** The other page may be gone, and tell nothing any more. */
-const mostLateMs = 2000;
+/** Longer than the other page holds them. It may be gone, and tell nothing any more. */
+const mostLateMs = 5000;
 
 /** They are heard on the way down, so that a list or the composer doesn't also act on the arrow of Alt+↓. */
 export function startShortcuts() {
@@ -112,7 +112,10 @@ async function pressedElsewhere(press: KeyPress, from: PlacedPageName | '') {
   const stop = onOverlays(() => {
     if (isOverlayOpen()) return;
     stop();
-    if (choices === choicesRun() && document.activeElement === focused) void qv2.focusPage(from);
+    // by then the focus has been given back
+    setTimeout(() => {
+      if (choices === choicesRun() && document.activeElement === focused) void qv2.focusPage(from);
+    });
   });
 }
 

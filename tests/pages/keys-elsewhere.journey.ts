@@ -1,0 +1,33 @@
+// The window's shortcuts while another of its pages has the keyboard. Only a real click and real keys show to whom they go.
+import { expect, test } from 'vitest';
+import { hasPracticeDesktop } from '../support/owners-desktop.ts';
+import { xdotool } from '../support/real-input.ts';
+import { openWithForeignPage } from './foreign-page.ts';
+
+test.skipIf(!hasPracticeDesktop)(
+  'a shortcut takes along what is typed after it, and a palette that led nowhere gives the keys back',
+  { timeout: 120_000 },
+  async () => {
+    const { fields, click } = await openWithForeignPage({ DRIVEN_REAL_FOCUS: '1' });
+    const [own, foreign] = fields;
+    const hasKeys = ([page]: typeof own | typeof foreign) =>
+      expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+    const values = () =>
+      expect.poll(() => Promise.all(fields.map(([page, field]) => page.inputValue(field))));
+
+    await click(...foreign, 1);
+    await hasKeys(foreign);
+    await xdotool('key', 'ctrl+l', 'type', 'flour');
+    await values().toEqual(['flour', '']);
+
+    await click(...foreign, 1);
+    await hasKeys(foreign);
+    await xdotool('key', 'ctrl+k');
+    await own[0].locator('.command-palette input:focus').waitFor();
+    await hasKeys(own);
+    await xdotool('key', 'Escape');
+    await hasKeys(foreign);
+    await xdotool('type', 'sugar');
+    await values().toEqual(['flour', 'sugar']);
+  },
+);
