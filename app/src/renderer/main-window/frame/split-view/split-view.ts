@@ -10,7 +10,7 @@ import { drafts, type SecondBox } from '../../chat/composer/index.ts';
 import { openConversation, selectAgent } from '../../chat/conversations/index.ts';
 import { makeTranscript } from '../../chat/transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
-import { giveMainArea, mainArea, returnFocus, sidePane } from '../../ground/layout/index.ts';
+import { giveMainArea, mainArea, returnFocus, sidePane, widthFor } from '../../ground/layout/index.ts';
 import { onLocalWaiting } from '../../ground/notices/index.ts';
 import { agentName, isOpen, onPlace, place } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
@@ -28,14 +28,11 @@ interface Split {
   box: SecondBox;
 }
 
-/** The least of the two conversations. */
-const ROOM_FOR_BOTH = 340 + 320;
-
 let built: { pane: SplitPane; view: ChatView } | undefined;
 let split: Split | undefined;
 
 export function followSplit() {
-  sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? ROOM_FOR_BOTH : 0));
+  sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? widthFor('two-chats') : 0));
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
   onLocalWaiting(() => split?.visit.hearCards());

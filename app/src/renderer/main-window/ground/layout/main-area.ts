@@ -10,15 +10,16 @@ let area: MainArea = 'chat';
 
 export const mainArea = () => area;
 
-/** The least width of what stands beside the sidebar. A chat beside a screen may be narrower than one alone. */
-const least: Record<MainArea, number> = {
+/** The least width of what stands beside the sidebar. A chat beside something else may be narrower than one alone. */
+const least: Record<MainArea | 'two-chats', number> = {
   chat: 380,
+  'two-chats': 340 + 320,
   panel: 380,
   screen: 480,
   'screen-and-chat': 320 + 480,
   'team-and-chat': 320 + 480,
 };
-export const widthFor = (wanted: MainArea) => least[wanted];
+export const widthFor = (wanted: keyof typeof least) => least[wanted];
 export const onMainArea = changed.add;
 
 export const isChatShown = () => area !== 'panel' && area !== 'screen';

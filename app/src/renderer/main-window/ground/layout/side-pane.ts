@@ -6,7 +6,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip, type Grip } from './grip.ts';
-import { onMainArea } from './main-area.ts';
+import { onMainArea, widthFor } from './main-area.ts';
 import { returnFocus } from './return-focus.ts';
 import { onPanelLeave } from './workspace-pane.ts';
 
@@ -19,7 +19,6 @@ export interface SideTab {
 
 const MIN = 300;
 const MAX = 960;
-const CHAT_MIN = 380;
 const WINDOW_MIN = 820;
 const WIDTH_KEY = 'qv.sidePane.width';
 const builtIn = ['made', 'browser'];
@@ -190,7 +189,7 @@ const neighboursNeed = () => Math.max(0, ...neighbours.map((needs) => needs()));
 const isCrowded = () => isOpen && neighboursNeed() > 0 && mainWidth() - neighboursNeed() < MIN;
 
 function room() {
-  const others = isCrowded() ? CHAT_MIN : Math.max(CHAT_MIN, neighboursNeed());
+  const others = Math.max(widthFor('chat'), isCrowded() ? 0 : neighboursNeed());
   return Math.min(innerWidth * 0.6, mainWidth() - others);
 }
 
