@@ -120,7 +120,7 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
 
   await page.keyboard.press('F1');
   await page.keyboard.press('F1');
-  await expect.poll(() => page.locator('.shortcut-sheet dt').count()).toBe(17);
+  await expect.poll(() => page.locator('.shortcut-sheet dt').count()).toBe(18);
   await page.keyboard.press('Control+n');
   await page.keyboard.press('Control+k');
   await expect.poll(() => page.locator('dialog, #messages .start').count()).toBe(1);
@@ -173,6 +173,7 @@ test('who works by keys keeps their place when a control rests, is drawn anew or
       row('Rests', (button) => (button.disabled = true)),
       row('Goes', (button) => button.parentElement!.remove()),
       row('Changes', (button) => button.replaceWith(button.cloneNode(true))),
+      row('Hides', (button) => (button.hidden = true)),
     );
   });
   const press = async (name: string) => {
@@ -190,6 +191,26 @@ test('who works by keys keeps their place when a control rests, is drawn anew or
   await page.locator('#rows li:focus', { hasText: 'Changes' }).waitFor();
   await press('Changes');
   await page.locator('#rows button:focus', { hasText: 'Changes' }).waitFor();
+  await press('Hides');
+  await page.locator('#rows:focus').waitFor(); // its own row is empty now
+});
+
+test('F6 leaves the part that has the focus, back with Shift, and never a dialog', async () => {
+  const { page } = await sharedApp();
+  const focused = (part: string) => page.locator(`${part} :focus`).waitFor();
+
+  await page.locator('#agent-list [data-agent]').first().focus();
+  await page.keyboard.press('F6');
+  await focused('#sidebar > :not(nav)');
+  await page.keyboard.press('Shift+F6');
+  await focused('nav.agents');
+
+  await page.keyboard.press('Control+,');
+  await focused('#modal-settings');
+  for (const key of ['F6', 'F6', 'F6', 'Shift+F6']) {
+    await page.keyboard.press(key);
+    await focused('#modal-settings');
+  }
 });
 
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {

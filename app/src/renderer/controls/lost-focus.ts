@@ -68,8 +68,8 @@ function bringBack() {
   if (!control) return;
   const twin = twinOf(control, drawnAnew);
   if (twin && isUsable(twin)) return twin.focus({ preventScroll: true });
-  const successor = successors.find((node) => node instanceof HTMLElement && isPlace(node));
-  const place = (successor as HTMLElement | undefined) ?? places.find(isPlace);
+  // else it made room for a view that it opened elsewhere
+  const place = [...successors, ...drawnAnew, ...places].find(isPlace);
   if (!place || place === document.body) return;
   holdFor(place, twin ?? control);
 }
@@ -101,8 +101,13 @@ function holdFor(place: HTMLElement, control: HTMLElement) {
 
 const dialogOf = (control?: HTMLElement) => control?.closest('dialog');
 
-const isPlace = (node: HTMLElement) =>
-  node.isConnected && !node.matches(CONTROL) && !node.closest('[inert]') && node.checkVisibility();
+const isPlace = (node: Node): node is HTMLElement =>
+  node instanceof HTMLElement &&
+  node.isConnected &&
+  !node.matches(CONTROL) &&
+  !node.closest('[inert]') &&
+  node.checkVisibility() &&
+  (node.innerText.trim() !== '' || [...node.querySelectorAll<HTMLElement>(CONTROL)].some(isUsable));
 
 const isUsable = (control: HTMLElement) =>
   control.isConnected &&

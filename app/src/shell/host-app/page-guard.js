@@ -78,17 +78,29 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     report('shortcut', { press: pressOf(event) });
   }
 
-  // The keys of the text size, F6 and the window's shortcuts are taken here and nowhere else: no page gets them. Every other
-  // key reaches the page, and only the browser is kept from answering it.
+  /** The window's own page may have a use for the key first. */
+  function leavePage(event) {
+    const leave = () => {
+      if (!event.defaultPrevented) report('other-pane');
+      event.preventDefault();
+    };
+    if (!handsKeysOn && !globalThis.isAgents) return afterThePage(event, window, leave);
+    event.stopImmediatePropagation();
+    leave();
+  }
+
+  // The keys of the text size, F6 and the window's shortcuts are taken here and nowhere else: no other page gets them. Every
+  // other key reaches the page, and only the browser is kept from answering it.
   function onKey(event) {
     if (!event.isTrusted) return;
     if (late || isForWindow(event)) return handOn(event);
     const step = hasCommand(event) && (zoomSteps[event.key] ?? zoomSteps[event.code]);
-    if (step || event.key === 'F6') {
+    if (step) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      report(step ? 'zoom' : 'other-pane', { step });
-    } else if (!isLeftToBrowser(event)) {
+      report('zoom', { step });
+    } else if (event.key === 'F6') leavePage(event);
+    else if (!isLeftToBrowser(event)) {
       // our handlers take a prevented key for one that is dealt with; a foreign page is not waited for
       if (isOurs) afterThePage(event, window, () => event.preventDefault());
       else event.preventDefault();

@@ -11,6 +11,7 @@ import { destinations } from '../../ground/layout/index.ts';
 import { startComposerTools } from './composer-tools.ts';
 import { startDestinationsMenu } from './destinations-menu.ts';
 import { startQuit } from './quit.ts';
+import { startNextPart } from './next-part.ts';
 import { openShortcuts } from './shortcut-sheet.ts';
 import { startShortcuts } from './shortcuts.ts';
 import { startSideLinks } from './side-links.ts';
@@ -28,6 +29,7 @@ export function startNavigation() {
   startCommandPalette();
   startComposerTools();
   startShortcuts();
+  startNextPart();
   startQuit();
   destinations.offer('btn-shortcuts', openShortcuts);
 }

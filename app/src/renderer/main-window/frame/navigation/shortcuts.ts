@@ -56,6 +56,7 @@ const SHORTCUTS: Shortcut[] = [
   { keys: 'Alt+↓', words: 'nav_kb_next_agent', choice: () => stepAgent(1) },
   { keys: 'Alt+↑', words: 'nav_kb_prev_agent', choice: () => stepAgent(-1) },
   { keys: 'MOD+\\', words: 'split_kb', choice: 'btn-split' },
+  { keys: 'F6', words: 'kb_next_part' },
 ];
 
 export function workingShortcuts(): Shortcut[] {

@@ -22,7 +22,7 @@ export {
 } from './main-area.ts';
 export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
-export { placedPage } from './placed-page.ts';
+export { isPageInSight, placedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';
 export { onLayoutReset, resetLayout } from './reset-layout.ts';
 export { sidePane, type SideTab } from './side-pane.ts';

@@ -24,6 +24,10 @@ export interface PlacedPage {
   isShown(): boolean;
 }
 
+/** Those that are in sight now. */
+const inSight = new Set<PageMover>();
+export const isPageInSight = () => inSight.size > 0;
+
 const SMALLEST = 40;
 /** An element that moves and keeps its size tells nobody. */
 const LOOK_EVERY_MS = 200;
@@ -45,6 +49,7 @@ export function placedPage(mover: PageMover): PlacedPage {
     const key = rect ? Object.values(rect).map(Math.round).join() : '';
     if (rect && !shown) {
       shown = { key, timer: window.setInterval(sync, LOOK_EVERY_MS) };
+      inSight.add(mover);
       mover.show(rect).catch(() => {});
     } else if (rect && shown && shown.key !== key) {
       shown.key = key;
@@ -52,6 +57,7 @@ export function placedPage(mover: PageMover): PlacedPage {
     } else if (!rect && shown) {
       clearInterval(shown.timer);
       shown = undefined;
+      inSight.delete(mover);
       mover.hide().catch(() => {});
     }
   }
