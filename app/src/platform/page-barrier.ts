@@ -4,7 +4,9 @@
  */
 import { setTimeout as pause } from 'node:timers/promises';
 import { readBodyLimited } from '../foundation/limited-body.ts';
+import { isPrivateHost } from '../foundation/public-host.ts';
 import type { RelayedAnswer, RelayedRequest } from '../shell/index.ts';
+import { requestOutside } from './request.ts';
 
 export interface BarrierOptions {
   /** Ends what is still being fetched. */
@@ -54,7 +56,12 @@ export function makeBarrier({ signal, largestAnswer, holdMs, isPlatformFile }: B
       const deadline = setTimeout(() => silence.abort(), UNANSWERED_MS);
       try {
         const patience = AbortSignal.any([signal, silence.signal]);
-        const answer = await fetch(address, { ...request, redirect: 'manual', signal: patience });
+        const answer = await requestOutside(address, {
+          ...request,
+          follow: false,
+          signal: patience,
+          staysOutside: !isPrivateHost(new URL(address).hostname), // else its page was allowed to ask here
+        });
         clearTimeout(deadline);
         return {
           status: answer.status,

@@ -10,7 +10,12 @@ import { shell } from '../shell/index.ts';
 const room = { characters: 1200, lines: 24 };
 
 /** The notes that change what the answer means. */
-const WARNINGS = ['perm_background_note', 'perm_replaces_note', 'perm_no_undo_note'] as const;
+const WARNINGS = [
+  'perm_background_note',
+  'perm_own_network_note',
+  'perm_replaces_note',
+  'perm_no_undo_note',
+] as const;
 
 /** What doesn't fit cannot be allowed here: the owner would allow something unread. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {

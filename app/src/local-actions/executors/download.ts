@@ -32,10 +32,14 @@ export const downloadFile: KindRow = {
   subject: ({ request }) => `${request.url}\n→ ${request.path}`,
 
   async card(asked) {
-    if (isUnseen(asked)) return { note_keys: wantsOverwrite(asked) ? [replacingNote(asked)] : [] };
-    const replaces = await checkDownload(asked); // the owner is not asked in vain
-    if (!replaces) shownAsNew.add(asked.action);
-    return { note_keys: replaces ? [replacingNote(asked)] : [] };
+    const replaces = isUnseen(asked) ? wantsOverwrite(asked) : await checkDownload(asked); // not asked in vain
+    if (!replaces && !isUnseen(asked)) shownAsNew.add(asked.action);
+    return {
+      note_keys: [
+        ...(asked.request.own_network ? ['perm_own_network_note'] : []),
+        ...(replaces ? [replacingNote(asked)] : []),
+      ],
+    };
   },
 
   async execute(allowed) {

@@ -2,6 +2,7 @@
 import { posix } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../../foundation/in-time.ts';
+import { isPrivateHost, liesHere } from '../../foundation/public-host.ts';
 import { makeBarrier } from '../../platform/page-barrier.ts';
 import { cut } from '../../shared/cut.ts';
 import {
@@ -70,13 +71,17 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
   const over = new AbortController();
   const barrier = address.startsWith('file:') ? makeBarrier({ signal: over.signal, ...BARRIER }) : undefined;
 
-  function mayRequest({ address, kind }: PageRequest): boolean {
-    if (new URL(address).origin === filesOrigin) {
+  function mayRequest({ address, kind }: PageRequest): boolean | Promise<boolean> {
+    const { origin, hostname } = new URL(address);
+    if (origin === filesOrigin) {
       if (kind === 'page') pages.add(address);
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
     if (barrier && !barrier.mayPass(address)) return false; // a server on this computer too: it may pass things on
-    return kind !== 'page' || isLocalAddress(address);
+    if (isLocalAddress(address)) return true;
+    if (kind === 'page') return false;
+    // behind the barrier a name is judged as it connects: a look-up before would look as if nothing were on its way
+    return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
   }
 
   /** Judged once more: not every request passes `mayRequest`. */

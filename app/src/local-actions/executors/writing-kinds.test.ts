@@ -235,7 +235,10 @@ test('accepted edits bring no page of a router along: what lies in the owner’s
   const download = (url: string) => ask('download_file', { url, path: at('a.txt') });
   for (const url of ['http://192.168.1.1/', 'http://localhost:9/']) {
     const report = download(url);
-    expect(await answer({ choice: 'deny' })).toMatchObject({ subject: expect.stringContaining(url) });
+    expect(await answer({ choice: 'deny' })).toMatchObject({
+      subject: expect.stringContaining(url),
+      note_keys: ['perm_own_network_note'],
+    });
     expect((await report).status).toBe('denied');
   }
   const url = `${platform.address}/practice/files/elsewhere.txt`;
