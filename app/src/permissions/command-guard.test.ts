@@ -184,6 +184,9 @@ test('the first five scripts of a command are named, each once', () => {
   expect(scriptTargets('(node tidy.ts) && echo $(python tidy) `sh a` "b(1).sh"')).toEqual([
     ...['tidy.ts', 'tidy', 'a', 'b(1).sh'],
   ]);
+  const started = 'cat ./a; A=1 timeout 5 ./b && . ~/c | /usr/bin/env ./d; find . -exec ./e {} +';
+  expect(scriptTargets(started)).toEqual(['./b', '~/c', './d', './e']);
+  expect(scriptTargets('cat 1.sh 2.sh 3.sh 4.sh 5.sh; ./tidy')).toContain('./tidy');
 });
 
 test('scripts are read where the system would find them, unless they are no small plain file', () => {
@@ -200,8 +203,15 @@ test('scripts are read where the system would find them, unless they are no smal
     { id: 'read_secrets', severity: 'danger', in: 'largest.sh' },
     { id: 'recursive_delete', severity: 'danger', in: 'tidy.sh' },
   ]);
-  for (const line of ['cd ../other && sh tidy.sh', 'sh ~/other/tidy.sh', '(cd "$HOME/other"; ./tidy.sh)'])
-    expect(inspectCommand(line, cwd), line).toMatchObject([{ in: 'tidy.sh' }]);
+  computer.link('my work/tidy', computer.at('other/tidy.sh'));
+  for (const line of [
+    'cd ../other && sh tidy.sh',
+    'sh ~/other/tidy.sh',
+    '(cd "$HOME/other"; ./tidy.sh)',
+    'cd "$HOME/my work" && ./tidy',
+    'sh "../my work/tidy"',
+  ])
+    expect(inspectCommand(line, cwd), line).toMatchObject([{ in: expect.stringMatching(/^tidy/) }]);
   set('command_guard', false);
   expect(inspectCommand(command, cwd)).toEqual([]);
 });

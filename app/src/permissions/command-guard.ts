@@ -8,12 +8,15 @@ import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permissio
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
 import { QUOTING } from './command-patterns.ts';
 import { shapesIn } from './command-shapes.ts';
-import { INTERPRETERS, programName, SHELLS } from './programs.ts';
+import { MACHINE_CODE } from './guarded-files.ts';
+import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const MOST_FOLDERS = 3;
 const LARGEST_SCRIPT = 512 * 1024;
+/** Stands for a blank within a name. */
+const BLANK = '\u0001';
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
@@ -23,6 +26,8 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
+      // without an ending it may be of any language, and many are full of such marks
+      .filter(({ id }) => id !== 'obfuscated' || SCRIPT_EXT.test(script))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
   return gravest([...inspect(command), ...inScripts]);
@@ -53,29 +58,49 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
-  for (const [, folder = ''] of command.matchAll(/\b(?:cd|pushd)\s+(?:\/d\s+)?["']?([^\s"'&;|()]+)/gi)) {
-    here = resolve(here, withHome(folder));
+  const changes = withWholeNames(command).matchAll(/\b(?:cd|pushd)\s+(?:\/d\s+)?["']?([^\s"'&;|()]+)/gi);
+  for (const [, folder = ''] of changes) {
+    here = resolve(here, withHome(folder.replaceAll(BLANK, ' ')));
     if (folders.add(here).size === MOST_FOLDERS) break;
   }
   return folders;
 }
 
-/** The first scripts that a command line names, as written: each by its ending, or as what a program is given to run. */
+/**
+ * The first scripts that a command line names, as written: each by its ending, or as what is run. Those that are surely
+ * run come first.
+ */
 export function scriptTargets(command: string): string[] {
-  const scripts = new Set<string>();
-  let before = '';
-  for (const written of command.slice(0, MOST_CHARACTERS).split(/[\s"'<>|&;,]+/)) {
-    const word = written.replace(/^[$(`]*[(`]|[)`]+$/g, ''); // a command in brackets
-    if (!word || /^[-+]/.test(word)) continue;
-    // "." is more often a folder
-    if (SCRIPT_EXT.test(word) || (before !== '.' && runsScripts(before))) scripts.add(word);
-    before = word;
-  }
-  return [...scripts].slice(0, MOST_SCRIPTS);
+  const text = command.slice(0, MOST_CHARACTERS);
+  const words = [...wordsOf(text), ...wordsOf(withWholeNames(text))];
+  const run = words.filter(({ word, before }) => isRun(word, before));
+  const named = words.filter(({ word }) => SCRIPT_EXT.test(word));
+  return [...new Set([...run, ...named].map(({ word }) => word))].slice(0, MOST_SCRIPTS);
 }
 
-const runsScripts = (word: string) =>
-  [SHELLS, INTERPRETERS].some((programs) => programs.has(programName(word)));
+/** Each with the one before it in its command, options and values aside. */
+function wordsOf(text: string): { word: string; before: string }[] {
+  let before = '';
+  return text.split(/([;&|\n])|[\s"'<>,]+/).flatMap((written = '') => {
+    const word = written.replace(/^[$(`]*[(`]|[)`]+$/g, ''); // a command in brackets
+    if (/^[;&|\n]$/.test(written) || /^(\$?[(`]|-(exec|ok))/.test(written)) before = '';
+    if (!word || /^([-+;&|\n]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
+    const found = { word: word.replaceAll(BLANK, ' '), before };
+    before = word === '.' && !before ? 'source' : word; // elsewhere it is a folder
+    return [found];
+  });
+}
+
+/** A name in quotes may hold blanks. */
+const withWholeNames = (text: string) =>
+  text.replace(/"[^"\n]*"|'[^'\n]*'|\\ /g, (name) => name.replace(/\\? /g, BLANK));
+
+/** What a shell or an interpreter is given, or a file of the owner's where a program's name is expected. */
+function isRun(word: string, before: string): boolean {
+  const program = programName(before);
+  if (before !== '.' && [SHELLS, INTERPRETERS].some((programs) => programs.has(program))) return true;
+  return (!before || WRAPPERS.has(program)) && /[\\/]/.test(word) && !/^\/(usr|s?bin)\//.test(word);
+}
 
 export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');
@@ -104,7 +129,10 @@ function scriptText(script: string, cwd: string): string {
     // Should it have become a pipe meanwhile, waiting for it would hold the whole app.
     opened = openSync(file, constants.O_RDONLY | constants.O_NONBLOCK);
     const bytes = Buffer.alloc(Math.min(details.size, MOST_CHARACTERS * 4));
-    return bytes.toString('utf8', 0, readSync(opened, bytes)).slice(0, MOST_CHARACTERS);
+    const length = readSync(opened, bytes);
+    return MACHINE_CODE.test(bytes.toString('latin1', 0, 4))
+      ? ''
+      : bytes.toString('utf8', 0, length).slice(0, MOST_CHARACTERS);
   } catch {
     return '';
   } finally {

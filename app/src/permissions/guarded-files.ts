@@ -7,6 +7,9 @@ import { comparedForms, formIsInside, realPath, writtenForm } from '../foundatio
 
 export type Guard = 'logins' | 'commands';
 
+/** How a program begins that is no script. */
+export const MACHINE_CODE = /^(\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe|MZ)/;
+
 /** Reading gives away logins alone; writing also changes what a program will do. */
 export type FileUse = 'read' | 'write';
 
@@ -147,7 +150,8 @@ function isProgram(path: string): boolean {
     } finally {
       closeSync(file);
     }
-    return /^(#!|\x7fELF|[\xcf\xce]\xfa\xed\xfe|\xca\xfe\xba\xbe)/.test(start.toString('latin1'));
+    const text = start.toString('latin1');
+    return text.startsWith('#!') || MACHINE_CODE.test(text);
   } catch {
     return false;
   }
