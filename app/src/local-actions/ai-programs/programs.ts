@@ -1,5 +1,4 @@
 /** The AI programs on this computer: those found, those the owner added, and the owner's switch over all of them. */
-import { withHome } from '../../foundation/home-word.ts';
 import { asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -76,16 +75,11 @@ export function customAgents(): CustomProgram[] {
 export const programWith = (id: string): KnownProgram | CustomProgram | undefined =>
   customAgents().find((own) => own.id === id) ?? knownProgram(id);
 
-/** The files among these are what a job starts, and a list of the programs too. */
-export const startedWords = () => [
+/** The command lines of what a job starts, and a list of the programs too. */
+export const startedLines = () => [
   ...KNOWN.map(({ id }) => locate(id)),
-  ...customAgents().flatMap(({ command }) => shellWords(command)),
+  ...customAgents().map(({ command }) => command),
 ];
-
-function shellWords(command: string): string[] {
-  const words = command.match(/("[^"]*"|'[^']*'|\\ |[^\s"'])+/g) ?? [];
-  return words.map((word) => withHome(word.replace(/["']|\\(?= )/g, '')));
-}
 
 /** It takes the place of one with the same id. */
 export function addCustom(given: Fields) {

@@ -7,10 +7,10 @@ import { LARGEST_BACKUP } from '../../owner-files/backups.ts';
 import { writeUndoably } from '../../owner-files/undoable-write.ts';
 import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
-import { isStarted } from '../mcp/servers.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { noteWrite } from '../owed-rows.ts';
 import { fileKey } from '../resource-locks.ts';
+import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 

@@ -1,22 +1,16 @@
 /** The MCP servers that the owner set up, here or in other apps. How one is started never leaves the main process. */
-import { existsSync, readdirSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, join } from 'node:path';
 import { sha256 } from '../../foundation/file-digest.ts';
-import { isUnseenPlace } from '../../foundation/network-path.ts';
 import { asFields, asList, asRecords, asText } from '../../foundation/outside-values.ts';
-import { isInside, realPath } from '../../foundation/real-path.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
 import type { McpServer } from '../../shared/records/local-ai.ts';
-import { startedWords } from '../ai-programs/programs.ts';
 
 /** Their servers stand in this app's own settings, which no agent can write. */
 const BY_HAND = 'Zevovozo';
-const SCRIPTS = /\.([cm]?[jt]s|py|rb|php|pl|sh)$/i;
-const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt'];
 
 export interface ServerDefinition {
   name: string;
@@ -65,37 +59,6 @@ export function startText({ command, args, env }: ServerDefinition): string {
   return [[command, ...args].map(quoted).join(' '), ...variables]
     .join('\n')
     .replace(/((?:key|token|secret|password)[= ]"?)[\w-]{8,}(?=["\s]|$)/gi, '$1[hidden]');
-}
-
-/**
- * Whether this file belongs to a server or an AI program here, or to a checkout that this app runs from: changing it
- * changes what is started next.
- */
-export async function isStarted(path: string): Promise<boolean> {
-  const servers = [...(await mcpServers()).values()].flatMap(({ command, args }) => [command, ...args]);
-  const words = [...servers, ...startedWords(), process.argv[1] ?? ''];
-  const files = words.filter((word) => /[\\/.]/.test(word)).map((word) => realPath(resolve(homedir(), word)));
-  return files.some((file) => !isWorkedOn(file) && isInside(path, programAround(file)));
-}
-
-/** A command line may also name a folder of the owner's that its program is there for. */
-function isWorkedOn(folder: string): boolean {
-  if (isUnseenPlace(folder)) return false;
-  if (isInside(homedir(), folder)) return true;
-  try {
-    return !readdirSync(folder).some((name) => PROGRAM_MARKS.includes(name) || SCRIPTS.test(name));
-  } catch {
-    return false; // a file, or nothing yet
-  }
-}
-
-/** A script loads its other parts from the folder of its program. */
-function programAround(file: string): string {
-  if (!SCRIPTS.test(file) || isUnseenPlace(file) || !existsSync(file)) return file;
-  const home = realPath(homedir());
-  for (let folder = dirname(file); folder !== home && folder !== dirname(folder); folder = dirname(folder))
-    if (PROGRAM_MARKS.some((name) => existsSync(join(folder, name)))) return folder;
-  return file;
 }
 
 export async function publicServers(): Promise<McpServer[]> {

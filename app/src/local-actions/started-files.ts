@@ -1,0 +1,91 @@
+/** Which files this app runs for an agent, or for itself: to change one is to change what is started next. */
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, dirname, extname, join, resolve } from 'node:path';
+import { isFolder } from '../foundation/file-errors.ts';
+import { withHome } from '../foundation/home-word.ts';
+import { isUnseenPlace } from '../foundation/network-path.ts';
+import { isInside, realPath } from '../foundation/real-path.ts';
+import { INTERPRETERS, MULTIPLEXERS, programName, SHELLS, WRAPPERS } from '../permissions/programs.ts';
+import { onPath } from './ai-programs/child-programs.ts';
+import { startedLines } from './ai-programs/programs.ts';
+import { mcpServers } from './mcp/servers.ts';
+
+const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?)$/i;
+const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
+const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
+/** Their first word is the name of a package. */
+const PACKAGE_RUNNERS = /^(npx|uvx|bunx|pipx)$/;
+/** Programs load code from where these lead. */
+const LOADING =
+  /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_PRELOAD|BASH_ENV)$/i;
+
+/** Whether this file is a part of an MCP server or an AI program here, or of a checkout that this app runs from. */
+export async function isStarted(path: string): Promise<boolean> {
+  const servers = [...(await mcpServers()).values()];
+  const lines = [
+    ...servers.map(({ command, args }) => [command, ...args]),
+    ...[...startedLines(), process.argv[1] ?? ''].map((line) => [line]),
+  ];
+  const loaded = servers
+    .flatMap(({ env }) => Object.entries(env))
+    .flatMap(([name, value]) => (LOADING.test(name) ? value.split(delimiter) : []));
+  return (
+    lines.some((line) => runs(line.flatMap(wordsIn), path)) ||
+    loaded.flatMap(wordsIn).some((word) => isPartOf(path, placeOf(word)))
+  );
+}
+
+function runs(words: string[], path: string): boolean {
+  const running = words.findIndex(saysWhatRuns);
+  let here = homedir();
+  return words.some((word, index) => {
+    const file = (!index && onPath(word)) || word;
+    if (!/[\\/.]/.test(file)) return false;
+    const place = placeOf(file, here);
+    if (words[index - 1] === 'cd') here = place;
+    // a folder that comes after what runs is one that the program is there for
+    const isWorkedOn = isSeenFolder(place) && ((running >= 0 && index > running) || !holdsProgram(place));
+    return !isWorkedOn && isPartOf(path, place);
+  });
+}
+
+function saysWhatRuns(word: string, index: number, words: string[]): boolean {
+  if (!index)
+    return !/^(cd$|\w+=)/.test(word) && !RUN_OTHERS.some((programs) => programs.has(programName(word)));
+  const before = words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
+  return SCRIPTS.test(word) || (!word.startsWith('-') && PACKAGE_RUNNERS.test(programName(before)));
+}
+
+/** A script loads its other parts from the folder of its program, or from beside it. */
+function isPartOf(path: string, started: string): boolean {
+  const home = realPath(homedir());
+  if (isSeenFolder(started)) return !isInside(home, started) && isInside(path, started);
+  if (isInside(path, started)) return true;
+  if (!SCRIPTS.test(started) || isUnseenPlace(started) || !existsSync(started)) return false;
+  const folder = dirname(started);
+  for (let around = folder; around !== home && around !== dirname(around); around = dirname(around))
+    if (PROGRAM_MARKS.some((name) => existsSync(join(around, name)))) return isInside(path, around);
+  return folder !== home && extname(path) === extname(started) && isInside(path, folder);
+}
+
+/** An argument as it is, or the words of a whole line that a shell is given. */
+function wordsIn(text: string): string[] {
+  if (!/\s/.test(text) || isUnseenPlace(text) || existsSync(named(text))) return [text];
+  const words = text.match(/("[^"]*"|'[^']*'|\\ |[^\s"';&|()])+/g) ?? [];
+  return words.map((word) => word.replace(/["']|\\(?= )/g, ''));
+}
+
+/** Of "--directory=/a" what the option says. */
+const named = (word: string, here = homedir()) => resolve(here, withHome(word.replace(/^-[^=]*=/, '')));
+const placeOf = (word: string, here?: string) => realPath(named(word, here));
+
+const isSeenFolder = (place: string) => !isUnseenPlace(place) && isFolder(place);
+
+function holdsProgram(folder: string): boolean {
+  try {
+    return readdirSync(folder).some((name) => PROGRAM_MARKS.includes(name) || SCRIPTS.test(name));
+  } catch {
+    return true; // there is no telling
+  }
+}
