@@ -36,6 +36,7 @@ const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
+  /^(agents|claude|gemini)(\.local)?\.md$/, // an AI program that works there does what it says
   /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
   // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
   ...(process.platform === 'win32'
