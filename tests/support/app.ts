@@ -139,7 +139,7 @@ export function takeHoldOf(child: ChildProcess): Promise<AppUnderTest> {
 async function drive(child: ChildProcess) {
   let isDriving = true;
   const transport = {
-    send: (message: object) => void (isDriving && child.connected && child.send(message)),
+    send: (message: object) => void (isDriving && child.connected && child.send(withOwnNames(message))),
     close: () => {},
     onmessage: undefined as ((message: object) => void) | undefined,
     onclose: undefined as (() => void) | undefined,
@@ -157,4 +157,30 @@ async function drive(child: ChildProcess) {
   if (!context) throw new Error('The app shows no pages');
   context.setDefaultTimeout(10_000);
   return { context, letGo };
+}
+
+interface DriverMessage {
+  method?: string;
+  params?: { source?: string; worldName?: string };
+}
+
+/**
+ * Whoever hears the window is told in a button's name what its row is about. A journey finds the button by its own words,
+ * like those who see it: the driver's part of each page, which has a world of its own there, gets no others.
+ */
+function withOwnNames(message: DriverMessage) {
+  const { method, params } = message;
+  if (method !== 'Page.addScriptToEvaluateOnNewDocument' || !params?.worldName) return message;
+  const source = `${params.source};(${leaveRowsOut})()`;
+  return { ...message, params: { ...params, source, runImmediately: true } };
+}
+
+function leaveRowsOut() {
+  const named = Object.getOwnPropertyDescriptor(Element.prototype, 'ariaLabelledByElements')!;
+  Object.defineProperty(Element.prototype, 'ariaLabelledByElements', {
+    get(this: Element) {
+      const parts: Element[] | null = named.get!.call(this);
+      return parts?.[0] === this ? null : parts;
+    },
+  });
 }

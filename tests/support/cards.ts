@@ -1,7 +1,6 @@
 // The cards of a conversation, for journeys and pictures.
 import type { Locator } from 'playwright-core';
 import type { SignInCard } from '../../app/src/shared/records/approval.ts';
-import { buttonOf } from './buttons.ts';
 import { openAgent, write } from './chat.ts';
 import type { PracticeApp } from './practice-app.ts';
 
@@ -15,7 +14,8 @@ export async function order(app: App, agentId: string, message: string) {
   await app.page.locator('#btn-send:not(.stop)').waitFor();
 }
 
-export const press = (card: Locator, name: string | RegExp) => buttonOf(card, name).click();
+export const press = (card: Locator, name: string | RegExp) =>
+  card.getByRole('button', { name, exact: true }).click();
 
 export const programSignIn = (state: SignInCard['state'], id = 'sign-in'): SignInCard => ({
   id,

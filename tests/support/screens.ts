@@ -3,7 +3,6 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SCREENS, screenNames, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import { practiceAccounts, type PlayedAnswer } from '../../practice-platform/index.ts';
-import { buttonOf } from './buttons.ts';
 import type { PracticeApp } from './practice-app.ts';
 
 /** Every row of the registry that has a `load`; with `QV_SCREENS=api_keys,ideas` only these. */
@@ -61,7 +60,7 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 
 /** The first button of exactly this name. */
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
-  buttonOf(page.locator(within), name).first().click();
+  page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
 /** As when the owner comes back from the browser. The driven window always has the focus, so it is told. */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>

@@ -2,7 +2,6 @@
 import type { Locator } from 'playwright-core';
 import type { DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
 import { readyConversations } from '../../practice-platform/conversations/ready-conversations.ts';
-import { buttonOf } from './buttons.ts';
 import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
@@ -17,7 +16,8 @@ export async function openPanel({ page }: App, id: DestinationId) {
 export const cardOf = ({ page }: App, title: string) =>
   page.locator('#workspace-body').getByRole('listitem', { name: title, exact: true });
 
-export const press = (within: Locator, name: string) => buttonOf(within, name).click();
+export const press = (within: Locator, name: string) =>
+  within.getByRole('button', { name, exact: true }).click();
 
 export async function openBlockedRun(app: App) {
   const { agentId, conversationId } = readyConversations.superseded;

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
+import { namesakes } from '../../support/namesakes.ts';
 
 /** Given the whole window, axe would report the window's own findings, and take seconds. */
 export const SHOWN = '#embed-host, dialog[open]';
@@ -15,6 +16,7 @@ export async function prepareLook(page: Page) {
     ...(await wrongTexts(page)),
     ...(await page.evaluate(sidewaysScroll, NARROW)),
     ...(await page.evaluate(barriers, SHOWN)),
+    ...(await page.evaluate(namesakes, SHOWN)),
   ];
 }
 

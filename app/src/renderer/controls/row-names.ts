@@ -1,67 +1,102 @@
-// A list says "Approve" again and again. Who sees it finds of whom beside the button; who hears it is told in the button's
-// name: "Approve Dana Levi". A list wishes it by `data-row-names`. Where a row doesn't begin with its name, `data-row-name`
-// marks what names it.
+// A list says "Delete" again and again. Who sees it finds of what beside the button; who hears it is told in the button's
+// name, behind its own words: "Delete Lunch menu". Every row has this by itself, from how it begins. `data-row-name` marks
+// what names one that begins otherwise, and `data-named-row` a row that is no item of a list.
 
-const ROW = '[data-row-names] :is(li, tbody tr, article, [role=listitem])';
-const BUTTON = 'button, [role=button], [role=switch]';
-const MARKED = '[data-row-name]';
-/** How other rows begin, the surest first. */
+const ROW = 'li, tbody tr, article, [role=listitem], .fail-note, .old-note, [data-named-row]';
+const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
+const OWN_WORDS = ':is([dir=auto], .web-ltr):not(input, textarea, select), bdi';
+/** How rows begin, the surest first. */
 const BEGINNINGS = [
-  'h2, h3, h4',
-  '.panel-row-title, .web-row-title',
-  '[dir=auto]:not(input, textarea, select), bdi',
-  'td, th',
+  ':is(h2, h3, h4, legend)',
+  ':is(.panel-row-title, .web-row-title)',
+  OWN_WORDS,
+  ':is(td, th)',
+  ':is(strong, b, p, span):not(:is(button, a, label) *)',
 ];
 const LONGEST = 280;
-const SOON_MS = 100;
+const SLICE_MS = 4;
 
-const due = new Set<Element>();
+/** Where something was drawn, and what. A reply that streams in brings both with every frame, so they only wait here. */
+const changed = new Set<Node>();
+const drawn = new Set<Node>();
+const due = new Set<HTMLElement>();
+let isAsked = false;
 
 export function startRowNames() {
   new MutationObserver((changes) => {
     for (const { target, addedNodes } of changes) {
-      const row = (target as Element).closest(ROW);
-      if (row) note(row);
-      else for (const node of addedNodes) if (node instanceof Element) rowsIn(node).forEach(note);
+      changed.add(target);
+      for (const node of addedNodes) drawn.add(node);
     }
+    nameWhenIdle();
   }).observe(document.body, { childList: true, subtree: true });
 }
 
-const rowsIn = (node: Element) => (node.matches(ROW) ? [node] : [...node.querySelectorAll(ROW)]);
-
-function note(row: Element) {
-  if (!due.size) setTimeout(nameAll, SOON_MS);
-  due.add(row);
+function nameWhenIdle() {
+  if (isAsked) return;
+  isAsked = true;
+  requestIdleCallback(nameRows, { timeout: 1000 });
 }
 
-function nameAll() {
-  for (const row of due) if (row.isConnected) nameButtons(row);
-  due.clear();
+function nameRows() {
+  isAsked = false;
+  for (const place of changed) if (place.isConnected) noteRow((place as Element).closest<HTMLElement>(ROW));
+  for (const node of drawn)
+    if (node.isConnected && node instanceof HTMLElement) rowsIn(node).forEach(noteRow);
+  changed.clear();
+  drawn.clear();
+  const end = performance.now() + SLICE_MS;
+  for (const row of due) {
+    due.delete(row);
+    if (row.isConnected) nameButtons(row);
+    if (due.size && performance.now() > end) return nameWhenIdle();
+  }
 }
 
-function nameButtons(row: Element) {
-  const own = <Found extends Element>(selector: string) =>
-    [...row.querySelectorAll<Found>(selector)].filter((part) => part.parentElement?.closest(ROW) === row);
-  const buttons = own<HTMLElement>(BUTTON);
+const noteRow = (row: HTMLElement | null) => row && due.add(row);
+
+const rowsIn = (node: HTMLElement) => [
+  ...(node.matches(ROW) ? [node] : []),
+  ...node.querySelectorAll<HTMLElement>(ROW),
+];
+
+function nameButtons(row: HTMLElement) {
+  const own = (selector: string) =>
+    [...row.querySelectorAll<HTMLElement>(selector)].filter(
+      (part) => part.parentElement!.closest(ROW) === row,
+    );
+  const buttons = own(BUTTON);
   if (!buttons.length) return;
-  const marked = own<HTMLElement>(MARKED).filter(hasWords);
-  const beginnings = BEGINNINGS.flatMap((selector) => own<HTMLElement>(selector)).filter(hasWords);
-  const names = marked.length ? marked : beginnings.slice(0, 1);
+  const names = namesOf(row, own);
   for (const button of buttons) {
     const isNamed = button.ariaLabelledByElements?.some((part) => part !== button && part.isConnected);
-    const said = button.ariaLabel ?? wordsOf(button);
-    const isSaid = (name: HTMLElement) =>
-      said.includes(wordsOf(name)) ||
-      name.contains(button) ||
-      button.ariaDescribedByElements?.some((part) => part.contains(name));
-    const unsaid = names.filter((name) => !isSaid(name));
+    const unsaid = names.filter((name) => !isSaid(name, row, button));
     if (!isNamed && unsaid.length) button.ariaLabelledByElements = [button, ...unsaid];
   }
 }
 
-const wordsOf = (part: HTMLElement) => part.textContent.trim();
+function namesOf(row: HTMLElement, own: (selector: string) => HTMLElement[]): readonly Element[] {
+  const marked = own('[data-row-name]').filter(hasWords);
+  if (marked.length) return marked;
+  if (row.ariaLabel) return [row];
+  if (row.ariaLabelledByElements?.length) return row.ariaLabelledByElements;
+  for (const selector of BEGINNINGS) {
+    const beginning = own(selector).find(hasWords);
+    // "Lunch menu", without the "Published" behind it
+    if (beginning) return [[...beginning.querySelectorAll(OWN_WORDS)].find(hasWords) ?? beginning];
+  }
+  return [];
+}
 
-function hasWords(part: HTMLElement) {
+function isSaid(name: Element, row: Element, button: HTMLElement) {
+  const words = wordsOf(name);
+  const said = wordsOf((button as HTMLButtonElement).labels?.[0] ?? button) || button.title;
+  return (words && said.includes(words)) || (name !== row && name.contains(button));
+}
+
+const wordsOf = (part: Element) => (part.ariaLabel ?? part.textContent).trim();
+
+function hasWords(part: Element) {
   const { length } = wordsOf(part);
   return length > 0 && length <= LONGEST;
 }

@@ -3,6 +3,7 @@ import './team-canvas.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { startPresses } from '../shared/presses.ts';
+import { startRowNames } from '../controls/row-names.ts';
 import { buildHeader } from './chrome/header.ts';
 import { joinLayers, closeTopLayer, leaveLayers } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';
@@ -71,6 +72,7 @@ const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(ag
 
 async function boot() {
   startPresses();
+  startRowNames();
   await loadWords();
   document.documentElement.lang = LANG;
   document.documentElement.dir = RTL ? 'rtl' : 'ltr';

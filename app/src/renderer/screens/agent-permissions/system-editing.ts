@@ -311,7 +311,6 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
       }
       await reload();
     });
-    revoke.ariaDescription = name || phone;
     const by = asText(one.granted_by_name);
     return h(
       'li.perm-line.ns-row',

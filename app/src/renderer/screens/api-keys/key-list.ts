@@ -32,14 +32,8 @@ export function keyList(ctx: ScreenContext) {
       ),
       h('.panel-row-line.ns-row', literal(key.key_prefix), key.created_at && h('span', created)),
     );
-    if (key.is_active) actions.append(revokeButton(key));
+    if (key.is_active) actions.append(busyButton('', t('apiKeysPage.revoke'), () => revoke(key)));
     return row;
-  }
-
-  function revokeButton(key: AccountApiKey) {
-    const made = busyButton('', t('apiKeysPage.revoke'), () => revoke(key));
-    made.ariaDescription = key.label;
-    return made;
   }
 
   async function revoke({ id }: AccountApiKey) {

@@ -86,7 +86,7 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     ];
     return h(
       '.ns-card.ns-stack.app-hub-proposal',
-      { class: proposal.status === 'selected' && 'winner' },
+      { class: proposal.status === 'selected' && 'winner', 'data-named-row': '' },
       h(
         '.app-hub-head',
         h(

@@ -95,7 +95,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
         h(
           'section.ns-stack',
           h('h3', t(asked ? 'appsCard.resultsTitle' : 'appsCard.shelfTitle')),
-          apps.length ? h('.conn-tiles', apps.map(appCard)) : emptyNote(t('appsCard.empty')),
+          apps.length ? h('ul.conn-tiles', apps.map(appCard)) : emptyNote(t('appsCard.empty')),
         ),
       );
     },
@@ -109,7 +109,6 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
 
   function connectedRow({ id, name, toolkit }: ReturnType<typeof readConnected>) {
     const disconnect = busyButton('', t('appsCard.disconnect'), () => remove(id, name));
-    disconnect.ariaDescription = name;
     return h(
       'li.conn-row.ns-row',
       { dataset: { connection: id } },
@@ -125,12 +124,11 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
 
   function appCard({ slug, name, logo, canConnect, isOwn, count }: ReturnType<typeof readApp>) {
     const connect = busyButton('', t('appsCard.connect'), () => connectSlug(slug, name));
-    connect.ariaDescription = name;
     const line = count
       ? t('appsCard.connectedCount', { n: count })
       : t(isOwn ? 'appsCard.nativeLane' : canConnect ? 'appsCard.oneClick' : 'appsCard.unavailable');
     return h(
-      '.conn-tile',
+      'li.conn-tile',
       { class: !canConnect && !isOwn && 'off', dataset: { app: slug } },
       logo ? picture(ctx, logo, slug) : providerTile(slug),
       h('.ns-grow', h('strong', h('bdi', name)), h('p.ns-faint', count ? badge(line, 'ok') : line)),

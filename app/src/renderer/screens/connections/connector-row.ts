@@ -204,7 +204,6 @@ export function accountLine(
   const name = account.label || account.id;
   const sharing = button('', t('connectorsCard.share'), () => share(account));
   const leaving = busyButton('', t('connectorsCard.disconnect'), () => disconnect(account));
-  sharing.ariaDescription = leaving.ariaDescription = name;
   return h(
     'li.ns-row',
     { dataset: { connection: account.id } },

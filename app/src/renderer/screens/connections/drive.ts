@@ -149,7 +149,7 @@ export function driveTab(tab: Tab): TabPane {
 
   function viewRow(view: DriveView, isConnected: boolean) {
     const { id, name, scope } = view;
-    const actions = rowActions(name, [
+    const actions = rowActions([
       ['folders', t('driveInstances.chooseFolders'), () => chooseFolders(view)],
       ['share', t('driveInstances.shareWithAgents'), () => share(view)],
       ['rename', t('myApps.rename'), () => rename(view)],

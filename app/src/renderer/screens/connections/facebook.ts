@@ -182,7 +182,6 @@ export function facebookTab(tab: Tab): TabPane {
           () => ctx.api('DELETE', route`/api/connections/instances/${id}`),
         ),
       );
-      open.ariaDescription = remove.ariaDescription = name;
       return h(
         'li.conn-row.ns-row',
         { dataset: { connection: id } },

@@ -142,7 +142,6 @@ export function mailboxesTab(tab: Tab): TabPane {
       h('.conn-shared.ns-row', h('span.ns-faint', t('mailboxCard.shareLabel')), access.node),
     );
     const disconnect = busyButton('', t('mailboxCard.disconnect'), () => remove(id, address));
-    disconnect.ariaDescription = address;
     actions.append(disconnect);
     rows.set(id, { row, access });
     return row;

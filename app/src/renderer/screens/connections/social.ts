@@ -154,11 +154,9 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
       view.repaint();
     });
     link.ariaExpanded = String(isEdited);
-    link.ariaDescription = name;
     const open = button('ghost', '↗', () => openAddress(page));
     open.ariaLabel = page;
     const disconnect = busyButton('', t('connectorsCard.disconnect'), () => remove(account));
-    disconnect.ariaDescription = name;
     return h(
       'li.conn-row',
       { dataset: { social: id } },

@@ -110,7 +110,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     );
     return h(
       'section.conn-group',
-      { dataset: { account } },
+      { dataset: { account, namedRow: '' } },
       h(
         '.ns-row',
         h(
@@ -137,7 +137,6 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
         ? (['socialConnect.card.connected', 'ok'] as const)
         : (['socialConnect.card.needsReconnect', 'bad'] as const);
     const toAgent = button('', t('whatsappConnections.assignedAgent'), () => ctx.window.selectAgent(agentId));
-    toAgent.ariaDescription = phone;
     return h(
       'li.conn-row.ns-row',
       { dataset: { number: id } },

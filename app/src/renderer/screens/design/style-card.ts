@@ -11,7 +11,6 @@ export function styleCard(style: DesignStyle, start: () => unknown): HTMLElement
     icon: 'sparkle',
     small: true,
   });
-  begin.ariaDescription = style.name;
   return h(
     'li.ns-card.design-card',
     { dataset: { style: style.id } },

@@ -46,7 +46,7 @@ export function secretList(ctx: ScreenContext) {
       h('p.muted', h('bdi', description)),
       h('p.panel-row-line', sharedLine(secret)),
       h('p.panel-row-line', usageLine(secret)),
-      rowActions(name, [
+      rowActions([
         ['share', t('secretsCard.share'), () => openGrant(ctx, secret, changes)],
         ['rotate', t('secretVault.rotate'), () => openRotate(ctx, secret, changes)],
         ['uses', t('secretVault.uses'), () => openUses(ctx, secret)],

@@ -76,7 +76,6 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
       ? states[state as keyof typeof states]
       : states.replaced;
     const revokeButton = busyButton('danger', t('mcp.token.revoke'), () => revoke(row));
-    revokeButton.ariaDescription = name;
     const note =
       state === 'revoked' && revokedAt
         ? t('mcp.status.revokedOn', { date: day(revokedAt) })

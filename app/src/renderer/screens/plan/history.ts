@@ -33,13 +33,12 @@ export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) 
     const day = ctx.fmtDate(date, { dateStyle: 'medium' });
     const invoice = busyButton('ghost tiny-btn', t('billingPage.stripeInvoice'), openInvoices);
     invoice.title = t('billingPage.openInvoicesTitle');
-    invoice.ariaDescription = day;
     return h(
       'li.panel-row',
       h(
         '.set-text',
-        h('p.panel-row-title', { dir: 'auto' }, describe(entry, ctx.lang)),
-        h('time.ns-faint', day),
+        h('p.panel-row-title', { dir: 'auto', 'data-row-name': '' }, describe(entry, ctx.lang)),
+        h('time.ns-faint', { 'data-row-name': '' }, day),
       ),
       h(
         '.plan-charge',

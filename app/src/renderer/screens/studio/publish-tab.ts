@@ -58,13 +58,14 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   const addressRow = (label: string, address: string) =>
     h(
       '.ns-row.studio-address',
+      { 'data-named-row': '' },
       named(label, address),
       button(W('common.copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
       button('', () => openAddress(address), { icon: 'external', title: W('studio.publishSheet.open') }),
     );
 
   const named = (label: string, value: string) =>
-    h('.ns-grow', h('p.ns-faint', label), h('bdi.literal', { dir: 'ltr' }, value));
+    h('.ns-grow', h('p.ns-faint', { 'data-row-name': '' }, label), h('bdi.literal', { dir: 'ltr' }, value));
 
   function subdomainRow(subdomain: string, domain: string) {
     const label = W('studio.publish.qvSubdomain');

@@ -121,7 +121,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
         what.note && h('p', { dir: 'auto' }, what.note),
         facts && h('p.ns-faint', facts),
       ),
-      restoreButton(item, titleOf(what)),
+      restoreButton(item),
     );
   }
 
@@ -149,24 +149,23 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
         '.studio-version-line',
         h(
           'div',
-          h('p.studio-version-title', title),
+          h('p.studio-version-title', { 'data-row-name': '' }, title),
           h('p', { dir: 'auto' }, touched(burstParts(items))),
           h('p.ns-faint', W('studio.set.ver.burstNote')),
           more,
         ),
-        restoreButton(first, title),
+        restoreButton(first),
       ),
       steps,
     );
   }
 
-  function restoreButton({ snap }: VersionItem, title: string) {
+  function restoreButton({ snap }: VersionItem) {
     const made = button(W('studio.set.ver.restore'), () => restore(snap.id), {
       kind: 'plain',
       icon: 'rewind',
     });
     made.classList.add('studio-restore');
-    made.ariaDescription = title;
     return made;
   }
 

@@ -66,7 +66,6 @@ export function pictureChoice(ctx: ScreenContext) {
       paint();
       add.focus();
     });
-    remove.ariaDescription = picture.name;
     return h(
       'li.ns-card',
       h('img', { src: picture.data_url, alt: t('feature.attachments.previewAlt') }),

@@ -179,7 +179,6 @@ export function openShareDialog(
       15,
     );
     removal.disabled = isBusy;
-    removal.ariaDescription = person.email;
     return personLine(
       person.email,
       person.isActive

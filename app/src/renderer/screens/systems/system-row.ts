@@ -18,7 +18,6 @@ export function systemRow(system: DashboardSystem, { open, edit, share }: Action
   const action = (text: string, title: string, work: () => void) => {
     const made = button('', text, work);
     made.title = title;
-    made.ariaDescription = name;
     return made;
   };
   const openIt = action(

@@ -43,7 +43,6 @@ export function creditPacks(up: Upgrade) {
       buyCredits(id),
     );
     const amount = t('dom.upgrade.050', { n: formatNumber(credits) });
-    buy.ariaDescription = amount;
     buy.ariaBusy = isOpening ? 'true' : null;
     return h(
       'article.ns-card.ns-stack',

@@ -85,7 +85,6 @@ export function emailProduct(up: Upgrade) {
       () => up.choose(plan),
     );
     choose.disabled = isCurrent;
-    choose.ariaDescription = planName(plan) + tier;
     return h(
       'tr',
       { class: isCurrent && 'current' },

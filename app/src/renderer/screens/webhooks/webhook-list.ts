@@ -55,6 +55,8 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     const isActive = status === 'active';
     const { row, text, actions } = panelRow(iconEl('bolt', 16));
     const card = { webhook, agent: h('bdi'), logArea: h('div') };
+    const address = literal(target_url);
+    if (!description) address.dataset.rowName = '';
     const events = h('bdi', event_types.join(', ') || t('acc_webhooks_all_events'));
     const onSelected = (work: () => Promise<unknown>) => () => {
       select(id);
@@ -69,14 +71,14 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
         !!description && h('bdi', description),
         isActive ? badge(t('acc_webhooks_active'), 'ok') : badge(t('acc_webhooks_paused'), 'warn'),
       ),
-      h('p.muted', literal(target_url)),
+      h('p.muted', address),
       h(
         'p.panel-row-line',
         tNodes('acc_webhooks_agent_line', { agent: card.agent }),
         ' · ',
         tNodes('acc_webhooks_events_line', { events }),
       ),
-      rowActions(description || target_url, [
+      rowActions([
         ['test', t('acc_webhooks_test'), onSelected(() => test(id))],
         ['log', t('acc_webhooks_log'), () => select(id)],
         [

@@ -201,9 +201,14 @@ const section = (title: string, rows: HTMLElement[], more: Child = null) =>
 const row = (id: string, agent: Agent | undefined, text: Child, kind: string, ...foot: Child[]) =>
   h(
     `.wait-row.${kind}`,
-    { dataset: { id } },
+    { dataset: { id, namedRow: '' } },
     agent ? avatarEl(agent) : ico('person'),
-    h('.lines', agent && h('b', { dir: 'auto' }, sayName(agent)), h('p', text), h('.wait-acts', ...foot)),
+    h(
+      '.lines',
+      agent && h('b', { dir: 'auto', 'data-row-name': '' }, sayName(agent)),
+      h('p', { 'data-row-name': '' }, text),
+      h('.wait-acts', ...foot),
+    ),
   );
 
 /** On the platform's own site, which the app opens in the browser. */

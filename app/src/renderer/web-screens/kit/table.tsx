@@ -70,7 +70,7 @@ interface TableProps<Row> {
   search?: string;
   /** Its buttons decide about people: a row that was decided keeps its place until the pointer has left the list. */
   keepsPlaces?: boolean;
-  /** The ids of the columns by which a row's buttons say of whom or of what they are: "Approve Dana Levi Vacation". */
+  /** The ids of the columns that tell what a row's buttons are for, where its beginning doesn't: "Approve Dana Levi Vacation". */
   buttonsSay?: string[];
   /** In place of a table without rows. */
   empty?: ReactNode;
@@ -144,7 +144,6 @@ function Columns<Row extends object>({
         <table
           className={`web-table ${dense ? 'dense' : ''} ${tableId ? 'many' : ''}`}
           aria-label={label}
-          data-row-names={buttonsSay && ''}
           {...place}
         >
           <thead>
@@ -252,7 +251,7 @@ function Rows<Row extends object>({
   );
   return (
     <>
-      <ul className="web-rows" aria-label={label} data-row-names={buttonsSay && ''} {...place}>
+      <ul className="web-rows" aria-label={label} {...place}>
         {rows.map((row) => (
           <li
             key={keyOf(row)}

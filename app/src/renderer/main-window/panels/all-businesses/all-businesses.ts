@@ -53,7 +53,7 @@ export function openAllBusinesses() {
   const body = openPanel('biz_title');
   const heading = h('h2', { tabIndex: -1 });
   const drawHeading = whenDifferent();
-  const needList = h('ul.panel-rows', { dataset: { rowNames: '' } });
+  const needList = h('ul.panel-rows');
   const places = heldPlaces(needList, paint);
   const needs = lineList(heading, needList, places);
   const standings = lineList(heading);

@@ -40,7 +40,6 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
   const gist = h('.need-gist');
   // a click anywhere opens; for the keyboard this is the button, since the words may have one of their own
   const where = h('button.need-where', { type: 'button' });
-  where.ariaDescribedByElements = [gist];
   const strip = h('.need-strip');
   const draw = whenDifferent();
   actions.remove();

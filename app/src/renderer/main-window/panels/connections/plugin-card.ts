@@ -68,7 +68,7 @@ export function pluginCard(
     ),
     h('.plugin-foot', tag, open),
   );
-  row.ariaLabelledByElements = open.ariaDescribedByElements = [name];
+  row.ariaLabelledByElements = [name];
 
   function update(latest: CatalogEntry) {
     entry = latest;

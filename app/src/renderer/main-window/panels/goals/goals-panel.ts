@@ -64,6 +64,7 @@ const agentLayer = (agentId: string): GoalLayer => ({
 
 function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
   const section = panelSection(heading);
+  section.dataset.namedRow = ''; // whose goals its "Create" makes
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
   section.append(
     goalComposer((goal) => layer.create(goal).then(readAgain)),

@@ -30,7 +30,6 @@ export function startWaitingList() {
 
 export async function openWaiting() {
   const list = openPanel('waiting_title').appendChild(el('div', 'waiting-list'));
-  list.dataset.rowNames = '';
   await framePainted();
   if (!list.isConnected) return;
   let most = FIRST_ROWS;

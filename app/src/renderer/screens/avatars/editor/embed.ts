@@ -120,6 +120,7 @@ function codes(editor: Editor) {
     copy.className = 'tiny-btn';
     return h(
       'section.ns-stack',
+      { 'data-named-row': '' },
       h('.ns-row', icon(drawing), h('h3.ns-grow', A(`avatarCopy.${name}`)), copy),
       help && hint(help),
       h('pre.ns-code.av-code', { dir: 'ltr', tabIndex: 0, ariaLabel: A(`avatarCopy.${name}`) }, code),

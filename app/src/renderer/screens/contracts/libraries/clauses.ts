@@ -41,6 +41,7 @@ export function clausesView(shell: Shell): View {
       shown().map((clause) =>
         h(
           '.ns-card.ns-stack',
+          { 'data-named-row': '' },
           h(
             'div',
             h('b', { dir: 'auto' }, clause.title),

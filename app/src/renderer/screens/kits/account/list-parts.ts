@@ -10,10 +10,9 @@ export const newButton = (label: string, onclick: () => unknown) =>
 type Action = [act: string, label: string, work: () => unknown];
 
 /** The buttons under a row's text, when there are too many to stand beside it. Each is busy until its work is done. */
-export function rowActions(rowName: string, actions: Action[]): HTMLElement {
+export function rowActions(actions: Action[]): HTMLElement {
   const buttons = actions.map(([act, label, work]) => {
     const made = busyButton('', label, work);
-    made.ariaDescription = rowName;
     made.dataset.act = act;
     return made;
   });

@@ -88,7 +88,6 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
       button('', running === id ? '...' : t('acc_profile_remove'), () => removeAddress(id)),
     );
     remove.disabled = !!running;
-    remove.ariaDescription = email;
     return h(
       'li.panel-row',
       iconEl('check', 16),

@@ -48,7 +48,6 @@ export function signInsPanel(ctx: ScreenContext, actions: SecurityActions) {
         await actions.reload();
       }),
     );
-    signOut.ariaDescription = name;
     return h(
       'li.panel-row',
       h(

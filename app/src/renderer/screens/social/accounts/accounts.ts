@@ -217,15 +217,10 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       paint();
     };
     const off = button('danger', t('acc.disconnect'), isAsked ? () => disconnect(account) : ask(id));
-    off.ariaDescription = name;
     off.disabled = isAsked && !!busyWith;
     return h(
       'li.hub-account',
-      h(
-        '.hub-account-who',
-        accountLine(account, { size: 40 }),
-        isLost && badge(t('acc.reconnect'), 'warn'),
-      ),
+      h('.hub-account-who', accountLine(account, { size: 40 }), isLost && badge(t('acc.reconnect'), 'warn')),
       isAsked && h('p', { role: 'alert' }, t('acc.disconnectAsk', { name })),
       isAsked && button('', t('acc.cancel'), ask('')),
       off,

@@ -53,9 +53,9 @@ export function commentRow(
   const replies = comment.replies
     .slice(0, MOST_REPLIES)
     .map((reply) => h('p.hub-earlier', h('bdi', h('b', reply.name || t('reply.reply')), ' ', reply.text)));
-  const said = h('.hub-comment-text', h('p', { dir: 'auto' }, text), replies);
+  const said = h('.hub-comment-text', h('p', { dir: 'auto', 'data-row-name': '' }, text), replies);
   const time = h('span.ns-faint', postTime(created, hub.zone()));
-  const who = h('b', h('bdi', name));
+  const who = h('b', { 'data-row-name': '' }, h('bdi', name));
   const openButtons = new Map<'public' | 'private', HTMLButtonElement>();
 
   const nodes: HTMLElement[] = post

@@ -94,15 +94,12 @@ function extremes(of: 'windows' | 'lengths', best: [HubWord, Best], worst: [HubW
 
 /** Only a good post inspires a new idea: `group` says for whom. */
 function ranking(hub: Hub, word: HubWord, posts: InsightGroup['top'], group?: InsightGroup) {
-  const inspire = ({ title }: (typeof posts)[number], { business, platform }: InsightGroup) => {
-    const made = iconButton(
+  const inspire = ({ title }: (typeof posts)[number], { business, platform }: InsightGroup) =>
+    iconButton(
       'sparkle',
       () => t('insights.inspired'),
       () => hub.openSheet('idea', { title, business, platforms: [platform] }),
     );
-    made.ariaDescription = title;
-    return made;
-  };
   return h(
     'div',
     h('h4', t(word)),

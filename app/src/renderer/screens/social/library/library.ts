@@ -74,7 +74,6 @@ function tableRow(hub: Hub, entry: LibraryEntry) {
     () => t('library.open'),
     () => openAddress(entry.address),
   );
-  open.ariaDescription = entry.title;
   return h(
     'tr',
     h(

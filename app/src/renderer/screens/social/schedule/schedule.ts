@@ -290,7 +290,6 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
               trouble = '';
               paint();
             });
-            remove.ariaDescription = file.name;
             remove.disabled = !!phase;
             return h('li', h('bdi', file.name), remove);
           }),

@@ -85,10 +85,11 @@ function Policy({ first }: { first: EmailPolicy }) {
       )}
       <h3>{say('Topics recipients can choose')}</h3>
       {topics.map((topic, at) => (
-        <div key={asText(topic.id)} className="ns-row">
+        <div key={asText(topic.id)} className="ns-row" data-named-row="">
           <TextInput
             className="ns-grow"
             aria-label={say('Topic name')}
+            data-row-name=""
             value={asText(topic.name)}
             onChange={(name) => set({ topics: topics.with(at, { ...topic, name }) })}
           />

@@ -113,7 +113,7 @@ export default function AccountWhatsAppConnections() {
       )}
       {groups.map(([account, own]) => (
         // hidden, not gone: a name may be half typed there
-        <section key={account} hidden={!isListShown}>
+        <section key={account} hidden={!isListShown} data-named-row="">
           <WhatsAppAccountEditor
             accounts={accounts}
             number={own[0]!}

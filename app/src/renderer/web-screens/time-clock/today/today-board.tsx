@@ -86,7 +86,6 @@ function Board({ day }: { day: TimeClockOverview }) {
     const table = rows.length ? (
       <Table
         label={word}
-        buttonsSay={['name']}
         rows={rows}
         rowKey={({ employee_id }) => employee_id}
         columns={[{ id: 'name', label: t('name'), cell: named }, ...columns]}

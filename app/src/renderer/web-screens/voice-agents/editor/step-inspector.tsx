@@ -100,7 +100,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
         <section className="voice-exits">
           <h4>{say('Where to go next')}</h4>
           {step.exits.map((exit, at) => (
-            <div key={`${exit.target} ${at}`} className="voice-exit">
+            <div key={`${exit.target} ${at}`} className="voice-exit" data-named-row="">
               <strong>
                 <Own text={titleOf(exit.target)} />
               </strong>

@@ -234,11 +234,11 @@ function LastSteps({ profile, dirty, wholeBusiness, metrics, busy, onRefine, ins
             <li key={`${group.revision_id}:${group.node}:${group.state}`}>
               <div className="web-row">
                 <div className="set-text">
-                  <h4>
+                  <h4 data-row-name="">
                     <Own text={group.node_title || group.node} />
                   </h4>
                   <p className="panel-row-line">
-                    <Own text={group.profile_name} /> · <bdi>{group.revision_id}</bdi>
+                    <Own text={group.profile_name} /> · <bdi data-row-name="">{group.revision_id}</bdi>
                   </p>
                 </div>
                 <span className="ns-badge">{runCount(speech, group.conversations)}</span>

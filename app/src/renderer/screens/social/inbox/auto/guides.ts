@@ -111,8 +111,12 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
     const title = guides.find((guide) => guide.item === item)?.title || keyword;
     return h(
       'tr',
-      cell('when', timeOf(commented), sent && h('.ns-faint', t('dm.sentAt', { t: timeOf(sent) }))),
-      cell('who', h('span', { dir: 'ltr' }, who)),
+      cell(
+        'when',
+        h('span', { 'data-row-name': '' }, timeOf(commented)),
+        sent && h('.ns-faint', t('dm.sentAt', { t: timeOf(sent) })),
+      ),
+      cell('who', h('span', { dir: 'ltr', 'data-row-name': '' }, who)),
       h('td', h('span', { dir: 'auto' }, text)),
       cell('content', itemLink(hub, item, title)),
       cell(

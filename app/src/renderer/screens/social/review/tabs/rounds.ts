@@ -21,7 +21,6 @@ export const roundsTab: OpenTab = (_, review) => {
     return {
       row: h('li.panel-row', facts, h('.panel-row-actions', watch)),
       update(round) {
-        watch.ariaDescription = t('version', { n: round.number });
         when(round, () => fill(facts, describe(round)));
       },
     };

@@ -161,7 +161,7 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
       onChange({ ...held, definitions: held.definitions.with(at, { ...one, ...change }) });
     const isShared = one.scope === 'global';
     return (
-      <fieldset key={at} className="aud-variable">
+      <fieldset key={at} className="aud-variable" data-named-row="">
         <legend>{one.label || one.key || say('New field')}</legend>
         <div className="web-grid">
           <Field label={say('Label')}>

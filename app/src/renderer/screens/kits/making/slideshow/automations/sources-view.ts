@@ -62,8 +62,8 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
         thumb ? h('img.ss-thumb', { src: ctx.shown(thumb), alt: '', loading: 'lazy' }) : h('span.ss-thumb'),
         h(
           '.ns-grow',
-          h('strong', { dir: 'auto' }, titleOf(first)),
-          h('p.ns-faint', joined(...factsOf(first))),
+          h('strong', { dir: 'auto', 'data-row-name': '' }, titleOf(first)),
+          h('p.ns-faint', { 'data-row-name': '' }, joined(...factsOf(first))),
         ),
         load,
       ),

@@ -1,0 +1,45 @@
+/**
+ * Buttons of one name in rows that are built alike: who hears them can't tell of whom or of what each is. A group says of
+ * what its choices are, a failure what is tried again, and two people of a table may have one name. Runs in the page.
+ */
+export async function namesakes(within: string) {
+  function wordsOf(part: Element) {
+    const { value, labels } = part as HTMLInputElement;
+    const own = part.ariaLabel || labels?.[0]?.firstChild?.textContent || part.textContent.trim();
+    return ((part.localName === 'input' && value) || own || part.getAttribute('title') || '')
+      .replace(/\s+/g, ' ')
+      .trim();
+  }
+  const nameOf = (button: Element) => (button.ariaLabelledByElements ?? [button]).map(wordsOf).join(' ');
+
+  const TOLD_BY_OTHERS = ':is([role=group], fieldset) [aria-pressed], [role=alert] ~ *';
+  const isNamesake = (row: Element, its: Element) => {
+    const [name, other] = [row, its].map((one) => one.querySelector('[dir=auto], bdi')?.textContent);
+    return row.localName === 'tr' && name === other;
+  };
+
+  function find() {
+    const known = new Map<string, Element>();
+    const found = new Set<string>();
+    for (const button of document.querySelectorAll(
+      `:is(${within}) :is(button, select, a[href], [role=button])`,
+    )) {
+      if (!button.checkVisibility() || button.closest('[inert]') || button.matches(TOLD_BY_OTHERS)) continue;
+      const name = `${button.role ?? button.localName} "${nameOf(button)}"`;
+      const other = known.get(name);
+      known.set(name, button);
+      if (!other) continue;
+      let [row, its] = [button, other];
+      while (!row.parentElement!.contains(other)) row = row.parentElement!;
+      while (its.parentElement !== row.parentElement) its = its.parentElement!;
+      const isAlike = row.localName === its.localName && row.classList[0] === its.classList[0];
+      if (row !== button && isAlike && !isNamesake(row, its))
+        found.add(`${name} in one row after the other: ${(row.cloneNode() as Element).outerHTML}`);
+    }
+    return [...found];
+  }
+  // rows get their names once the page is idle
+  for (const end = performance.now() + 3000; find().length && performance.now() < end;)
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  return find();
+}
