@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlayedAnswer } from '../../practice-platform/index.ts';
+import { DIALOG, dropInto } from '../support/brain.ts';
 import { openContracts, SLOW } from '../support/contracts.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -76,6 +77,16 @@ const actions: Record<string, Action> = {
       await core.locator('.core-peek [data-state=working]').first().waitFor(SLOW);
       await core.locator('.core-form textarea').fill(`No, stop ${n}`);
       return () => app.page.keyboard.press('Enter');
+    },
+  },
+  'each file dropped on the library becomes a notebook, and is filed': {
+    first: 'POST /api/kb/notebooks',
+    changes: 6,
+    async prepare(app, n) {
+      await openScreen(app, 'brain');
+      await app.page.locator('.brain-drop').waitFor();
+      await dropInto(app, [{ name: `oven-${n}.txt` }, { name: `till-${n}.txt` }]);
+      return () => press(app, 'Upload', DIALOG);
     },
   },
   'what agents may do is saved, and each connection that they share': {

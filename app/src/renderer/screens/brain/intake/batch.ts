@@ -5,7 +5,7 @@ import type { Brain } from '../brain.ts';
 import type { UploadAnswer } from '../routes/index.ts';
 import { t } from '../words.ts';
 import type { GivenFiles } from './dropped-files.ts';
-import { batchOf, PIECE } from './file-rules.ts';
+import { batchOf } from './file-rules.ts';
 import { uploadFile, type Upload } from './upload.ts';
 
 export interface ProgressRow {
@@ -66,26 +66,7 @@ export async function confirmBatch(
 
 export type Send = (file: File, upload: (to: Omit<Upload, 'file'>) => Promise<UploadAnswer>) => Promise<void>;
 
-/** Ends with the request under way when the screen leaves, and says how many files are left. `send` tells a failure itself. */
+/** It goes on after the leave. `send` tells a failure itself. */
 export async function sendOneByOne({ ctx, routes }: Brain, files: File[], send: Send) {
-  let arrived = 0;
-  const stopTelling = ctx.onLeave(() => {
-    const left = files.length - arrived;
-    if (left) ctx.toast(t(left === 1 ? 'not_sent_one' : 'not_sent', { n: left }), 'error');
-  });
-  for (const [at, file] of files.entries()) {
-    await send(file, ({ onProgress, ...to }) =>
-      uploadFile(ctx, routes, {
-        ...to,
-        file,
-        onProgress(share) {
-          // a file that goes whole arrives also when the screen has left
-          if (share === 1 || file.size <= PIECE) arrived = at + 1;
-          onProgress(share);
-        },
-      }),
-    );
-    arrived = at + 1;
-  }
-  stopTelling();
+  for (const file of files) await send(file, (to) => uploadFile(ctx, routes, { ...to, file }));
 }

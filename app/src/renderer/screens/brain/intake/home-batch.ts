@@ -1,6 +1,6 @@
 // Files dropped on the library: each becomes a notebook of its own, which the platform files into a folder.
 import { button } from '../../../shared/element.ts';
-import { h } from '../../host/index.ts';
+import { h, stepPause } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Changes } from '../library/changes.ts';
 import { isWorkedOn } from '../notebook/source-facts.ts';
@@ -55,7 +55,7 @@ export function homeBatches(brain: Brain, changes: Changes) {
       const sources = await routes.readSources(notebook);
       const failed = sources.find(({ status }) => status === 'failed');
       if (sources.length && !sources.some(isWorkedOn)) return failed ? failed.error || t('doc_failed') : '';
-      await new Promise<void>((done) => ctx.later(ASK_AGAIN_MS, done));
+      await stepPause(ASK_AGAIN_MS);
     }
     return t('still_processing');
   }

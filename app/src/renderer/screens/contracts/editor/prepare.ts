@@ -30,7 +30,6 @@ export function prepareStep(editing: Editing): View {
         if (!file.size) throw problem('empty_file');
         addDocument(editor, await api.upload(editor.wid, file, spec.language));
       } catch (failure) {
-        if (!ctx.alive) return;
         // the app itself takes no larger file than this
         shell.fail(codeOf(failure) === 'file too large or empty' ? problem('document_size_limit') : failure);
       }

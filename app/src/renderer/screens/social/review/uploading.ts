@@ -56,9 +56,9 @@ export function uploading(review: Review, paint: () => void) {
         file: files.length > 1 ? one.name : '',
       })),
     );
-    if (ctx.signal.aborted) return;
-    if (problems.length) askAnyway(files, problems, item.kind !== 'text');
-    else await sendAll(files);
+    if (!problems.length) await sendAll(files);
+    else if (ctx.signal.aborted) hub.ctx.toast(t('review.uploadFailed'), 'error');
+    else askAnyway(files, problems, item.kind !== 'text');
   }
 
   function askAnyway(files: readonly File[], problems: FoundProblem[], canUpload: boolean) {
