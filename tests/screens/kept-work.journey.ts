@@ -86,8 +86,38 @@ test('half-written replies stay each with its own person, also in another window
   await openMessages();
   await choose('יעל אברהם');
   await expect.poll(() => box.inputValue()).toBe('No, Yael');
+  await box.fill('As I told Maya: yes, Maya, on Friday');
+  await press(app, 'Send', '.hub-thread');
+  await expect.poll(() => box.inputValue()).toBe('');
   await choose('Maya Rosen');
   await expect.poll(() => box.inputValue()).toBe('Yes, Maya, on Friday');
+});
+
+test('a note outlives a longer message with the same words, and is gone once its own form has sent it', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const name = async () => (await openScreen(app, 'workspace')).getByRole('textbox').first();
+  await expect.poll(async () => (await name()).inputValue()).not.toBe('');
+  await (await name()).fill('Olive');
+  await leaveScreen(app);
+  await page.locator('#input').fill('Call the olive press');
+  await page.keyboard.press('Enter');
+  const sent = () => platform.requests('POST /api/agents/{agent}/chat/start').at(-1)?.body;
+  await expect.poll(sent).toMatchObject({ message: 'Call the olive press' });
+  await expect.poll(async () => (await name()).inputValue()).toBe('Olive');
+
+  let answer = () => {};
+  const until = new Promise<void>((go) => (answer = go));
+  const look = 'GET /api/auth/workspace'; // before it saves
+  const looks = platform.requests(look).length;
+  platform.answer(look, { until, times: 1 });
+  await press(app, 'Save');
+  await expect.poll(() => platform.requests(look).length).toBe(looks + 1);
+  await leaveScreen(app);
+  await page.locator('#input').fill('And the bakery');
+  answer();
+  const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
+  await expect.poll(() => page.evaluate(kept)).toEqual([]);
 });
 
 test('what was typed is there in another language too, in a screen, a web screen and a panel', async () => {
@@ -120,6 +150,20 @@ test('what was typed is there in another language too, in a screen, a web screen
   await expect
     .poll(() => page.locator('#workspace-body').getByLabel('יעד חדש').first().inputValue())
     .toBe('');
+});
+
+test('a sign-out names the work of an earlier window in the language that is spoken now', async () => {
+  const app = await sharedApp();
+  await (await openScreen(app, 'feature_request')).getByRole('textbox').first().fill('Ring');
+  await leaveScreen(app);
+  const earlier = JSON.stringify({ name: 'My goals', texts: [['Goal', { from: '', text: 'Call' }]] });
+  await app.page.evaluate(`localStorage.setItem('typed:of-an-earlier-version', ${JSON.stringify(earlier)})`);
+  await speak(app, 'he');
+  await reloadPage(app);
+  await app.page.locator('#btn-settings').click();
+  await app.page.locator('#btn-disconnect').click();
+  await app.text('dialog.confirm-dialog').toMatch(/הצעה לשיפור.*My goals|My goals.*הצעה לשיפור/s);
+  await press(app, 'המשך עריכה', 'dialog[open]');
 });
 
 test('a sign-out names an edited contract once, by the name that it has now', async () => {

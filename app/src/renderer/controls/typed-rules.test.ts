@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isStoring, isTakenBy, looksSecret } from './typed-rules.ts';
+import { isStoring, looksSecret, wordsSent } from './typed-rules.ts';
 
 test.each([
   ['sk_live_51Hx8bQeZvKYlo2C', true],
@@ -13,16 +13,19 @@ test.each([
 ])('%s is taken for a secret: %s', (text, isSecret) => expect(looksSecret(text)).toBe(isSecret));
 
 test('a text has left once a call that stores something took it, however it was written there', () => {
-  const isTaken = isTakenBy(['POST', '/api/notes', { body: JSON.stringify({ text: 'Two "rye"\nloaves' }) }]);
-  expect([isTaken(' Two "rye"\nloaves\n'), isTaken('Three loaves')]).toEqual([true, false]);
-  expect([isTaken('Rye'), isTaken('not')]).toEqual([true, false]); // of "notes"
+  const body = JSON.stringify({ text: 'Two "rye"\nloaves' });
+  const { isThere, isWhole } = wordsSent(['POST', '/api/notes', { body }]);
+  expect([isThere(' Two "rye"\nloaves\n'), isThere('Three loaves')]).toEqual([true, false]);
+  expect([isThere('Rye'), isThere('not')]).toEqual([true, false]); // of "notes"
+  expect(['two rye loaves', 'Two "rye"', 'text'].map(isWhole)).toEqual([true, false, false]);
   expect(
     [
       { name: 'api', values: ['POST', '/api/notes', {}] },
       { name: 'api', values: ['GET', '/api/notes?q=rye'] },
+      { name: 'api', values: ['POST', '/api/domains/checkout', {}] },
       { name: 'webScreenFetch', values: [{ method: 'POST', path: '/api/audience/preview' }] },
       { name: 'webScreenFetch', values: [{ method: 'PUT', path: '/api/audience/1' }] },
       { name: 'composerSuggest', values: ['agent', 'Two'] },
     ].map(isStoring),
-  ).toEqual([true, false, false, true, false]);
+  ).toEqual([true, false, true, false, true, false]);
 });

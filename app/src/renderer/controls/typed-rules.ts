@@ -1,7 +1,7 @@
 // How a typed text is told from a secret, and when a call has taken it along.
 
 /** Of calls that hand a text on without storing it: for a guess, a look, a count, or into the clipboard. */
-const ASKS_ONLY = /\/(suggest|preview|estimate|validate|check|analy[sz]e|search|count)[^/]*($|[/?])/;
+const ASKS_ONLY = /\/(suggest|preview|estimate|validate|check(?!out)|analy[sz]e|search|count)[^/]*($|[/?])/;
 
 /** One long word of letters and digits is a key or a token, unless it is an address or the name of a file. */
 export const looksSecret = (text: string) =>
@@ -19,22 +19,45 @@ export function isStoring({ name, values }: { name: string; values: unknown[] })
 
 const SURELY_LONG = 8;
 
-/** Whatever became of its blanks, its lines and its quotes on the way. A short text must be there as words of its own. */
-export function isTakenBy(values: unknown[]): (text: string) => boolean {
+/** Whatever became of a text's blanks, its lines and its quotes on the way. */
+export function wordsSent(values: unknown[]) {
   const sent = wordsOf(
     JSON.stringify(values, (_, value: unknown) => (ArrayBuffer.isView(value) ? '' : value)) ?? '',
   );
   const joined = sent.join('');
   const apart = ` ${sent.join(' ')} `;
-  return (text) => {
-    const words = wordsOf(text);
-    const whole = words.join('');
-    return whole.length < SURELY_LONG ? apart.includes(` ${words.join(' ')} `) : joined.includes(whole);
+  const whole = new Set(textsIn(values).map((text) => wordsOf(text).join(' ')));
+  return {
+    /** As a value of its own. */
+    isWhole: (text: string) => whole.has(wordsOf(text).join(' ')),
+    /** Also within a longer one. A short text must be there as words of its own. */
+    isThere(text: string) {
+      const words = wordsOf(text);
+      const long = words.join('');
+      return long.length < SURELY_LONG ? apart.includes(` ${words.join(' ')} `) : joined.includes(long);
+    },
   };
 }
 
+/** A web screen sends its record as a text. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return /^\s*[[{]/.test(value) ? [value, ...textsInJson(value)] : [value];
+  if (typeof value === 'number') return [String(value)];
+  if (!value || typeof value !== 'object' || ArrayBuffer.isView(value)) return [];
+  return Object.values(value).flatMap(textsIn);
+}
+
+function textsInJson(text: string) {
+  try {
+    return textsIn(JSON.parse(text) as object);
+  } catch {
+    return [];
+  }
+}
+
+/** Signs alone, such as a thumb, are a word too. */
 const wordsOf = (text: string) =>
   text
     .replace(/\\+[nrt]/g, ' ')
     .toLowerCase()
-    .match(/[\p{L}\p{N}]+/gu) ?? [];
+    .match(/[\p{L}\p{N}]+/gu) ?? [text.trim()];

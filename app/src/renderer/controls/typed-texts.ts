@@ -2,7 +2,6 @@
 // was typed, and is given back once that field is drawn again as it was. Every screen and panel has this by itself: only
 // what may be forgotten says so, with `data-passing`, and a plain field that holds a key with `data-secret`.
 import { onPress } from '../shared/presses.ts';
-import { onCarriedOut } from '../shared/qv2.ts';
 import {
   choicesWith,
   storeChoice,
@@ -14,9 +13,10 @@ import {
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { lookupLanguage, t } from '../words/lookup.ts';
 import { readingsOf } from '../words/readings.ts';
-import { isStoring, isTakenBy, looksSecret } from './typed-rules.ts';
-
-type Field = HTMLInputElement | HTMLTextAreaElement;
+import { FORM, isPassing, namesIn, ROW, WRITTEN, type Field } from './field-names.ts';
+import { followActs } from './owner-acts.ts';
+import { nameToStore, sayName, sayStoredName, type WorkName } from './stored-work.ts';
+import { isStoring, looksSecret, wordsSent } from './typed-rules.ts';
 
 interface Typed {
   /** What stood there before. */
@@ -26,31 +26,42 @@ interface Typed {
   language: string;
 }
 
+/** What a press may send. */
+interface AtHand {
+  name: string;
+  text: string;
+  /** As it is kept: its view may have put the field in order since. */
+  kept?: string;
+  field?: Field;
+  /** In the same row or form, where it may go out within a longer text. */
+  isBeside: boolean;
+}
+
+interface Act {
+  place?: Place;
+  texts: AtHand[];
+}
+
 interface Place {
   id: string;
   /** By the names of their fields. */
   texts: Map<string, Typed>;
   /** Of those, the fields that are drawn. */
   fields: Map<string, Field>;
+  name: WorkName;
   work: UnsavedWork;
 }
 
-const WRITTEN =
-  'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel], [type=number], [type=date], [type=time], [type=datetime-local])';
-const PASSING =
-  '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly])';
 const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
 /** Of an editor that keeps its whole work itself. */
 const HELD = '[data-kept]';
-const NAMED_TEXT = 'input:is(:not([type]), [type=text], [type=email], [type=url])';
-const HEADING = 'h1, h2, h3, h4, legend, summary';
-const FORM = 'form, [role=form], dialog';
-const ROW = 'li, tr, article, [role=listitem], [role=row]';
+/** What is sent by a button of its own. */
+const PART = `${FORM}, ${ROW}, [data-id], [data-record]`;
+/** It goes on with what has opened it. */
+const ASKING = '[popover], dialog.confirm-dialog';
 const STORE_AFTER_MS = 300;
 const LOOK_AFTER_MS = 200;
 const MOST_GIVEN = 5;
-/** Between the parts of a field's name. */
-const JOINT = ' > ';
 
 const places = new Map<string, Place>();
 /** By the box that each has in the page, the latest last. */
@@ -76,7 +87,7 @@ let hasActed = false;
 let given = new WeakMap<Field, number>();
 
 /** From now on the place keeps what is typed in `root`, and in the dialogs over it. The answer is called at its leave. */
-export function keepTyped(root: HTMLElement, id: string, name: () => string): () => void {
+export function keepTyped(root: HTMLElement, id: string, name: WorkName): () => void {
   const place = places.get(id) ?? storedPlace(id, name);
   places.set(id, place);
   open.set(root, place);
@@ -84,7 +95,7 @@ export function keepTyped(root: HTMLElement, id: string, name: () => string): ()
   return () => {
     review();
     // drawn with something else by now, it was taken in another form: as a number, or by somebody else
-    for (const [field, name] of namesIn(root))
+    for (const [field, name] of namesIn(root, cameWith))
       if (field.value.trim() && !place.fields.has(name)) forget(place, name);
     place.fields.clear();
     open.delete(root);
@@ -100,19 +111,20 @@ function isChanged(field: Field) {
   // a form is emptied for the next one once its text was sent
   return field.value.trim() !== value?.trim() && !(isTaken && !field.value.trim());
 }
-const isPassing = (field: Field) => field.matches(PASSING) || field.type === 'search';
+/** Before the owner wrote anything. */
+const cameWith = (field: Field) => (touched.has(field) ? before.get(field)!.value : field.value);
 const isKept = (field: Field) =>
   field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET) && !field.closest(HELD);
 
-function storedPlace(id: string, name: () => string): Place {
+function storedPlace(id: string, name: WorkName): Place {
   const texts = new Map(storedTexts(TYPED_PREFIX + id)?.texts);
-  const place = { id, texts, fields: new Map(), work: { name, waits: true, isStored: true } };
+  const work = { name: () => sayName(name), waits: true, isStored: true };
+  const place = { id, texts, fields: new Map(), name, work };
   if (texts.size) holdWork(place.work);
   return place;
 }
 
-interface Stored {
-  name: string;
+interface Stored extends ReturnType<typeof nameToStore> {
   texts: [string, Typed][];
 }
 
@@ -128,26 +140,36 @@ function storedTexts(key: string): Stored | undefined {
 export const storedTypedNames = () =>
   choicesWith(TYPED_PREFIX)
     .filter((key) => !key.startsWith(WORK_PREFIX) && !places.has(key.slice(TYPED_PREFIX.length)))
-    .flatMap((key) => storedTexts(key)?.name ?? []);
+    .flatMap((key) => sayStoredName(storedTexts(key) ?? {}) ?? []);
 
 /** For the whole window: dialogs know what was typed in them also where no place keeps it. */
 export function followTyping() {
   const hear = (type: string, run: (event: Event) => void) =>
     document.addEventListener(type, run, { capture: true, passive: true });
-  const ofField = (run: (field: Field) => void) => (event: Event) => {
+  const ofField = (run: (field: Field) => unknown) => (event: Event) => {
     const field = event.target as Field;
     if (field.matches('textarea, input')) run(field);
   };
   hear('focusin', ofField(noteBefore));
   hear('input', ofField(noteTyped));
   hear('pointerdown', () => void (given = new WeakMap()));
-  onPress((control) => (control ? notePress(control) : (hasActed = true)));
+  const actAt = followSending();
+  hear('focusin', ofField(actAt));
+  hear(
+    'input',
+    ofField((field) => field === document.activeElement && actAt(field)),
+  );
+  onPress((control) => {
+    if (control) notePress(control);
+    else hasActed = true;
+    const part = control ?? document.activeElement!;
+    if (!leadsOn(part)) actAt(part);
+  });
   hear(
     'close',
     ({ target }) => (target as Element).matches('dialog:not(.web-dialog)') && forgetIn(target as Element),
   );
   window.addEventListener('pagehide', storeDue);
-  onCarriedOut((call) => held() && isStoring(call) && settle(call.values));
   let isLookDue = false;
   new MutationObserver((changes) => {
     if (!touched.size && ![...open.values()].some(({ texts }) => texts.size)) return;
@@ -169,8 +191,6 @@ const bringsField = ({ addedNodes }: MutationRecord) =>
   [...addedNodes].some(
     (node) => node instanceof Element && (node.matches(WRITTEN) || !!node.querySelector(WRITTEN)),
   );
-
-const held = () => touched.size || [...places.values()].some(({ texts }) => texts.size);
 
 function noteBefore(field: Field) {
   review();
@@ -199,11 +219,13 @@ function noteTyped(field: Field) {
   }
 }
 
+const leadsOn = (control: Element) =>
+  control.matches('a, summary, [role=tab]') || !!control.closest('nav, [role=tablist]');
+
 function notePress(control: HTMLElement) {
-  const leadsOn = control.matches('a, summary, [role=tab]') || control.closest('nav, [role=tablist]');
   const word = control.textContent.trim();
-  hasActed ||= !leadsOn;
-  pressed = leadsOn
+  hasActed ||= !leadsOn(control);
+  pressed = leadsOn(control)
     ? {}
     : {
         box: control.closest('form, [role=form], dialog'),
@@ -220,23 +242,47 @@ function forgetIn(box: Element) {
   }
 }
 
+/** Only what the owner does beside a text, or at least in its place, can send it. */
+function followSending() {
+  let act: Act = { texts: [] };
+  const note = followActs(act, (its, call) => isStoring(call) && settle(its, call.values));
+  return (part: Element) => {
+    if (part.closest(ASKING)) return;
+    if (boxOf(part) || part.matches('textarea, input')) act = { place: placeOf(part), texts: textsAt(part) };
+    // it may lead elsewhere, and the view that goes stores what stood in it
+    else act = { ...act, texts: act.texts.map((one) => ({ ...one, isBeside: false })) };
+    note(act);
+  };
+}
+
+function textsAt(control: Element): AtHand[] {
+  const box = boxOf(control);
+  if (!box) return [];
+  const texts = placeOf(control)?.texts;
+  const partOf = (one: Element) => one.closest(PART) ?? box;
+  const fields = [...touched].filter((field) => boxOf(field) === box && isChanged(field));
+  const shown = fields.map((field) => {
+    const { name } = before.get(field)!;
+    const isBeside = partOf(control).contains(field) || partOf(field).contains(control);
+    return { name, text: field.value, kept: texts?.get(name)?.text, field, isBeside };
+  });
+  const others = [...(texts ?? [])].filter(([name]) => !shown.some((one) => one.name === name));
+  return [...shown, ...others.map(([name, { text }]) => ({ name, text, kept: text, isBeside: false }))];
+}
+
 /** A call that the platform, or this computer, has carried out took these texts with it. */
-function settle(values: unknown[]) {
-  const isTaken = isTakenBy(values);
-  const changed = [...touched].filter(isChanged);
-  const taken = changed.filter(({ value }) => isTaken(value));
-  const forms = new Set(taken.map((field) => field.closest(FORM)));
-  for (const field of changed) {
+function settle({ place, texts }: Act, values: unknown[]) {
+  if (!texts.length) return;
+  const { isThere, isWhole } = wordsSent(values);
+  const isSent = texts.some(({ text, isBeside }) => isBeside && isThere(text));
+  for (const { name, text, kept, field, isBeside } of texts) {
     // a date, an amount or a phone number may have left in another form than it was typed in
-    const isTakenToo = !/\p{L}/u.test(field.value) && forms.has(field.closest(FORM));
-    if (!isTakenToo && !taken.includes(field)) continue;
-    const own = before.get(field)!;
-    before.set(field, { ...own, value: field.value, isTaken: true });
-    const place = placeOf(field);
-    if (place) forget(place, own.name);
+    const isTaken = isBeside ? isThere(text) || (isSent && !/\p{L}/u.test(text)) : isWhole(text);
+    if (!isTaken) continue;
+    const own = field && before.get(field);
+    if (own?.name === name && field!.value === text) before.set(field!, { ...own, value: text, isTaken });
+    if (place?.texts.has(name) && place.texts.get(name)!.text === kept) forget(place, name);
   }
-  for (const place of places.values())
-    for (const [name, { text }] of place.texts) if (isTaken(text)) forget(place, name);
 }
 
 /** The fields may have been emptied, filled anew or taken away by their own view. */
@@ -274,7 +320,7 @@ function giveBack() {
   for (const [root, place] of open) {
     if (place.texts.size <= place.fields.size) continue;
     for (const box of [root, ...dialogsOf(place)]) {
-      const names = namesIn(box);
+      const names = namesIn(box, cameWith);
       translateNames(place, [...names.values()]);
       for (const [field, name] of names) {
         const typed = place.texts.get(name);
@@ -343,12 +389,12 @@ function type(field: Field, text: string) {
 const dialogsOf = (place: Place) =>
   [...open.values()].at(-1) === place ? document.querySelectorAll<HTMLElement>('dialog[open]') : [];
 
-const boxOf = (field: Field) =>
-  [...open.keys()].find((root) => root.contains(field)) ?? field.closest('dialog');
+const boxOf = (part: Element) =>
+  [...open.keys()].find((root) => root.contains(part)) ?? part.closest('dialog');
 
-function placeOf(field: Field): Place | undefined {
-  const root = [...open.keys()].find((one) => one.contains(field));
-  return root ? open.get(root) : field.closest('dialog') ? [...open.values()].at(-1) : undefined;
+function placeOf(part: Element): Place | undefined {
+  const root = [...open.keys()].find((one) => one.contains(part));
+  return root ? open.get(root) : part.closest('dialog') ? [...open.values()].at(-1) : undefined;
 }
 
 function recordOf(field: Field) {
@@ -363,73 +409,10 @@ function naming() {
   const known = new Map<Element | null, Map<Field, string>>();
   return function nameOf(field: Field) {
     const box = boxOf(field);
-    const names = known.get(box) ?? namesIn(box);
+    const names = known.get(box) ?? namesIn(box, cameWith);
     known.set(box, names);
     return names.get(field) ?? '';
   };
-}
-
-/** Each field by what it stands under, and its own label. */
-function namesIn(box: Element | null): Map<Field, string> {
-  const under = new Map<Element, string>();
-  function nameOf(part: Element): string {
-    const known = under.get(part);
-    if (known !== undefined) return known;
-    const names = [part === box ? '' : nameOf(part.parentElement!), titleOf(part as HTMLElement)];
-    const name = names.filter(Boolean).join(JOINT);
-    under.set(part, name);
-    return name;
-  }
-  const counts = new Map<string, number>();
-  const names = new Map<Field, string>();
-  for (const field of box?.querySelectorAll<Field>(WRITTEN) ?? []) {
-    const name = [nameOf(field.parentElement!), labelOf(field)].join(JOINT).replace(/\(\d+\)/g, '');
-    const count = counts.get(name) ?? 0;
-    counts.set(name, count + 1);
-    names.set(field, count ? name + JOINT + count : name);
-  }
-  return names;
-}
-
-/**
- * Which record a part shows, as far as every screen tells it anyway: by its name for a screen reader, its heading, what a
- * row begins with, and the first text that a form came filled in with.
- */
-function titleOf(part: HTMLElement): string {
-  const { id, record } = part.dataset;
-  if (id || record) return (id || record)!;
-  const title = part.ariaLabel || headingOf(part) || (part.matches(ROW) ? rowText(part) : '');
-  const given = part.matches(FORM) && givenText(part);
-  return given ? title + JOINT + given : title;
-}
-
-/** Among its children, since a part may be a long conversation. */
-function headingOf({ children }: Element) {
-  for (const child of children) {
-    const heading = child.matches(HEADING)
-      ? child
-      : child.localName === 'header' && child.querySelector('h1, h2');
-    if (heading) return heading.textContent;
-  }
-  return '';
-}
-
-const rowText = (row: Element) =>
-  row.querySelector('[dir=auto]:not(input, textarea), bdi')?.textContent ?? '';
-
-function givenText(form: Element) {
-  for (const field of form.querySelectorAll<Field>(NAMED_TEXT)) {
-    const text = touched.has(field) ? before.get(field)!.value : field.value;
-    if (text && !isPassing(field)) return text;
-  }
-  return '';
-}
-
-function labelOf(field: Field) {
-  const { ariaLabel, id, placeholder, name } = field;
-  // its `labels` are looked for in the whole page
-  const label = field.closest('label') ?? (id ? field.labels?.[0] : undefined);
-  return ariaLabel || (label?.firstElementChild ?? label)?.textContent || placeholder || name;
 }
 
 // keeping
@@ -449,13 +432,13 @@ function change(place: Place, name: string, typed?: Typed) {
 }
 
 function storeDue() {
-  for (const { id, texts, work } of due) {
+  for (const { id, texts, name, work } of due) {
     if (!texts.size) storeChoice(TYPED_PREFIX + id, null);
     else
       try {
         storeWithRoomMade(
           TYPED_PREFIX + id,
-          JSON.stringify({ name: work.name(), texts: [...texts] } satisfies Stored),
+          JSON.stringify({ ...nameToStore(name), texts: [...texts] } satisfies Stored),
         );
       } catch {
         releaseWork(work); // the storage is full: the end of the window would lose it

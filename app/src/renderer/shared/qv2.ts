@@ -1,15 +1,21 @@
 import type { Qv2 } from '../../shared/channels.ts';
 import { listeners } from './listeners.ts';
 
-type Call = (...values: unknown[]) => unknown;
+type Member = (...values: unknown[]) => unknown;
 interface Group {
-  [name: string]: Call | Group;
+  [name: string]: Member | Group;
 }
 
-const carriedOut = listeners<{ name: string; values: unknown[] }>();
+export interface Call {
+  name: string;
+  values: unknown[];
+  answer: Promise<unknown>;
+}
 
-/** Told of each call that went well, with what the page has sent. */
-export const onCarriedOut = carriedOut.add;
+const called = listeners<Call>();
+
+/** Told of each call as it goes out. Whoever waits for the answer here hears of it before the caller. */
+export const onCall = called.add;
 
 /** The page's only way to the main process. The bridge publishes it before the first script of the page. */
 export const qv2 = told(() => (globalThis as unknown as { qv2: Group }).qv2) as unknown as Qv2;
@@ -33,11 +39,7 @@ function told(group: () => Group): Group {
         if (typeof member !== 'function') return member;
         return (...values: unknown[]) => {
           const answer = member(...values);
-          if (answer instanceof Promise)
-            answer.then(
-              () => carriedOut.tell({ name, values }),
-              () => {}, // whoever has called hears of it
-            );
+          if (answer instanceof Promise) called.tell({ name, values, answer });
           return answer;
         };
       },

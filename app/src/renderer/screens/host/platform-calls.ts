@@ -5,7 +5,7 @@ import { failuresTold, toast } from '../../controls/toast.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { isolated } from '../../words/isolated.ts';
-import { tf } from '../../words/lookup.ts';
+import { t, tf } from '../../words/lookup.ts';
 import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
 
@@ -21,7 +21,7 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
   ) {
     const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
     if (!call.startsWith('GET '))
-      answer.catch((failure) => signal.aborted && tellUnfinished(title(), failure));
+      answer.catch((failure) => signal.aborted && tellUnfinished(t(title), failure));
     return answer;
   }
 

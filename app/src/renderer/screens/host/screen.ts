@@ -2,6 +2,7 @@
 import type { DestinationId } from '../../shared/destination-ids.ts';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
+import type { WordKey } from '../../words/lookup.ts';
 import type { ScreenName } from '../names.ts';
 import type { ScreenPaths } from './paths.ts';
 
@@ -100,7 +101,7 @@ export interface OutsideSignIns {
 export interface ScreenOpening {
   name: ScreenName;
   /** As the owner knows it. */
-  title(): string;
+  title: WordKey;
   owner: string;
   /** "default" while none is selected. */
   business: string;

@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { keepWork, storedWork } from '../../../shared/stored-work.ts';
+import { keepWork, storedWork } from '../../../controls/stored-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -74,7 +74,7 @@ function viewOf(asked: Question): QuestionView {
 
 function write(asked: Question, draft: string) {
   viewOf(asked).draft = draft;
-  keepWork(questionKey(asked), () => t('needs_reply'), draft.trim() ? draft : undefined);
+  keepWork(questionKey(asked), 'needs_reply', draft.trim() ? draft : undefined);
 }
 
 function cardOf(asked: Question): QuestionCard | undefined {

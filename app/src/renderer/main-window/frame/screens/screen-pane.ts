@@ -177,7 +177,7 @@ async function mount(opening: Opening) {
     host.dataset.screen = name;
     const mounted = mountScreen(screen, host, {
       name,
-      title: () => t(SCREENS[name].title),
+      title: SCREENS[name].title,
       owner: state.user?.id ?? state.user?.email ?? '',
       business: businesses.selected || 'default',
       argument: opening.argument,

@@ -1,11 +1,11 @@
 // "What's happening now" on top of the chat column. The canvas computes the feed, so the two always agree.
 import type { TeamFeed } from '../../../../shared/records/team.ts';
+import { keepWork } from '../../../controls/stored-work.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
-import { keepWork } from '../../../shared/stored-work.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip, onLayoutReset, setSize } from '../../ground/layout/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
@@ -21,7 +21,7 @@ export function startTeamFeed() {
   qv2.onTeamFeed((feed) => {
     paint(feed);
     // the texts stand on the canvas's own disk, which a sign-out empties
-    keepWork('team', () => t('team_live_title'), feed.hasDrafts || undefined);
+    keepWork('team', 'team_live_title', feed.hasDrafts || undefined);
   });
   // the canvas is loaded anew for both, and then hands over its next feed
   window.addEventListener('desktop-language-change', forget);

@@ -1,11 +1,11 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
+import { storedWorkNames } from '../../../controls/stored-work.ts';
 import { keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
 import { $ } from '../../../shared/element.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { forgetRecordings, storedRecordingTitles } from '../../../shared/stored-recordings.ts';
-import { storedWorkNames } from '../../../shared/stored-work.ts';
 import {
   askAboutWork,
   findStoredWork,
@@ -39,7 +39,7 @@ export function startUnsavedWork() {
   onPanel((panel) => {
     if (!panel) return;
     const id = [state.user?.id, businesses.selected, panel, $('workspace-sub').textContent].join('|');
-    untilPanelLeaves(keepTyped($('workspace-body'), id, () => t(panel)));
+    untilPanelLeaves(keepTyped($('workspace-body'), id, panel));
   });
   findStoredWork(async () => [...storedTypedNames(), ...storedWorkNames()]);
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none

@@ -1,0 +1,75 @@
+// What an editor holds and nobody has stored yet, as one record of plain data on this computer, beside the typed texts:
+// the next window goes on with it, and only a sign-out asks about it.
+import {
+  choicesWith,
+  storeChoice,
+  storedChoice,
+  storeWithRoomMade,
+  WORK_PREFIX,
+} from '../shared/stored-choices.ts';
+import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
+import { isWordKey, t, type WordKey } from '../words/lookup.ts';
+
+/** As the owner calls it, or the key of our own word for it: another window may speak another language. */
+export type WorkName = WordKey | (() => string);
+
+interface StoredName {
+  name?: string;
+  word?: string;
+}
+
+const keyOf = (id: string) => WORK_PREFIX + id;
+const works = new Map<string, UnsavedWork>();
+
+export const sayName = (name: WorkName) => (typeof name === 'string' ? t(name) : name());
+
+export const nameToStore = (name: WorkName): StoredName => ({
+  name: sayName(name),
+  word: typeof name === 'string' ? name : undefined,
+});
+
+/** Another version may have stored no word, or one that we don't know. */
+export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(word) ? t(word) : name);
+
+/** Called with each change, and without a value once it is saved or may go. */
+export function keepWork(id: string, name: WorkName, value?: unknown) {
+  const before = works.get(id);
+  if (value === undefined) {
+    if (before) releaseWork(before);
+    works.delete(id);
+    return storeChoice(keyOf(id), null);
+  }
+  const isStored = isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), value }));
+  const say = () => sayName(name);
+  if (before?.isStored === isStored) return void (before.name = say);
+  if (before) releaseWork(before);
+  const work = { name: say, waits: true, isStored };
+  works.set(id, work);
+  holdWork(work);
+}
+
+/** False when the storage is full or refused: the end of the window would lose it, and asks. */
+function isWritten(key: string, text: string) {
+  try {
+    storeWithRoomMade(key, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function stored(key: string): StoredName & { value?: unknown } {
+  try {
+    return JSON.parse(storedChoice(key) ?? '{}');
+  } catch {
+    return {}; // of another version
+  }
+}
+
+export const storedWork = <Value>(id: string) => stored(keyOf(id)).value as Value | undefined;
+
+/** The names of what an earlier window has left, and this one hasn't changed. */
+export const storedWorkNames = () =>
+  choicesWith(WORK_PREFIX).flatMap((key) =>
+    works.has(key.slice(WORK_PREFIX.length)) ? [] : (sayStoredName(stored(key)) ?? []),
+  );
