@@ -26,6 +26,9 @@ const panels = [
   'btn-flows',
   'btn-skills',
   'btn-goals',
+  'btn-switching',
+  'btn-vault',
+  'btn-budgets',
 ] as const;
 
 test.each(panels)('what was typed behind %s is there after a look elsewhere', LONG, async (id) => {
