@@ -195,7 +195,7 @@ test('who works by keys keeps their place when a control rests, is drawn anew or
   await page.locator('#rows:focus').waitFor(); // its own row is empty now
 });
 
-test('F6 leaves the part that has the focus, back with Shift, and never a dialog', async () => {
+test('F6 leads to the next part of the window, back with Shift, and never out of a dialog', async () => {
   const { page } = await sharedApp();
   const focused = (part: string) => page.locator(`${part} :focus`).waitFor();
 

@@ -15,17 +15,19 @@ export function startNextPart() {
   });
 }
 
-/** Round at both ends. */
+/** To the first control there, round at both ends. */
 function goOn(isBack: boolean) {
   const whole = topOverlay() ?? $('view-main');
   const focused = document.activeElement ?? whole;
   const way = isBack ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const stops = [...whole.querySelectorAll<HTMLElement | SVGElement>(STOP)].filter(isStop);
-  const others = stops.filter(
+  const beyond = stops.filter(
     (stop) => focused.compareDocumentPosition(stop) & way && partOf(stop) !== partOf(focused),
   );
-  const at = isBack ? -1 : 0;
-  (others.at(at) ?? stops.at(at))?.focus();
+  const there = beyond.length ? beyond : stops;
+  const part = partOf(there.at(-1) ?? whole);
+  const first = isBack ? there.findLastIndex((stop) => partOf(stop) !== part) + 1 : 0;
+  there[first]?.focus();
 }
 
 const partOf = (control: Element) => control.parentElement?.closest(PART);
