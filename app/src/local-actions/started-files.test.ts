@@ -4,15 +4,20 @@ import { makeComputer } from '../permissions/test-computer.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { isStarted } from './started-files.ts';
 
-test.each<[what: string, line: string, part: string, env?: string]>([
-  ['a script, with its parts beside it', 'python3|HOME/books/main.py|HOME/site', 'books/lib/shelf.py'],
-  ['what an option names', 'node|--import=HOME/my tool/start.js|HOME/books/x.js', 'my tool/lib/shelf.js'],
-  ['a folder’s program', 'uv|--directory=HOME/books|run|shelf', 'books/main.py'],
-  ['what a shell is told', 'bash|-lc|cd ~/books; python3 main.py "$HOME/site"', 'books/lib/shelf.py'],
-  ['a package, for a folder of the owner’s', 'npx|-y|@a/files|HOME/site', ''],
-  ['a program by its name', 'my-books|HOME/site', 'my tool/lib/shelf.js'],
-  ['code that a variable leads to', 'python3|-m|lib', 'books/lib/shelf.py', 'HOME/books'],
-])('a server starts %s, and only that asks before it changes', async (_, line, part, PYTHONPATH = '') => {
+const books = ['books/main.py', 'books/lib/shelf.py'];
+const tool = ['my tool/lib/shelf.js'];
+
+test.each<[what: string, line: string, parts: string[], env?: string]>([
+  ['a script, with its parts beside it', 'python3|HOME/books/main.py|HOME/site', books],
+  ['what an option names', 'node|--import=HOME/my tool/start.js|HOME/books/x.js', tool],
+  ['a folder’s program', 'uv|--directory=HOME/books|run|shelf', books],
+  ['what a shell is told', 'bash|-lc|cd ~/books; python3 main.py "$HOME/site"', books],
+  ['a package, for a folder of the owner’s', 'npx|-y|@a/files|HOME/site', []],
+  ['a program by its name', 'my-books|HOME/site', tool],
+  ['code that a variable leads to', 'node|x', books, 'HOME/books'],
+  ['a module, which is looked for at home first', 'python3|-u|-m|json.tool', ['argparse.py']],
+  ['a module of the home folder', 'python3|-m|books.main', [...books, 'argparse.py']],
+])('a server starts %s, and only that asks before it changes', async (_, line, parts, PYTHONPATH = '') => {
   const { at, file, link } = makeComputer();
   for (const name of ['site/package.json', 'books/main.py', 'my tool/package.json']) file(name);
   chmodSync(link('bin/my-books', file('my tool/start.js')), 0o755);
@@ -22,9 +27,7 @@ test.each<[what: string, line: string, part: string, env?: string]>([
   saveConfig({ local_mcp_custom: [{ name: 'a', command, args, env }] });
 
   const started = [];
-  for (const name of ['site/build.js', 'books/main.py', 'books/lib/shelf.py', 'my tool/lib/shelf.js', 'a.py'])
+  for (const name of ['site/build.js', ...books, ...tool, 'argparse.py', 'site/main.py'])
     if (await isStarted(at(name))) started.push(name);
-  const [folder] = part.split('/');
-  expect(started).toEqual(started.filter((name) => name.split('/')[0] === folder));
-  expect(started.includes(part)).toBe(Boolean(part));
+  expect(started).toEqual(parts);
 });

@@ -1,7 +1,7 @@
 /** Which files this app runs for an agent, or for itself: to change one is to change what is started next. */
 import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, dirname, extname, join, resolve } from 'node:path';
+import { basename, delimiter, dirname, extname, join, resolve } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace } from '../foundation/network-path.ts';
@@ -39,8 +39,14 @@ export async function isStarted(path: string): Promise<boolean> {
 function runs(words: string[], path: string): boolean {
   const running = words.findIndex(saysWhatRuns);
   let here = homedir();
+  // "python -m notes" looks for each module where it is started, and only then among its own
+  const loadsModules = words.some(
+    (word, index) => /^-\w*[cm]$/.test(word) && /^py(thon)?$/.test(programName(wordBefore(words, index))),
+  );
+  if (loadsModules && mayLoad(realPath(here), '.py', path)) return true;
   return words.some((word, index) => {
-    const file = (!index && onPath(word)) || word;
+    const isModule = loadsModules && /^-\w*m$/.test(words[index - 1] ?? '');
+    const file = isModule ? `./${word.replace(/\..*/, '')}` : (!index && onPath(word)) || word;
     if (!/[\\/.]/.test(file)) return false;
     const place = placeOf(file, here);
     if (words[index - 1] === 'cd') here = place;
@@ -53,9 +59,13 @@ function runs(words: string[], path: string): boolean {
 function saysWhatRuns(word: string, index: number, words: string[]): boolean {
   if (!index)
     return !/^(cd$|\w+=)/.test(word) && !RUN_OTHERS.some((programs) => programs.has(programName(word)));
-  const before = words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
-  return SCRIPTS.test(word) || (!word.startsWith('-') && PACKAGE_RUNNERS.test(programName(before)));
+  const isPackage = !word.startsWith('-') && PACKAGE_RUNNERS.test(programName(wordBefore(words, index)));
+  return isPackage || SCRIPTS.test(word);
 }
+
+/** Options aside. */
+const wordBefore = (words: string[], index: number) =>
+  words.slice(0, index).findLast((one) => !one.startsWith('-')) ?? '';
 
 /** A script loads its other parts from the folder of its program, or from beside it. */
 function isPartOf(path: string, started: string): boolean {
@@ -66,7 +76,15 @@ function isPartOf(path: string, started: string): boolean {
   const folder = dirname(started);
   for (let around = folder; around !== home && around !== dirname(around); around = dirname(around))
     if (PROGRAM_MARKS.some((name) => existsSync(join(around, name)))) return isInside(path, around);
-  return folder !== home && extname(path) === extname(started) && isInside(path, folder);
+  return mayLoad(folder, extname(started), path);
+}
+
+/** By a script in this folder. The home folder holds all else too, so there only what lies beside the script counts. */
+function mayLoad(folder: string, ending: string, path: string): boolean {
+  const isKin = extname(path) === ending || (ending === '.py' && /\.(pyc|pyd|so)$/.test(path));
+  if (!isKin || folder !== realPath(homedir())) return isKin && isInside(path, folder);
+  const around = dirname(realPath(path));
+  return around === folder || (/^(__init__|index)\./.test(basename(path)) && dirname(around) === folder);
 }
 
 /** An argument as it is, or the words of a whole line that a shell is given. */

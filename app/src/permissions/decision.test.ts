@@ -78,7 +78,7 @@ describe('protected places', () => {
       .thunderbird/a dotfiles/aliases linked/autostart/a`;
     const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json`;
     const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
-      work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a`;
+      work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a`;
     const open = `work/a.txt work/.gitignore work/.env.example work/notes.json work/index.html linked/a`;
     const guards = (kind: string, names: string) =>
       names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);

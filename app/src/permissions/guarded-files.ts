@@ -33,7 +33,7 @@ const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
 /** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
 const COMMAND_NAMES = [
-  /^(package|composer)\.json$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
+  /^(package|composer)\.json$|^(pyproject|bunfig)\.toml$|^setup\.py$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
   /^(agents|claude|gemini)(\.local)?\.md$/, // an AI program that works there does what it says
