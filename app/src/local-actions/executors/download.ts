@@ -45,7 +45,8 @@ export const downloadFile: KindRow = {
   async execute(allowed) {
     const { url = '', own_network } = allowed.request;
     await checkDownload(allowed);
-    const limits = own_network || isPlatformAddress(url) ? {} : outsideOnly;
+    const mayLeadHere = own_network || (isPlatformAddress(url) && (await liesHere(url))); // a platform on this computer
+    const limits = mayLeadHere ? {} : outsideOnly;
     const { body, content_type } = await fetchWhole(url, allowed.signal, limits);
     await checkDownload(allowed); // a transfer takes its time
     allowed.signal.throwIfAborted();
