@@ -54,8 +54,12 @@ function loginForm(readAgain: () => Promise<void>) {
     if (!(await mayBeWritten(namespace, left.signal))) return;
     try {
       await sendAndClear([site, user, password], async () => {
-        await qv2.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`);
-        await qv2.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`);
+        // at once: another business may be opened before the first answer, and the second would go there
+        const parts = await Promise.allSettled([
+          qv2.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`),
+          qv2.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`),
+        ]);
+        for (const part of parts) if (part.status === 'rejected') throw part.reason;
       });
     } finally {
       await readAgain(); // also after a failure: the username may be stored
