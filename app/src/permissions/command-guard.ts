@@ -26,8 +26,8 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
   const inScripts = scriptTargets(command).flatMap((script) =>
     [...folders]
       .flatMap((folder) => inspect(scriptText(script, folder)))
-      // without an ending it may be of any language, and many are full of such marks
-      .filter(({ id }) => id !== 'obfuscated' || SCRIPT_EXT.test(script))
+      // without an ending it may be any tool, and many write to /dev/null or are full of backticks
+      .filter(({ id, severity }) => SCRIPT_EXT.test(script) || (severity === 'danger' && id !== 'obfuscated'))
       .map((finding) => ({ ...finding, in: basename(script) })),
   );
   return gravest([...inspect(command), ...inScripts]);
