@@ -30,4 +30,5 @@ test.each<[what: string, line: string, parts: string[], env?: string]>([
   for (const name of ['site/build.js', ...books, ...tool, 'argparse.py', 'site/main.py'])
     if (await isStarted(at(name))) started.push(name);
   expect(started).toEqual(parts);
+  expect(await isStarted(at('node_modules/a/index.js'))).toBe(true);
 });

@@ -20,6 +20,9 @@ const PACKAGE_RUNNERS = /^(npx|uvx|bunx|pipx)$/;
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_PRELOAD|BASH_ENV)$/i;
 
+/** Every script below the home folder loads packages from here too. */
+const SHARED_PACKAGES = '~/node_modules';
+
 /** Whether this file is a part of an MCP server or an AI program here, or of a checkout that this app runs from. */
 export async function isStarted(path: string): Promise<boolean> {
   const servers = [...(await mcpServers()).values()];
@@ -32,7 +35,7 @@ export async function isStarted(path: string): Promise<boolean> {
     .flatMap(([name, value]) => (LOADING.test(name) ? value.split(delimiter) : []));
   return (
     lines.some((line) => runs(line.flatMap(wordsIn), path)) ||
-    loaded.flatMap(wordsIn).some((word) => isPartOf(path, placeOf(word)))
+    [SHARED_PACKAGES, ...loaded.flatMap(wordsIn)].some((word) => isPartOf(path, placeOf(word)))
   );
 }
 
