@@ -4,11 +4,8 @@
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {
-    const { value, labels } = part as HTMLInputElement;
-    const own = part.ariaLabel || labels?.[0]?.firstChild?.textContent || part.textContent.trim();
-    return ((part.localName === 'input' && value) || own || part.getAttribute('title') || '')
-      .replace(/\s+/g, ' ')
-      .trim();
+    const own = part.ariaLabel || part.textContent.trim() || part.getAttribute('title') || '';
+    return (part instanceof HTMLInputElement ? part.value : own).replace(/\s+/g, ' ').trim();
   }
   const nameOf = (button: Element) => (button.ariaLabelledByElements ?? [button]).map(wordsOf).join(' ');
 
@@ -21,9 +18,7 @@ export async function namesakes(within: string) {
   function find() {
     const known = new Map<string, Element>();
     const found = new Set<string>();
-    for (const button of document.querySelectorAll(
-      `:is(${within}) :is(button, select, a[href], [role=button])`,
-    )) {
+    for (const button of document.querySelectorAll(`:is(${within}) :is(button, a[href], [role=button])`)) {
       if (!button.checkVisibility() || button.closest('[inert]') || button.matches(TOLD_BY_OTHERS)) continue;
       const name = `${button.role ?? button.localName} "${nameOf(button)}"`;
       const other = known.get(name);

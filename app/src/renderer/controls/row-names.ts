@@ -76,7 +76,8 @@ function nameButtons(row: HTMLElement) {
 }
 
 function namesOf(row: HTMLElement, own: (selector: string) => HTMLElement[]): readonly Element[] {
-  const marked = own('[data-row-name]').filter(hasWords);
+  // a field names its row with whatever the owner writes there
+  const marked = own('[data-row-name]').filter((part) => part.localName === 'input' || hasWords(part));
   if (marked.length) return marked;
   if (row.ariaLabel) return [row];
   if (row.ariaLabelledByElements?.length) return row.ariaLabelledByElements;
@@ -94,7 +95,8 @@ function isSaid(name: Element, row: Element, button: HTMLElement) {
   return (words && said.includes(words)) || (name !== row && name.contains(button));
 }
 
-const wordsOf = (part: Element) => (part.ariaLabel ?? part.textContent).trim();
+const wordsOf = (part: Element) =>
+  (part instanceof HTMLInputElement ? part.value : (part.ariaLabel ?? part.textContent)).trim();
 
 function hasWords(part: Element) {
   const { length } = wordsOf(part);

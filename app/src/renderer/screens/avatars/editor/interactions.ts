@@ -129,6 +129,7 @@ export function interactionsTab(editor: Editor) {
           textBox(`${name}.label`, label, (text) => setField(at, { label: text }), {
             maxLength: 120,
             placeholder: A('interactionCopy.fieldLabelHint'),
+            'data-row-name': '',
           }),
         ),
         field(
