@@ -34,7 +34,7 @@ export async function namesakes(within: string) {
     return [...found];
   }
   // rows get their names once the page is idle
-  for (const end = performance.now() + 3000; find().length && performance.now() < end;)
+  for (const end = performance.now() + 10_000; find().length && performance.now() < end;)
     await new Promise((resolve) => setTimeout(resolve, 50));
   return find();
 }

@@ -35,7 +35,7 @@ export function startRowNames() {
 function nameWhenIdle() {
   if (isAsked) return;
   isAsked = true;
-  requestIdleCallback(nameRows, { timeout: 1000 });
+  requestIdleCallback(nameRows, { timeout: 200 });
 }
 
 function nameRows() {
