@@ -91,7 +91,7 @@ function namesOf(row: HTMLElement, own: (selector: string) => HTMLElement[]): re
 
 function isSaid(name: Element, row: Element, button: HTMLElement) {
   const words = wordsOf(name);
-  const said = wordsOf((button as HTMLButtonElement).labels?.[0] ?? button) || button.title;
+  const said = wordsOf(button.closest('label') ?? button) || button.title;
   return (words && said.includes(words)) || (name !== row && name.contains(button));
 }
 
