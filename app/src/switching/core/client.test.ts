@@ -51,6 +51,7 @@ test('no secret goes up, in whatever form it stands', () => {
     list: [`Bearer ${hidden}`],
   });
   expect(scrub('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
+  expect(scrub('/feeds/rss/dana/98cfe0d597f2b9e4/orders')).toBe(`/feeds/rss/dana/${hidden}/orders`);
   expect(scrub('user=dana&authenticity_token=abc&x=1')).toBe(`user=dana&authenticity_token=${hidden}&x=1`);
   expect(scrub('{"accessToken":"abc","a":1}')).toBe(`{"accessToken":"${hidden}","a":1}`);
   const markup = '<script>var a</script><input name=a value="b"><meta name="csrf-token" content="abc">';

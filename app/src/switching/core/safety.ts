@@ -59,7 +59,7 @@ const PAGING_BACKWARD = [
 /** Path words and actions that change something by a plain GET, whatever the rest of the address looks like. */
 const ACTING_URL_PATTERNS = [
   '(?:^|/)(?:log-?out|sign-?out|exit|disconnect)(?:[/?#]|$)',
-  '(?:^|/)(?:delete|remove|destroy|purge)(?:[/?#]|$)',
+  '(?:^|/)(?:delete|remove|destroy|purge|toggle|enable|disable)(?:[/?#]|$)',
   '[?&;](?:action|op|cmd|do)=(?:delete|remove|logout|destroy|purge|send|pay)\\b',
 ];
 const DOWNLOAD = '\\.(?:pdf|xlsx?|csv|docx?|zip|rar|7z|exe|msi|dmg|pkg|apk)(?:[?#]|$)';
@@ -175,10 +175,12 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
-/** A link that is called so leads to an empty form: only what is sent from there changes something. */
+/** A link that is called so leads to a form: only what is sent from there changes something. */
 const OPENS_FORM = [
   wholeWords('create', 'add new', 'new record', 'add'),
+  wholeWords('update (?:my |your )?(?:profile|account|details|password|settings|preferences)'),
   anywhere('צור', 'יצירה', 'הוסף', 'הוספה'),
+  anywhere('(?:עדכן|עדכון) (?:ה?פרופיל|ה?חשבון|ה?פרטים|ה?סיסמה|ה?הגדרות)'),
 ];
 export const opensForm = (label: string) =>
   matches(OPENS_FORM, plain(label)) &&
@@ -230,6 +232,11 @@ function urlWords(text: string): string[] {
 
 export const isWriteWord = (word: string) => WRITE_WORDS.has(word);
 export const hasWriteWord = (text: string) => urlWords(text).some(isWriteWord);
+
+/** As the value of an action only: "/data/set" and "/surveys/7/take" may be pages. */
+const ACTIONS = new Set('set take untake steal claim'.split(' '));
+export const isWriteAction = (value: string) =>
+  urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
 
 const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;
 

@@ -2,7 +2,15 @@
 // these rules err, they refuse; a panel of the captured page then stays empty, and the owner's data stays as it is.
 import { isFireberryReadQuery, isFireberryViewRead } from './crm-reads.ts';
 import { parseUrl } from './parse-url.ts';
-import { hasOtherScheme, hasWriteWord, isActingUrl, isDownload, isUnsafeUrl, isWriteWord } from './safety.ts';
+import {
+  hasOtherScheme,
+  hasWriteWord,
+  isActingUrl,
+  isDownload,
+  isUnsafeUrl,
+  isWriteAction,
+  isWriteWord,
+} from './safety.ts';
 import { isIdSegment } from './url-identity.ts';
 
 export interface SealRequest {
@@ -94,7 +102,7 @@ export function requestGuard(
   if (hasWriteWord(last) && !isStaticResource(request))
     return refused(`get-action-path:${last.slice(0, 40)}`);
   for (const [, value = ''] of query.matchAll(ACTION)) {
-    if (hasWriteWord(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
+    if (isWriteAction(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
   }
   const isUnsafe = [url, path].some(isActingUrl) || (isUnsafeUrl(url) && !isDownload(url));
   if (isUnsafe && !hasOtherScheme(url)) return { allow: false, reason: 'unsafe-url', contract: false };
@@ -109,6 +117,9 @@ const SUFFIXES: Record<string, RegExp> = {
   media: /\.(?:mp4|webm|ogg|mp3|wav)$/i,
 };
 
+/** Icons are called by what their buttons do. */
+const PICTURES = /^(?:images?|img|icons?)$/i;
+
 /** A typed file of a static folder, or one with a fingerprint in its name. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
   const suffix = SUFFIXES[resourceType.toLowerCase()];
@@ -119,6 +130,7 @@ export function isStaticResource({ method = 'GET', url: address, resourceType = 
   if (!suffix.test(path)) return false;
   const folders = path.split('/');
   const name = (folders.pop() ?? '').replace(suffix, '');
+  if (suffix === SUFFIXES['image'] && folders.some((one) => PICTURES.test(one))) return true;
   if (isWriteWord(name.toLowerCase())) return false;
   return folders.some((one) => /^(?:assets?|static|dist|build)$/i.test(one)) || /[-.]\w{8,}$/.test(name);
 }

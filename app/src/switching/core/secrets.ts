@@ -17,6 +17,9 @@ export const isSecretKey = (key: string) => {
 /** An ampersand and a quote also as HTML and JSON write them inside a text. */
 const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
+/** Whoever has the address of a feed reads it without signing in. */
+const IN_FEED =
+  /(\/(?:rss|atom|feeds?|i?cal|calendar|ics)\/(?:[^\s"'<>/?#]+\/){0,2}(?:private-)?)[\da-f]{16,}/gi;
 const CREDENTIALS = /(bearer\s+|authorization.{1,16}?basic\s+)[\w.~+/=-]+/gi;
 const QUOTE = String.raw`(?:\\*["'\x60]|\\+u002[27]|&(?:quot|apos|#34|#39);|%2[27])`;
 const WORD = '(?:token|secret|password|passwd|api[_-]?key|csrf)';
@@ -65,7 +68,7 @@ const scrubText = (given: string, bareField = BARE_FIELD) => {
 };
 
 const scrubNamed = (text: string, bareField: RegExp) =>
-  [IN_QUERY, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField].reduce(
+  [IN_QUERY, IN_FEED, CREDENTIALS, IN_ELEMENT, IN_PART, QUOTED_FIELD, bareField].reduce(
     (rest, secret) => rest.replace(secret, `$1${REDACTED}`),
     text,
   );
