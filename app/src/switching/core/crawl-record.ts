@@ -123,6 +123,8 @@ export interface CrawlRecord {
   proven?: string[];
   /** Kinds of page that ask for a password of themselves. */
   passwordPages?: Record<string, true>;
+  /** On pages of which names a link to each kind of page stands. */
+  leading?: Record<string, string[]>;
   /** What pages of one kind hold, and how many of them held nothing new. */
   alike?: Record<string, { looks: string[]; times: number }>;
   /** How long the capture has walked, without its pauses. */

@@ -63,4 +63,7 @@ test('what the browser saves is no page; a load that ends with the window is tri
   all.stands = `${origin}/`;
   expect(await judge(item('/feeds/1'), 'ERR_ABORTED')).toEqual({ isPassedOver: true });
   expect(now.files).toEqual({ [`${origin}/feeds/`]: 1 });
+  now.screenIds[`${origin}/desk?do=list`] = '1';
+  await judge(item('/desk?do=export'), 'ERR_ABORTED');
+  expect(Object.keys(now.files!)).toEqual([`${origin}/feeds/`]); // where pages come from too, others may follow
 });

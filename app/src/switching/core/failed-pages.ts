@@ -43,7 +43,9 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       // the window ends a load in the same way as it closes
       if (reason === SAVED && crawl.isRunning() && (await settling.leftFor(item).catch(() => ''))) {
         const folder = folderOf(item.url);
-        crawl.now.files = { ...crawl.now.files, [folder]: (crawl.now.files?.[folder] ?? 0) + 1 };
+        const holdsPages = Object.keys(crawl.now.screenIds).some((key) => folderOf(key) === folder);
+        if (!holdsPages)
+          crawl.now.files = { ...crawl.now.files, [folder]: (crawl.now.files?.[folder] ?? 0) + 1 };
         return { isPassedOver: true };
       }
       const ofKind = `kind:${template}`;

@@ -5,7 +5,6 @@ import { hashString, normalizeUrl } from './url-identity.ts';
 
 /** So many more pages are the same below another name than differ. */
 const ENOUGH_SAME = 3;
-const ENOUGH_RECORDS = 2;
 
 export function makeNamedRecords(crawl: Crawl) {
   const known = () => (crawl.now.named ??= { pages: {}, same: {} });
@@ -35,12 +34,12 @@ export function makeNamedRecords(crawl: Crawl) {
         same[place] = (same[place] ?? 0) + (first.look === own ? 1 : -1);
       }
     },
-    /** Whether the same page was seen below enough other records. */
-    isSeen: (address: string) =>
+    /** Whether the same page was seen below so many other records. */
+    isSeen: (address: string, times: number) =>
       namesIn(address).some(({ name, place, page }) => {
         const { pages, same } = known();
         const others = pages[page]?.names.filter((one) => one !== name) ?? [];
-        return (same[place] ?? 0) >= ENOUGH_SAME && others.length >= ENOUGH_RECORDS;
+        return (same[place] ?? 0) >= ENOUGH_SAME && others.length >= times;
       }),
   };
 }

@@ -8,7 +8,7 @@ import { kindOfPage, normalizeUrl } from './url-identity.ts';
 const origin = 'https://shop.example';
 
 /** Walks every address as the crawl does; `linksOf` answers what a page is called and where it leads. */
-function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string, string> = {}) {
+function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string, string> = {}, msEach = 0) {
   const labelOf = (link: string) => Object.keys(labels).find((label) => labels[label] === link) ?? '';
   const start = { captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS };
   const now = newRecord({ ...start, startUrl: `${origin}/` });
@@ -22,6 +22,7 @@ function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string
     now.visited[normalized] = true;
     now.templates[template] = (now.templates[template] ?? 0) + 1;
     seen.push(normalized.slice(origin.length));
+    now.walkedMs = (now.walkedMs ?? 0) + msEach;
     const [title, links] = linksOf(new URL(item.url));
     const nav = links.map((link) => ({ label: labelOf(link), href: new URL(link, item.url).href }));
     const meta = { state: 'page', title, headings: [], tables: [], nav, interactive: [] };
@@ -140,12 +141,14 @@ test('filters that can be combined without an end are followed a few times', () 
 test('a link to an empty form is followed; one that signs out or decides on a record isn’t', () => {
   const links = {
     Create: '/orders/new',
+    'Update profile': '/desk?id=7&do=profile',
+    'Update order': '/orders/7?state=3',
     Purchases: '/bought',
     Approve: '/orders/7?state=2',
     'Log out': '/bye',
   };
   const { seen } = walked(({ pathname }) => [pathname, pathname === '/' ? Object.values(links) : []], links);
-  expect(seen).toEqual(['/', '/orders/new', '/bought']);
+  expect(seen.toSorted()).toEqual(['/', '/bought', '/desk?do=profile&id=7', '/orders/new']);
 });
 
 test('each kind of page comes before a second one of its kind, and before any view of it', () => {
@@ -158,6 +161,31 @@ test('each kind of page comes before a second one of its kind, and before any vi
     ...['/', '/orders/1', '/orders', '/orders/new', '/prices', '/orders/2'],
     ...['/orders?f=open', '/orders?o=date'],
   ]);
+});
+
+test('what stands in a menu comes first, and is opened however late it is', () => {
+  const menu = ['/staff', '/desk?do=rights&id=1', '/desk?do=backups&id=1', '/prices?for=shops'];
+  const orders = Array.from({ length: 90 }, (_, at) => `/orders/${at}`);
+  const { seen } = walked(
+    ({ pathname }) => [pathname, [...orders, ...menu, ...(pathname === '/orders/2' ? ['/late?is=it'] : [])]],
+    {},
+    60_000,
+  );
+  expect(seen.slice(0, 8)).toEqual(expect.arrayContaining(menu.slice(0, 1)));
+  expect(seen.indexOf('/prices?for=shops')).toBeLessThan(8);
+  expect(seen.length).toBeLessThan(25);
+});
+
+test('a chooser that notes where it was opened is no menu of its own', () => {
+  const areas = Array.from('abcdefgh', (area) => `/${area}`);
+  const { seen } = walked(({ pathname }) => {
+    const [, area, part] = pathname.split('/');
+    if (area === 'shops') return ['Shops', []];
+    const parts = part ? [] : ['list', 'plan', 'team', 'files'].map((one) => `/${area}/${area}-${one}`);
+    return [pathname, area ? [`/shops?from=${area}`, ...parts] : areas];
+  });
+  expect(seen).toHaveLength(1 + 8 + 8 * 4 + 8);
+  expect(seen.slice(-4).every((address) => address.startsWith('/shops?from='))).toBe(true);
 });
 
 test('a list is opened itself, however many of its views were idle', () => {

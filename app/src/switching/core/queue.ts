@@ -27,14 +27,21 @@ const MOST_IDLE_VIEWS = 8;
 
 /** Pages of one kind that all look alike, such as records: the others come last, and only while there is time. */
 const ENOUGH_ALIKE = 3;
+const ENOUGH_RECORDS = 2;
 const PATIENCE_MS = 10 * 60_000;
 
+/** A link that stands on so many pages, each of another name, belongs to a menu. */
+const ENOUGH_LEADING = 3;
+
 /** What a browser shows without an application, or saves. */
-const FILE = /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$/i;
+const FILE =
+  /\.(?:png|jpe?g|gif|webp|svg|ico|tsv|ics|rss|atom|xml|json|txt|log|gz|tar|mp[34])$|\/(?:rss|atom|ical|ics)(?:\/|$)/i;
 /** A token against forged requests stands only in the address of what may change something. */
 const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
 /** So many files from one folder, and all else there is taken for files too. */
 const ENOUGH_FILES = 2;
+
+const VIEWS = 2;
 
 interface Link {
   label: string;
@@ -82,14 +89,18 @@ export function makeQueue(crawl: Crawl, report: Report) {
   };
 
   /** What a page is made of, whatever it says: its columns and fields. */
-  function partsOf({ tables, forms = [] }: LinkedScreen['meta']): string[] {
+  function partsOf({ tables, forms = [] }: Pick<LinkedScreen['meta'], 'tables' | 'forms'>): string[] {
     const fields = (forms as { fields?: { name?: string }[] }[]).flatMap((form) => form.fields ?? []);
     const columns = tables.flatMap((table) => table.columns.map(({ header }) => header));
     return [...columns, '', ...fields.map(({ name = '' }) => name)];
   }
 
-  const allOf = (meta: LinkedScreen['meta']) =>
-    [meta.title, ...meta.headings.map(({ text }) => text), ...partsOf(meta)].join('\n');
+  /** The same for all views of a page. */
+  const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
+    hashString([kindOf(address), ...partsOf(meta)].join('\n').replace(/\d+/g, ''));
+
+  const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
+  const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');
 
   /** Without its numbers, which only count what is shown, unless the address names the page by one. */
   function lookOf(meta: LinkedScreen['meta'], address: string): string {
@@ -120,15 +131,33 @@ export function makeQueue(crawl: Crawl, report: Report) {
   }
 
   function noteKind(meta: LinkedScreen['meta'], { url }: CrawlItem) {
-    const look = hashString(partsOf(meta).join('\n').replace(/\d+/g, ''));
+    const look = makeOf(url, meta);
     const alike = ((crawl.now.alike ??= {})[kindOfPage(url)] ??= { looks: [], times: 0 });
     if (alike.looks.includes(look)) alike.times++;
     else alike.looks.push(look);
     if (!isView(url)) namedRecords.note(url, allOf(meta));
   }
 
+  function noteLinks(meta: LinkedScreen['meta'], links: Set<string>) {
+    const leading = (crawl.now.leading ??= {});
+    const name = hashString(namesOf(meta).join('\n').replace(/\d+/g, ''));
+    for (const kind of new Set([...links].map(kindOfPage))) {
+      const names = (leading[kind] ??= []);
+      if (names.length < ENOUGH_LEADING && !names.includes(name)) names.push(name);
+    }
+  }
+
+  /** Of records that a menu lists, one is enough. A chooser of records may add to each where it was opened. */
+  function isNewInMenu(url: string): boolean {
+    const { leading = {}, templates } = crawl.now;
+    const kind = kindOfPage(url);
+    if (templates[kind] || (leading[kind]?.length ?? 0) < ENOUGH_LEADING) return false;
+    return !isView(url) || timesAlike(url) < ENOUGH_ALIKE;
+  }
+
   const isRepetition = (url: string, enough = ENOUGH_ALIKE) =>
-    (crawl.now.alike?.[kindOfPage(url)]?.times ?? 0) >= enough || namedRecords.isSeen(url);
+    (crawl.now.alike?.[kindOfPage(url)]?.times ?? 0) >= enough ||
+    namedRecords.isSeen(url, Math.min(enough, ENOUGH_RECORDS));
 
   /** "Approve" in the menu of one order; "Purchases" in the menu of the application only leads there. */
   function actsOnRecord({ label, href }: Link): boolean {
@@ -145,11 +174,16 @@ export function makeQueue(crawl: Crawl, report: Report) {
   const timesAlike = (url: string) =>
     Math.min(...waysOf(url).map((way) => crawl.now.views?.alike?.[way] ?? 0));
 
-  /** Plain addresses first, then views, then what only repeats, and last what has failed once. */
+  /** Menus first, then plain addresses, views, what only repeats, and last what has failed once. */
+  function groupOf(url: string): number {
+    if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
+    if (isNewInMenu(url)) return 0;
+    return isRepetition(url) ? 3 : isView(url) ? VIEWS : 1;
+  }
+
   function rankOf({ url, depth }: CrawlItem): number[] {
-    const { failures = {}, templates } = crawl.now;
-    const group = normalizeUrl(url).normalized in failures ? 3 : isRepetition(url) ? 2 : isView(url) ? 1 : 0;
-    return [group, group === 1 ? timesAlike(url) : 0, templates[kindOfPage(url)] ?? 0, depth];
+    const group = groupOf(url);
+    return [group, group === VIEWS ? timesAlike(url) : 0, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
   /** The place of the item that comes before all others, or after them. */
@@ -218,6 +252,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   return {
     isUnsafeNavigation,
     isView,
+    makeOf,
     pathOf,
     templateLimitReached,
     queueRoute,
@@ -231,6 +266,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
     wasSeenEnough({ url }: CrawlItem): boolean {
       const { views, files = {} } = crawl.now;
       if ((files[folderOf(url)] ?? 0) >= ENOUGH_FILES) return true;
+      if (isNewInMenu(url)) return false;
       const isKnown = isView(url) && pathOf(url) in (views?.looks ?? {});
       if (isKnown && wasViewedEnough(url)) report.warn('page_view_limit');
       else if (isLate() && isRepetition(url, 1)) report.warn('template_sample_limit');
@@ -248,6 +284,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
       if (meta.state !== 'page') return added.length; // what opens in a page says nothing of its kind
+      noteLinks(meta, found);
       noteKind(meta, item);
       noteView(
         meta,
