@@ -130,6 +130,19 @@ test('a link that a script turns into a change is a control, and leads to no pag
   expect(nav.map(({ href }) => href).filter(Boolean)).toEqual(['http://a.example/5', 'http://a.example/6']);
 });
 
+test('a drawn list of choices tells those of its select, and what only leads to a field is known by that', async () => {
+  const { page, show, run } = await openMarkup();
+  const select = (hiding: string) =>
+    `<select name="status" style="${hiding}"><option>Open</option><option>Paid</option></select>`;
+  await show(`<form><div>${select('position: absolute; opacity: 0')}
+    <button type="button" role="combobox" aria-haspopup="listbox">Open</button></div></form>
+    ${select('')}<button aria-haspopup="menu">More</button>
+    <label style="cursor: pointer">Town <input name="town"></label>`);
+  const { forms, interactive } = await run(page.swCollectPage, { safety: SAFETY });
+  expect(forms[0]).toMatchObject({ fields: [{ name: 'status', options: ['Open', 'Paid'] }] });
+  expect(interactive.map((one) => one.of_field === true)).toEqual([true, false, true]);
+});
+
 test('a menu that opens only under the pointer leads where it would lead then', async () => {
   const { page, show, run } = await openMarkup();
   await show(`<style>li ul, .phone { display: none } li:hover > ul { display: block }</style>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Crawl } from './crawl-record.ts';
 import { makeKnownControls } from './known-controls.ts';
 
-const at = (path: string) => `https://shop.example${path}`;
+const at = (path: string, make = path) => ({ url: `https://shop.example${path}`, make });
 const control = (label: string, place = 1) => ({
   ...{ label, icon: '', kind: 'toggle', selector: `#main > div:nth-of-type(${place}) > button` },
 });
@@ -20,12 +20,16 @@ test('what opens alike on two kinds of page is known on all others; what opens o
   expect(effectOf(options, at('/orders/2'))).toBe('variant');
   expect(note(options, at('/users'), 'variant', ['Columns of users'])).toBe(false);
   expect(effectOf(options, at('/groups'))).toBeUndefined();
+  expect(effectOf(options, at('/users?order=name', '/users'))).toBe('variant');
 });
 
 test('each row of a list has the same menu, unless it says otherwise', () => {
   const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
   for (const row of [1, 2]) note(control('…', row), at('/orders'), 'menu', ['Copy', 'Edit']);
   expect(effectOf(control('…', 3), at('/orders'))).toBe('menu');
+  const ofOrder = (id: number) => ({ ...control('⋮'), selector: `#order-${id} > a` });
+  for (const id of [117, 118]) note(ofOrder(id), at('/orders'), 'menu', ['Copy', 'Edit']);
+  expect(effectOf(ofOrder(119), at('/orders'))).toBe('menu');
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });

@@ -5,26 +5,35 @@ import { hashString, kindOfPage } from './url-identity.ts';
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
+/** The page or frame in which it stands. */
+interface Place {
+  url: string;
+  /** The same for all views of a page: they have the same controls. */
+  make: string;
+}
+
 export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
   /** Wherever it stands among its like: each row of a list has the same menu. */
   const nameOf = ({ label, icon, kind, selector }: Named) =>
-    hashString([label, icon, kind, selector.replace(/:nth-of-type\(\d+\)/g, '')].join('\n'));
-  const onKind = (control: Named, url: string) =>
-    `${nameOf(control)} ${hashString(control.selector)} ${kindOfPage(url)}`;
+    hashString([label, icon, kind, selector.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
+  const placesOf = (control: Named, { url, make }: Place) =>
+    [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
 
   return {
     /** What it does, where pressing it again would tell nothing new. */
-    effectOf: (control: Named, url: string): string | undefined =>
-      pressed.get(onKind(control, url)) ?? pressed.get(`${nameOf(control)} everywhere`),
+    effectOf: (control: Named, place: Place): string | undefined =>
+      [...placesOf(control, place), `${nameOf(control)} everywhere`]
+        .map((one) => pressed.get(one))
+        .find((effect) => effect !== undefined),
     /** Answers whether the same control has led to just this before. */
-    note(control: Named, url: string, effect: string, shown: string[]): boolean {
+    note(control: Named, place: Place, effect: string, shown: string[]): boolean {
       const outcome = hashString([effect, ...new Set(shown.toSorted())].join('\n'));
       const name = nameOf(control);
       const isKnown = pressed.has(`${name} ${outcome}`);
       pressed.set(`${name} ${outcome}`, effect);
-      pressed.set(onKind(control, url), effect);
+      for (const one of placesOf(control, place)) pressed.set(one, effect);
       if (isKnown) pressed.set(`${name} everywhere`, effect);
       return isKnown;
     },

@@ -23,6 +23,8 @@ interface ProbePass extends Pass {
   effects: Effects;
   /** Overlays, moves of the frame and changes in place together. */
   captures: number;
+  /** A press has led to another page, which still stands there. */
+  isAway: boolean;
 }
 
 /** False ends the pass over this document: its numbers can't be trusted any more. */
@@ -44,7 +46,10 @@ export function makeProbing(
   { fillScreenForms }: FormFilling,
 ) {
   async function probeScreen(screen: CapturedScreen, item: CrawlItem, frame: ContentFrame | null) {
-    const pass: ProbePass = { ...beginPass(screen, item, frame), effects: {}, captures: 0 };
+    const pass: ProbePass = {
+      ...beginPass(screen, item, frame),
+      ...{ effects: {}, captures: 0, isAway: false },
+    };
     const inventory = recordOf(pass)?.interactive ?? [];
     try {
       const candidates = candidatesOf(pass, inventory, await seal.raise());
@@ -60,7 +65,7 @@ export function makeProbing(
         report.say('probe', `בודק ${candidates.length} פקדים${where}: ${name}`);
       }
       if (!(await settling.whileTrying(() => tryAll(pass, candidates)))) return;
-      await fillScreenForms(pass);
+      if (crawl.now.settings.fillForms && (await isBack(pass))) await fillScreenForms(pass);
     } finally {
       await seal.lower();
     }
@@ -70,7 +75,10 @@ export function makeProbing(
     if (crawl.now.settings.fillForms) await settling.navigate(item).catch(() => {});
   }
 
-  const placeOf = ({ item, frame }: ProbePass) => frame?.url ?? item.url;
+  function placeOf(pass: ProbePass) {
+    const url = pass.frame?.url ?? pass.item.url;
+    return { url, make: queue.makeOf(url, recordOf(pass) ?? pass.screen.meta) };
+  }
 
   /** Whether other pages have shown already what it does. */
   function isKnown(pass: ProbePass, control: InventoryEntry): boolean {
@@ -84,6 +92,7 @@ export function makeProbing(
     const pressable = inventory.filter(
       (control) =>
         !control.disabled &&
+        !control.of_field &&
         !/^(?:link|external)$/.test(control.kind) &&
         (control.label || control.icon) &&
         !isKnown(pass, control),
@@ -114,8 +123,7 @@ export function makeProbing(
         crawl.count('clicksSkipped');
         continue;
       }
-      const isNumbered = await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false);
-      if (!isNumbered && !(await bringBack(pass, settling))) return true; // a click had loaded the page anew
+      if (!(await isBack(pass))) return true;
       const before = await look(pass.frameId);
       if (!before) {
         if (!crawl.isRunning()) throw new Error('capture_interrupted');
@@ -127,6 +135,18 @@ export function makeProbing(
       if (!goesOn) return true;
     }
     return true;
+  }
+
+  /** The last press may have led elsewhere, or loaded the page anew. */
+  async function isBack(pass: ProbePass): Promise<boolean> {
+    const isNumbered =
+      !pass.isAway && (await exec(page.swIsNumbered, [STAMP], pass.frameId).catch(() => false));
+    pass.isAway = false;
+    if (isNumbered) return true;
+    return bringBack(pass, settling).catch((failure: unknown) => {
+      if (!crawl.isRunning()) throw failure;
+      return bringBack(pass, settling); // what the other page had begun may have got in the way
+    });
   }
 
   async function tryOne(pass: ProbePass, control: InventoryEntry, before: Look): Promise<GoesOn> {
@@ -170,22 +190,22 @@ export function makeProbing(
       await pause(150);
       return true;
     }
-    if (note('variant') || isFull) return true;
+    if (note('variant') || isFull || !shown.length) return true; // one that only hides something shows nothing new
     pass.captures++;
     await capture(pass, control, 'variant', { state: 'variant', fingerprint: after.hash });
     return true;
   }
 
   /** The whole page has gone to another address, which is walked in its turn. */
-  async function followMove(
+  function followMove(
     pass: ProbePass,
     { label, kind, selector, swid }: InventoryEntry,
     address: string,
-  ): Promise<GoesOn> {
+  ): GoesOn {
     const { screen, item } = pass;
     pass.effects[swid] = `navigate:${address}`;
     queue.queueRoute(address, item, screen.key, { label, kind, selector, effect: 'navigate' });
-    return bringBack(pass, settling);
+    return (pass.isAway = true);
   }
 
   async function followFrame(pass: ProbePass, control: InventoryEntry, address: string): Promise<GoesOn> {

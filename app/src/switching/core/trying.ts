@@ -40,12 +40,16 @@ export function makeTrying(
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
-      // most controls do nothing that could still be under way; one that sends may take its time
+      // most controls do nothing that could still be under way; one that sends may take its time until that is refused
+      const wasRefused = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
-      const isIdle = !maySend && network.version === version && (await look(frameId))?.hash === before.hash;
-      if (!isIdle) await settling.settle(frameId);
-      await seal.flushRefusedWrites(screenId);
-      if (!isIdle) await network.drain(screenId, trigger);
+      const isQuiet = wasRefused || (!maySend && network.version === version);
+      const isIdle = isQuiet && (await look(frameId))?.hash === before.hash;
+      if (!isIdle) {
+        await settling.settle(frameId);
+        await seal.flushRefusedWrites(screenId);
+      }
+      if (!isIdle || network.version !== version) await network.drain(screenId, trigger);
       const after = await look(frameId);
       /** The other site for which it wanted to leave. */
       return { after, elsewhere: settling.takeStray() };

@@ -7,7 +7,8 @@ import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], ${READOUT}`;
 const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
 
-function entryOf(element: HTMLElement): string {
+/** What it shows, and in which state. */
+function entryOf(element: HTMLElement): [mark: string, state: string] {
   const own = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
   const text = own
     .map(({ nodeValue }) => nodeValue)
@@ -18,11 +19,11 @@ function entryOf(element: HTMLElement): string {
   const { className, checked, selected } = element as HTMLElement & { checked?: boolean; selected?: boolean };
   const first = typeof className === 'string' ? `.${className.split(' ')[0]}` : '';
   const states = STATES.map((name) => element.getAttribute(name) ?? '').join(',');
-  return `${element.tagName}${first}:${text}:${states}:${Boolean(checked)}:${Boolean(selected)}`;
+  return [`${element.tagName}${first}:${text}`, `${states}:${Boolean(checked)}:${Boolean(selected)}`];
 }
 
 export function swFingerprint() {
-  const entries: string[] = [];
+  const entries: ReturnType<typeof entryOf>[] = [];
   for (const element of deepQ('*')) {
     if (entries.length === 1200) break;
     const { width, height } = element.getBoundingClientRect();
@@ -48,10 +49,10 @@ export function swFingerprint() {
   return {
     url: location.href,
     title: document.title,
-    hash: hashString(`${entries.join('|')}#${document.title}`),
+    hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
-    /** By which two looks tell what has come between them. */
-    marks: entries.map(hashString),
+    /** By which two looks tell what has come between them: a tick alone shows nothing new. */
+    marks: entries.map(([mark]) => hashString(mark)),
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };

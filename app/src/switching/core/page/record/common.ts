@@ -100,6 +100,16 @@ export function inactive(element: Element): boolean {
   return deepClosest(element, '[inert], [aria-disabled="true"]') !== null;
 }
 
+/** The hidden select for which a drawn one stands: libraries lay theirs beside it, at most in a wrapper or two. */
+export function selectBehind(control: Element): HTMLSelectElement | undefined {
+  if (!control.matches('[role=combobox], [aria-haspopup], [aria-expanded]')) return undefined;
+  let at: Element | null = control;
+  for (let steps = 0; at && steps < 3; steps++, at = at.parentElement)
+    for (const beside of [at.previousElementSibling, at.nextElementSibling])
+      if (beside instanceof HTMLSelectElement && !visible(beside)) return beside;
+  return undefined;
+}
+
 /** Empty when it leads nowhere. */
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';

@@ -3,7 +3,16 @@ import { isSecretKey } from '../../secrets.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
-import { cssPath, hostPrefix, inactive, labelOf, rectOf, referenced, referencedText } from './common.ts';
+import {
+  cssPath,
+  hostPrefix,
+  inactive,
+  labelOf,
+  rectOf,
+  referenced,
+  referencedText,
+  selectBehind,
+} from './common.ts';
 
 const FIELDS =
   'input:not([type=hidden]), select, textarea, [contenteditable="true"], [contenteditable="plaintext-only"], ' +
@@ -155,9 +164,10 @@ function fieldOf(control: HTMLElement): Field[] {
   const field = control as HTMLInputElement;
   const type = typeOf(control);
   if (type === 'hidden') return [];
+  const select = control instanceof HTMLSelectElement ? control : selectBehind(control);
   const record: Field = {
     label: fieldLabel(control),
-    name: control.getAttribute('name') || control.id,
+    name: control.getAttribute('name') || select?.name || control.id,
     type,
     placeholder: short(control.getAttribute('placeholder'), 80),
     required: field.required === true || control.getAttribute('aria-required') === 'true',
@@ -176,8 +186,8 @@ function fieldOf(control: HTMLElement): Field[] {
     invalid: control.getAttribute('aria-invalid') === 'true' || (field.willValidate && !field.validity.valid),
     multiple: field.multiple === true,
   });
-  if (control instanceof HTMLSelectElement) Object.assign(record, choicesOfSelect(control));
-  if (/^(?:combobox|listbox)$/.test(roleOf(control))) Object.assign(record, choicesOfPopup(control));
+  if (select) Object.assign(record, choicesOfSelect(select));
+  else if (/^(?:combobox|listbox)$/.test(roleOf(control))) Object.assign(record, choicesOfPopup(control));
   if (type === 'contenteditable') Object.assign(record, editorOf(control));
   if (type === 'radio' || type === 'checkbox') Object.assign(record, groupOfTicks(field));
   if (type === 'range' || /^(?:slider|spinbutton)$/.test(roleOf(control)))

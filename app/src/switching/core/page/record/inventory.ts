@@ -1,6 +1,7 @@
 // The controls of a page: each with a number that is also written into the document, so that it can be found again.
 import { interactiveCandidates, stampCandidates } from '../shared/candidates.ts';
 import { deepClosest, deepQ } from '../shared/deep.ts';
+import { visible } from '../shared/sight.ts';
 import { short } from '../shared/text.ts';
 import { hashString as hash } from '../../url-identity.ts';
 import {
@@ -11,6 +12,7 @@ import {
   rectOf,
   resolved,
   scriptedLink,
+  selectBehind,
   type Rect,
   type Safety,
 } from './common.ts';
@@ -34,6 +36,8 @@ export interface InventoryEntry {
   /** What a click on it did, once one has been tried. */
   effect: string;
   icon_class?: string;
+  /** Pressed, it does no more than its field, whose choices stand in the record of the form. */
+  of_field?: true;
 }
 
 export function collectInventory(stampAttr: string, most: number, safety: Safety) {
@@ -71,10 +75,19 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
       high_stakes:
         scripted === 'write' || matches(destructive, label) || (href !== '' && matches(unsafe, href)),
       effect: '',
+      ...(isOfField(element) && { of_field: true }),
     });
   });
   if (truncated) cuts.any = true;
   return { interactive, elements, truncated };
+}
+
+/** A drawn select, or a label that only brings the cursor into its field. */
+function isOfField(element: HTMLElement): boolean {
+  const field = element instanceof HTMLLabelElement ? element.control : undefined;
+  return field
+    ? visible(field) && !field.matches('[type=checkbox], [type=radio]')
+    : selectBehind(element) !== undefined;
 }
 
 const scriptKind = (written: string) =>
