@@ -5,7 +5,7 @@
 //   node tools/walk-capture.mjs request-tracker     another, from the system's packages: also wiki and project-tracker
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
-// `--from /orders` starts at that page, and `--settings '{"maxScreens":20}'` ends sooner.
+// `--from /orders` starts at that page; `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.
 import { parseArgs } from 'node:util';
 import { installFromSystem, installMissing } from './install.mjs';
 import { run } from './run.mjs';
@@ -18,6 +18,7 @@ const { values, positionals } = parseArgs({
     file: { type: 'string' },
     from: { type: 'string' },
     settings: { type: 'string' },
+    minutes: { type: 'string' },
   },
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1)); // ends what it has started

@@ -59,10 +59,10 @@ export function changedRows(
   return [...new Set([...before.keys(), ...after.keys()])].flatMap((place) => {
     const [old, now] = [before.get(place) ?? [], after.get(place) ?? []];
     const changes = [
-      ...without(old, now).map((row) => `- ${row}`),
-      ...without(now, old).map((row) => `+ ${row}`),
+      ...without(old, now).map((row) => `${place} - ${row}`),
+      ...without(now, old).map((row) => `${place} + ${row}`),
     ];
-    return marks.test(place) ? [] : changes.map((row) => `${place} ${row}`.slice(0, 300));
+    return changes.filter((change) => !marks.test(change)).map((change) => change.slice(0, 300));
   });
 }
 

@@ -25,6 +25,8 @@ interface Wish {
   from?: string;
   /** What differs from the owner's settings, as JSON: `{"probe":false}` only follows links. */
   settings?: string;
+  /** After so long it tells what there is by then, and hasn't ended by itself. */
+  minutes?: string;
 }
 
 /** Each stop is told and then got past, as an owner would. */
@@ -77,7 +79,8 @@ export async function walk(wish: Wish): Promise<boolean> {
     await start(bar);
     const capture = await startedCapture(app);
     const stops: string[] = [];
-    for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS;) {
+    const isLate = () => minutesSince(began) >= Number(wish.minutes ?? Infinity);
+    for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS && !isLate();) {
       await pause(5000);
       if (Date.now() - told > 60_000) {
         told = Date.now();
@@ -152,8 +155,10 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
     for (const path of pages) {
       const text = await (await fetch(path)).text();
       const there = new DOMParser().parseFromString(text, 'text/html');
-      for (const link of there.querySelectorAll(links))
-        all.push(new URL(link.getAttribute('href') ?? '#', new URL(path, location.href)).href);
+      for (const link of there.querySelectorAll(links)) {
+        const written = link.getAttribute('href') ?? '#';
+        if (!written.startsWith('#')) all.push(new URL(written, new URL(path, location.href)).href);
+      }
     }
     return all;
   }, menus);

@@ -22,7 +22,7 @@ export interface RunningApplication {
   secrets: string[];
   /** Every row or file by its place: what a capture must leave as it is. */
   rows(): Promise<Map<string, string[]>>;
-  /** Places where a mere visitor leaves a mark, such as the table of sessions. */
+  /** Changes that a mere visitor makes, such as "sessions + …": the place comes first. */
   marks: RegExp;
   stop(): void;
 }

@@ -52,7 +52,7 @@ export const projectTracker: ForeignApplication = {
       secrets: [password, mailKey, ...stdout.trim().split(' ').slice(-2)],
       rows: () => sqliteRows(file),
       // who is signed in, and how each list was last looked at
-      marks: /^(?:tokens|user_preferences)$/,
+      marks: /^(?:tokens|user_preferences) /,
       stop: await serve(address, 'puma', ['-b', `tcp://127.0.0.1:${port}`, '-t', '4:8'], { cwd: site, env }),
     };
   },

@@ -54,7 +54,7 @@ export const requestTracker: ForeignApplication = {
       menus: { pages: ['/', '/Admin/', '/Ticket/Display.html?id=1'], links: '#app-nav a, #page-menu a' },
       secrets: [password, token.trim()].filter(Boolean),
       rows: () => sqliteRows(join(folder, 'data.sqlite')),
-      marks: /^sessions$/,
+      marks: /^sessions |^Attributes .*'RecentlyViewedTickets'/,
       stop: await serve(address, server, ['--port', String(port), '--max-workers', '4'], {
         cwd: folder,
         env,

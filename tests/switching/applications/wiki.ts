@@ -55,7 +55,7 @@ export const wiki: ForeignApplication = {
       secrets: [password, secret],
       rows: async () => new Map([...fileRows(data), ...fileRows(conf)]),
       // what it reckons anew from its pages, and who has looked at what
-      marks: /^(?:cache|index|locks|tmp|log)\/|^meta\/.*\.(?:indexed|meta)$|^meta\/_htcookiesalt/,
+      marks: /^(?:cache|index|locks|tmp|log)\/|^meta\/\S*\.(?:indexed|meta) |^meta\/_htcookiesalt/,
       stop: await serve(address, 'php', ['-S', `127.0.0.1:${port}`, '-t', site], {
         cwd: site,
         env: { PHP_CLI_SERVER_WORKERS: '6' },
