@@ -11,11 +11,12 @@ import { onPath } from './ai-programs/child-programs.ts';
 import { startedLines } from './ai-programs/programs.ts';
 import { mcpServers } from './mcp/servers.ts';
 
-const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?)$/i;
+const SCRIPTS = /\.([cm]?[jt]sx?|py|rb|php|pl|sh|go|cs(proj)?|jar|dll)$/i;
 const PROGRAM_MARKS = ['package.json', 'pyproject.toml', 'requirements.txt', 'go.mod', 'Cargo.toml'];
 const RUN_OTHERS = [MULTIPLEXERS, SHELLS, INTERPRETERS, WRAPPERS];
-/** Their first word is the name of a package. */
-const PACKAGE_RUNNERS = /^(npx|uvx|bunx|pipx)$/;
+/** Then comes the name of a package, a program or a module. After the last two an option's value might come first. */
+const RUNS_NEXT =
+  /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
 /** Programs load code from where these lead. */
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_PRELOAD|BASH_ENV)$/i;
@@ -60,10 +61,9 @@ function runs(words: string[], path: string): boolean {
 }
 
 function saysWhatRuns(word: string, index: number, words: string[]): boolean {
-  if (!index)
-    return !/^(cd$|\w+=)/.test(word) && !RUN_OTHERS.some((programs) => programs.has(programName(word)));
-  const isPackage = !word.startsWith('-') && PACKAGE_RUNNERS.test(programName(wordBefore(words, index)));
-  return isPackage || SCRIPTS.test(word);
+  if (SCRIPTS.test(word)) return true;
+  if (/^-/.test(word) || RUN_OTHERS.some((programs) => programs.has(programName(word)))) return false;
+  return index ? RUNS_NEXT.test(words.slice(0, index).map(programName).join(' ')) : !/^(cd$|\w+=)/.test(word);
 }
 
 /** Options aside. */
