@@ -1,10 +1,11 @@
 import { readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { readFolder } from '../../../../tests/support/folders.ts';
 import { openFiles } from '../../../../tests/support/practice-files.ts';
 import { list, undo } from '../../owner-files/activity-log.ts';
 import { addFolder, addRule, setMode } from '../../permissions/policy-changes.ts';
+import { saveConfig } from '../../settings/settings-record.ts';
 import { nameFromUrl } from '../../shared/web-address.ts';
 import { fetchWhole } from './download.ts';
 import { safeName } from './file-targets.ts';
@@ -247,6 +248,20 @@ test('accepted edits bring no page of a router along: what lies in the owner’s
   const leadsHome = (address: string) => Promise.reject(new Error(`to ${address}`));
   const { signal } = new AbortController();
   await expect(fetchWhole(url, signal, { checkRedirect: leadsHome })).rejects.toThrow('to http://localhost');
+});
+
+test('a platform on the internet leads no download into the owner’s network', async () => {
+  const { ask, at, platform } = await openFiles();
+  const [api_base, toPlatform] = ['https://platform.example', fetch];
+  vi.stubGlobal('fetch', async ({ pathname, search }: URL, init: RequestInit) =>
+    pathname === '/app/file.txt'
+      ? new Response(null, { status: 302, headers: { location: 'http://192.168.1.1/' } })
+      : toPlatform(platform.address + pathname + search, init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  saveConfig({ api_base });
+  const report = await ask('download_file', { url: `${api_base}/app/file.txt`, path: at('a.txt') });
+  expect(report.error).toContain('leads on to http://192.168.1.1/');
 });
 
 test('a download that fails leaves the file as it was', async () => {
