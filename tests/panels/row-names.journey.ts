@@ -43,3 +43,18 @@ test('no two rows of a panel have a button of one name', { timeout: 120_000 }, a
   }
   expect(findings).toEqual([]);
 });
+
+test('a button is named by the row it stands in, also when it has moved or the row begins otherwise', async () => {
+  const { page } = await sharedApp();
+  await page.evaluate(() => {
+    const rows = '<li><p>One</p><button id="moves">Open</button></li><li id="other"><p>Two</p></li>';
+    document.querySelector('#view-main')!.insertAdjacentHTML('beforeend', rows);
+  });
+  const name = () =>
+    page.locator('#moves').evaluate((button) => button.ariaLabelledByElements?.map((part) => part.textContent));
+  await expect.poll(name).toEqual(['Open', 'One']);
+  await page.evaluate(() => document.querySelector('#other')!.append(document.querySelector('#moves')!));
+  await expect.poll(name).toEqual(['Open', 'Two']);
+  await page.evaluate(() => document.querySelector('#other')!.insertAdjacentHTML('afterbegin', '<h3>Three</h3>'));
+  await expect.poll(name).toEqual(['Open', 'Three']);
+});

@@ -20,6 +20,8 @@ const SLICE_MS = 4;
 const changed = new Set<Node>();
 const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
+/** What each button was named by from here. A better beginning may have come since, or the button have gone to another row. */
+const given = new WeakMap<HTMLElement, readonly Element[]>();
 let isAsked = false;
 
 export function startRowNames() {
@@ -69,9 +71,12 @@ function nameButtons(row: HTMLElement) {
   if (!buttons.length) return;
   const names = namesOf(row, own);
   for (const button of buttons) {
-    const isNamed = button.ariaLabelledByElements?.some((part) => part !== button && part.isConnected);
+    const present = button.ariaLabelledByElements?.filter((part) => part !== button && part.isConnected) ?? [];
+    if (present.some((part) => !given.get(button)?.includes(part))) continue; // named by its own list
     const unsaid = names.filter((name) => !isSaid(name, row, button));
-    if (!isNamed && unsaid.length) button.ariaLabelledByElements = [button, ...unsaid];
+    if (unsaid.length === present.length && unsaid.every((name) => present.includes(name))) continue;
+    button.ariaLabelledByElements = unsaid.length ? [button, ...unsaid] : null;
+    given.set(button, unsaid);
   }
 }
 

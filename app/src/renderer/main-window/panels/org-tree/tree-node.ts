@@ -118,6 +118,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
     const facts = JSON.stringify([reports, name, role, status, metadata]);
     if (facts !== drawn) fill(who, whoItIs(now));
     drawn = facts;
+    move.ariaLabelledByElements = [who.querySelector('bdi')!, move]; // "Reports to… Maya" would say the opposite
   }
   update(first);
   return { row, update };
