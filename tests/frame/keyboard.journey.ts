@@ -211,6 +211,12 @@ test('F6 leads to the next part of the window, back with Shift, and never out of
     await page.keyboard.press(key);
     await focused('#modal-settings');
   }
+
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+k'); // one part alone
+  await focused('.command-palette');
+  await page.keyboard.press('F6');
+  await page.locator('.command-palette [type=search]:focus').waitFor();
 });
 
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {

@@ -21,10 +21,9 @@ function goOn(isBack: boolean) {
   const focused = document.activeElement ?? whole;
   const way = isBack ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const stops = [...whole.querySelectorAll<HTMLElement | SVGElement>(STOP)].filter(isStop);
-  const beyond = stops.filter(
-    (stop) => focused.compareDocumentPosition(stop) & way && partOf(stop) !== partOf(focused),
-  );
-  const there = beyond.length ? beyond : stops;
+  const others = stops.filter((stop) => partOf(stop) !== partOf(focused));
+  const beyond = others.filter((stop) => focused.compareDocumentPosition(stop) & way);
+  const there = beyond.length ? beyond : others;
   const part = partOf(there.at(-1) ?? whole);
   const first = isBack ? there.findLastIndex((stop) => partOf(stop) !== part) + 1 : 0;
   there[first]?.focus();
