@@ -1,4 +1,4 @@
-import { Handle, Position, useUpdateNodeInternals } from '@xyflow/react';
+import { Handle, Position, useOptionsStore, useUpdateNodeInternals } from '@xyflow/react';
 import { useEffect, useRef, type CSSProperties, type KeyboardEvent, type ReactNode } from 'react';
 import { useI18n } from '../../runtime/index.ts';
 
@@ -55,7 +55,8 @@ export function GraphCard({
     event.stopPropagation();
     onOpen?.();
   }
-  const handle = { role: 'button', tabIndex: 0 };
+  const mayConnect = useOptionsStore(({ nodesConnectable }) => nodesConnectable);
+  const handle = mayConnect ? { role: 'button', tabIndex: 0 } : { 'aria-hidden': true };
   return (
     <>
       {hasEntry && (
