@@ -5,6 +5,7 @@ import { teamOrigin } from '../../app/src/shared/own-origin.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { elsewhere, onPlatform, pageAt, pagesAt } from './linked-pages.ts';
+import { follow, offerLinks } from './preview.ts';
 
 const rect = { x: 600, y: 100, width: 480, height: 600 };
 
@@ -218,7 +219,8 @@ test.skipIf(!hasPracticeDesktop)(
     const desktop = await startPracticeDesktop();
     const app = await openWithPreview(openApp({ env: desktop.env }));
     await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
-    await app.open(elsewhere(app, 'hello'));
+    await offerLinks(app, { Hello: elsewhere(app, 'hello') });
+    await follow(app, 'Hello'); // the window knows by its tab that there is another page
     const page = await app.shows(elsewhere(app, 'hello'));
     const inBoth = (script: string) =>
       expect.poll(() => Promise.all([app.page, page].map((one) => one.evaluate(script))));
