@@ -37,9 +37,14 @@ test('every change is saved once, and is still there after a restart, at the sec
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
+  const rules = page.locator('#settings-auto-approve li');
+  const named = rules.filter({ has: page.locator('[aria-labelledby=""]') }); // for a screen reader
+  const second = await named.nth(1).elementHandle();
   for (const left of ['Send an email', 'Nothing runs without asking.']) {
-    await page.locator('#settings-auto-approve button').first().click();
+    await rules.first().getByRole('button').click();
     await app.text('#settings-auto-approve li').toContain(left);
+    // a row that says the same stays, with the press or the pointer on it
+    expect(await second?.evaluate((one) => one.isConnected)).toBe(left === 'Send an email');
   }
 
   await openSection(app, 'privacy');

@@ -11,7 +11,7 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
   const next = rows.map((row) => {
     const old = drawn.get(keyOf(row));
     drawn.delete(keyOf(row));
-    return old !== row && old?.isEqualNode(row) ? old : row;
+    return old && old !== row && looksLike(old, row) ? old : row;
   });
 
   const staying = new Set(next);
@@ -26,6 +26,21 @@ export function replaceRows(list: HTMLElement, rows: HTMLElement[], key: string)
   // a row that was only moved has lost the focus too
   const successor = staying.has(focused) ? activeElement : next.find((row) => keyOf(row) === keyOf(focused));
   (successor as HTMLElement | undefined)?.focus({ preventScroll: true });
+}
+
+const NAMED = '[aria-labelledby=""]';
+
+/** What a screen reader is told of a row's buttons is added once they stand there, and makes no other row of it. */
+function looksLike(old: Element, row: HTMLElement) {
+  const named = [...old.querySelectorAll(NAMED)].map((part) => [part, part.ariaLabelledByElements] as const);
+  if (!named.length) return old.isEqualNode(row);
+  const plain = row.querySelector(NAMED) ? (row.cloneNode(true) as HTMLElement) : row;
+  if (plain !== row)
+    for (const part of plain.querySelectorAll(NAMED)) part.removeAttribute('aria-labelledby');
+  for (const [part] of named) part.removeAttribute('aria-labelledby');
+  const isSame = old.isEqualNode(plain);
+  if (isSame) for (const [part, names] of named) part.ariaLabelledByElements = names;
+  return isSame;
 }
 
 /**

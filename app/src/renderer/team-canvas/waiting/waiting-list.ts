@@ -60,6 +60,20 @@ const places = heldPlaces(list, () => {
   waitPaint();
 });
 
+/** From a press on a row until its click: drawn anew meanwhile, the row would take the click along. */
+let isPressing = false;
+
+function holdWhilePressed() {
+  list.addEventListener('pointerdown', () => (isPressing = true));
+  const letGo = () =>
+    isPressing &&
+    setTimeout(() => {
+      isPressing = false;
+      waitPaint();
+    });
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, letGo);
+}
+
 export function waitButton() {
   button.title = t('wt_hint');
   fill(button, ico('inbox'), h('span.lb', t('wt_btn')), count);
@@ -75,6 +89,7 @@ export function waitButton() {
     list,
   );
   panel.ariaLabel = t('wt_btn');
+  holdWhilePressed();
   $('stage').append(panel);
   joinLayers('waiting', {
     isOpen: () => WAIT.open,
@@ -164,7 +179,7 @@ export function waitPaint() {
   if (count.hidden !== !n) count.hidden = !n;
   const label = t('wt_btn') + (n ? ` (${n})` : '');
   if (button.ariaLabel !== label) button.ariaLabel = label;
-  if (!WAIT.open) return;
+  if (!WAIT.open || isPressing) return;
   const facts = [
     WAIT.approvals.map((one) => [one, isDeciding(one), looksOf(S.byId.get(one.agentId))]),
     rows.map(({ agent, ...item }) => [item, WAIT.dropping.has(item.key), looksOf(agent)]),
