@@ -20,6 +20,9 @@ export interface Message {
 
 const anyEvent = Symbol('any event');
 
+/** On its way out it writes what the pages have stored, such as half-written texts. On a busy machine that takes seconds. */
+const MOST_CLOSING_MS = 10_000;
+
 /** One DevTools session: the browser itself, or one page, view or worker in it. */
 export class Session {
   private readonly emitter = new EventEmitter().setMaxListeners(0);
@@ -194,7 +197,7 @@ function connect(child: ChildProcess): Connection {
     write,
     async close() {
       browser.send('Browser.close').catch(() => {}); // it may end before it answers
-      const tooLong = setTimeout(() => child.kill('SIGKILL'), 3000);
+      const tooLong = setTimeout(() => child.kill('SIGKILL'), MOST_CLOSING_MS);
       await ended;
       clearTimeout(tooLong);
     },
