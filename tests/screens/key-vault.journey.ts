@@ -59,6 +59,8 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
   await dialog.getByRole('button', { name: 'Delete' }).click();
   await app.text(ROW).toMatch(/^PAYMENTS_API_KEY\s+••••7Qx2/);
 
+  // the list as it is now is remembered, and with it what must not be
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('PAYMENTS_API_KEY');
   await app.quit();
   const parts = ['rye-and-spelt', 'wheat-and-oats', '••••7Qx2', '••••Kv27'];
   expect(parts.flatMap((part) => profileFilesWith(app, part))).toEqual([]);
