@@ -97,6 +97,7 @@ test('a list, a reply rule, an event connection and a paid assessment are there 
   await page.locator('.voice-leads .web-row').first().click(LONG);
   lose(app, 'POST /api/voice-flows/leads/{lead}/analyze');
   await press(app, 'Assess using saved criteria');
-  await press(app, 'Replace next-step draft with recommendation');
+  // as the lead has a next step or not: which one comes first depends on the hour
+  await page.getByRole('button', { name: /^(Replace next-step|Use in follow-up) draft/ }).click(LONG);
   expect(platform.requests('POST /api/voice-flows/leads/{lead}/analyze')).toHaveLength(1);
 });
