@@ -1,12 +1,14 @@
-/** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here. */
+/** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here, its device too. */
 import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { forgetUnanswered } from '../platform/unanswered-writes.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
+import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
 
 /** The owner signs out, another one signs in, or this computer goes to another platform. */
 export async function endAccount({ pages = true } = {}) {
+  forgetDevice();
   forgetBearer();
   forgetUnanswered();
   endBypass();

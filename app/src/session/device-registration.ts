@@ -75,7 +75,7 @@ export function announceDeviceChanges() {
 
 /** Owner, device and waiting reports are another platform's, even where this one uses the same ids. */
 export async function leaveLastPlatform() {
-  saveConfig({ owner_id: '', device_id: '', device_revoked: false });
+  saveConfig({ owner_id: '' });
   await endAccount();
 }
 
@@ -88,7 +88,7 @@ export async function settleDevice(user: Account, { signal }: Abortable = {}) {
   if (owner_id && owner_id !== ownerId) {
     await endAccount(); // the last owner's session ran out, and nobody signed out
     signal?.throwIfAborted();
-    saveConfig({ owner_id: ownerId, device_id: '' });
+    saveConfig({ owner_id: ownerId });
   } else {
     saveConfig({ owner_id: ownerId });
     const announced = await announceDevice({ signal });

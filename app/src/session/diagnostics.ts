@@ -1,7 +1,7 @@
 /** How the app stands at this moment. It asks nobody, so it also answers when the platform doesn't. */
 import { outsideSignIns } from '../connections/outside-sign-ins.ts';
 import { serviceState } from '../local-actions/action-service.ts';
-import { sessionState } from '../local-actions/control/live-sessions.ts';
+import { controlSessions } from '../local-actions/control/live-sessions.ts';
 import { entries, pendingStops } from '../local-actions/journal.ts';
 import { publicView } from '../permissions/policy-file.ts';
 import { apiBase } from '../platform/address.ts';
@@ -28,7 +28,7 @@ export function diagnostics(): DiagnosticsRecord {
     session: { has_secret: Boolean(loadSessionSecret()), secret_storage: secretStorageMode() },
     permissions: publicView(),
     actions: serviceState(),
-    control: sessionState(),
+    control: controlSessions(),
     runs: followedRuns.active(),
     oauth: outsideSignIns.listOAuth(),
     journal: {

@@ -116,6 +116,16 @@ test('a stored session goes to the platform that made it and to no other', async
   expect(await launchFor(platform)).toEqual({ connected: false });
 });
 
+test('a device that the last owner had revoked is no bar to the next one', async () => {
+  await signInByPassword(...tom);
+  saveConfig({ device_revoked: true });
+  platform.answer('POST /api/desktop/devices/register', { status: 503, times: 1 });
+  await signInByBrowser({ signup: false });
+  platform.approveCode('PLAY-0001');
+  await expect.poll(outcomes).toHaveLength(1);
+  expect(loadConfig()).toMatchObject({ owner_id: 'owner-dana', device_id: '', device_revoked: false });
+});
+
 test('a sign-up comes before the confirmation', async () => {
   await signInByBrowser({ signup: true });
   expect(shell.desktop.openedAddresses).toEqual([

@@ -21,13 +21,7 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       () => false,
     );
     clearSession();
-    saveConfig({
-      device_revoked: false,
-      server_protocol_version: 0,
-      connected_at: '',
-      device_name: '',
-      owner_id: '',
-    });
+    saveConfig({ server_protocol_version: 0, connected_at: '', device_name: '', owner_id: '' });
     await endAccount();
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };

@@ -78,11 +78,11 @@ test.each([
   if (kept) expect(readFileSync(file, 'utf8')).not.toContain('plain:');
 });
 
-test('clearing forgets secret and device and keeps the other settings', () => {
+test('clearing forgets the secret and keeps the settings', () => {
   launch(keyring('k'));
   saveSessionSecret('secret');
-  saveConfig({ device_id: 'd1', ui_language: 'he' });
+  saveConfig({ ui_language: 'he' });
   clearSession();
   expect([loadSessionSecret(), secretStorageMode(), existsSync(file)]).toEqual(['', 'none', false]);
-  expect(loadConfig()).toEqual({ device_id: '', ui_language: 'he' });
+  expect(loadConfig()).toEqual({ ui_language: 'he' });
 });

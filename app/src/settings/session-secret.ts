@@ -77,7 +77,6 @@ export function wasSignedInElsewhere(): boolean {
 
 export function clearSession() {
   saveSessionSecret('');
-  saveConfig({ device_id: '' });
 }
 
 /** Where the secret that is held right now lives. Never reads the file: load the secret first. */

@@ -69,6 +69,11 @@ export function saveConfig(patch: Settings): Settings {
   });
 }
 
+/** The platform's row for this computer belongs to one owner: it ends with the account, or when the platform revokes it. */
+export function forgetDevice() {
+  saveConfig({ device_id: '', device_revoked: false });
+}
+
 /** What a page may see: without the servers added by hand, whose `env` is where people keep keys. */
 export function configForPages(): Omit<Settings, 'local_mcp_custom'> {
   const { local_mcp_custom: _, ...config } = loadConfig();
