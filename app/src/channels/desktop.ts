@@ -1,7 +1,7 @@
 /** The owner's desktop: its tray, a picture of the screen, and the agents that control a browser or the computer there. */
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
-import { sessionState, stopAll } from '../local-actions/control/live-sessions.ts';
+import { controlSessions, stopAll } from '../local-actions/control/live-sessions.ts';
 import { settleWrite } from '../platform/unanswered-writes.ts';
 import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -18,7 +18,7 @@ export function registerDesktopChannels() {
   answer('app:answer-ending', hearEnding);
   answer('platform:repeat', hearRepetition);
   answer('platform:settle', settleWrite);
-  answer('control:state', sessionState);
+  answer('control:state', controlSessions);
   answer('control:stop', async () => {
     await stopAll('stopped_by_owner');
     return true;

@@ -1,6 +1,6 @@
 // What the main window's page will ask for its first view, asked while the browser still comes up. For the page these
 // are several round trips in a row.
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
 import { listBusinesses } from '../session/open-business.ts';
 import { readAccount } from '../session/session-state.ts';
@@ -27,7 +27,7 @@ async function askInTurn() {
     makeEarly(panelRows['wa:routed-map']!()),
   ]);
   const manager = await makeEarly(agentRows['agents:manager']!());
-  const agent = asText(asFields(manager)['agent_id']);
+  const agent = textOrJson(asFields(manager)['agent_id']);
   // not the messages: those of a run that is going are old at once
   if (agent) await makeEarly(conversationRows['agents:conversations']!(agent));
 }

@@ -1,5 +1,5 @@
 /** What the lists of the panels held when they were read last: an entry that has come since is one that was made. */
-import { asFields, asRecords, asText } from '../foundation/outside-values.ts';
+import { asFields, asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { businessOfWork } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 
@@ -21,7 +21,7 @@ export function noteListed(path: string, answer: unknown) {
 /** To be made before `sent` leaves: finds the entry that was made of it. Fails when the list had never been read. */
 export function finderOf(path: string, sent: unknown) {
   const known = held.get(keyOf(path));
-  const titleOf = (entry: unknown) => asText(asFields(entry).title ?? asFields(entry).name).trim();
+  const titleOf = (entry: unknown) => textOrJson(asFields(entry).title ?? asFields(entry).name).trim();
   return async (): Promise<object | undefined> => {
     if (!known) throw new Error('the list was never read');
     const alike = entriesIn(await api('GET', path)).filter((one) => titleOf(one) === titleOf(sent));

@@ -1,5 +1,5 @@
 /** Pages that are not the app's own: beside the conversation, in pictures and in signed-in windows. */
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import { pagePicture } from '../pages/page-pictures.ts';
 import { goInPreview, hidePreview, openPreview, placePreview } from '../pages/preview.ts';
 import { openAuthed } from '../pages/viewer-windows.ts';
@@ -8,11 +8,11 @@ import { zoomFactor } from '../windows/text-size.ts';
 import { answer } from './registry.ts';
 
 export function registerPageChannels() {
-  answer('preview:open', (address) => openPreview(asText(address)));
+  answer('preview:open', (address) => openPreview(textOrJson(address)));
   answer('preview:place', (rect) => placePreview(inWindowPixels(rect)));
   answer('preview:hide', hidePreview);
   answer('preview:go', goInPreview);
-  answer('preview:thumb', (address, age) => pagePicture(asText(address), age));
+  answer('preview:thumb', (address, age) => pagePicture(textOrJson(address), age));
 
   answer('web:open-authed', async (route) => {
     await openAuthed(route);

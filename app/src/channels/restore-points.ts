@@ -1,5 +1,5 @@
 /** The owner puts a work folder back the way it was before a run. */
-import { asRecords, asText } from '../foundation/outside-values.ts';
+import { asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { record } from '../owner-files/activity-log.ts';
 import { clearAll, list, preview, restore } from '../owner-files/restore-points.ts';
 import { enabled } from '../settings/capability-switches.ts';
@@ -29,8 +29,8 @@ export function registerRestorePointChannels() {
 
 const readConfirmed = (files: unknown): ConfirmedFile[] =>
   asRecords(files).map(({ rel, seen, keep }) => ({
-    rel: asText(rel),
-    seen: asText(seen),
+    rel: textOrJson(rel),
+    seen: textOrJson(seen),
     ...(keep === true && { keep }),
   }));
 

@@ -1,5 +1,5 @@
 // The three doors through which screens reach the platform.
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import { openAvatarCall } from '../pages/avatar-call.ts';
 import { mediaOrigin } from '../pages/team-canvas.ts';
 import { apiBase } from '../platform/client.ts';
@@ -51,7 +51,7 @@ export function registerScreenChannels() {
   answer('create:save-files', saveMadeFiles);
   answer('create:picture', makingPicture);
   answer('create:avatar-live', async (target) => {
-    await openAvatarCall(asText(target), apiBase());
+    await openAvatarCall(textOrJson(target), apiBase());
     return true;
   });
   answerFrom('create:stream', ({ page }, ...asked) => makingStream(page, ...asked));

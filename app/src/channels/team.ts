@@ -1,6 +1,6 @@
 /** The team canvas: its place in the main window, what it says to that window, and the team's own window. */
 import { tellWindow } from '../foundation/event-hub.ts';
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import {
   currentPlace,
   hidePlacedPage,
@@ -19,7 +19,7 @@ import { inWindowPixels } from './pages.ts';
 import { answer } from './registry.ts';
 
 export function registerTeamChannels() {
-  answer('embed:show', (name, rect) => showPlacedPage(asText(name), inWindowPixels(rect)));
+  answer('embed:show', (name, rect) => showPlacedPage(textOrJson(name), inWindowPixels(rect)));
   answer('embed:place', (rect) => movePlacedPage(inWindowPixels(rect)));
   answer('embed:hide', hidePlacedPage);
   answer('embed:reload', reloadPlacedPage);
@@ -27,7 +27,7 @@ export function registerTeamChannels() {
   answer('embed:place-of', currentPlace);
   answer('embed:bounds', placedBounds);
 
-  answer('team:feed-open', (key) => openFeedItem(asText(key)));
+  answer('team:feed-open', (key) => openFeedItem(textOrJson(key)));
   answer('team:open', async () => {
     await openTeam();
     return true;
@@ -49,6 +49,6 @@ function hearCanvas(channel: string, listener: (...values: unknown[]) => void) {
 
 /** Empty for what is no id. */
 function idOf(given: unknown, longest: number): string {
-  const id = asText(given);
+  const id = textOrJson(given);
   return id.length <= longest && /^[\w-]+$/.test(id) ? id : '';
 }

@@ -1,6 +1,6 @@
 /** The owner gives a conversation its place, sees what it changed there, and lets it work in a private copy. */
 import { policyChanged } from '../foundation/event-hub.ts';
-import { asList, asText } from '../foundation/outside-values.ts';
+import { asList, textOrJson } from '../foundation/outside-values.ts';
 import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
@@ -17,17 +17,17 @@ export function registerWorkPlaceChannels() {
   answer('work:files', workCall(pickFiles));
   answer(
     'work:leave',
-    workCall((whose, file) => viewAfter(whose, leave(whose, asText(file)))),
+    workCall((whose, file) => viewAfter(whose, leave(whose, textOrJson(file)))),
   );
 
   answer('work:changes', workCall(changes));
   answer(
     'work:difference',
-    workCall((whose, file) => difference(whose, asText(file))),
+    workCall((whose, file) => difference(whose, textOrJson(file))),
   );
   answer(
     'work:undo',
-    workCall((whose, file, opts) => undo(whose, asText(file), { force: Boolean(opts?.force) })),
+    workCall((whose, file, opts) => undo(whose, textOrJson(file), { force: Boolean(opts?.force) })),
   );
 
   answer(
@@ -37,7 +37,7 @@ export function registerWorkPlaceChannels() {
   answer('work:copy-state', workCall(copyState));
   answer(
     'work:copy-bring',
-    workCall((whose, take) => bringBack(whose, { take: asList(take).map(asText) })),
+    workCall((whose, take) => bringBack(whose, { take: asList(take).map(textOrJson) })),
   );
   answer(
     'work:copy-close',
@@ -73,8 +73,11 @@ function workCall<Values extends unknown[], Answer>(
 ) {
   return async (agent: string, conversation: string, ...values: Values): Promise<WorkAnswer<Answer>> => {
     try {
-      const owner = asText(loadConfig().owner_id);
-      return await run({ owner, agent: asText(agent), conversation: asText(conversation) }, ...values);
+      const owner = textOrJson(loadConfig().owner_id);
+      return await run(
+        { owner, agent: textOrJson(agent), conversation: textOrJson(conversation) },
+        ...values,
+      );
     } catch (failure) {
       return { error: (failure as Error).message };
     }

@@ -1,5 +1,5 @@
 /** Agents' requests for an outside account. Only the platform knows where a request stands; here it gets one shape. */
-import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { route } from '../shared/platform-path.ts';
 import type { ActionRequestView } from '../shared/records/connection.ts';
@@ -12,14 +12,14 @@ export async function listRequests(agentId: string, conversationId?: string) {
 
 export function normalize(row: Fields): ActionRequestView {
   const extra = asFields(row['extra']);
-  const own = (field: string) => asText(row[field]);
-  const ownOrExtra = (field: string) => own(field) || asText(extra[field]);
+  const own = (field: string) => textOrJson(row[field]);
+  const ownOrExtra = (field: string) => own(field) || textOrJson(extra[field]);
 
   const offered = [row, extra].map((fields) => fields['available_instances']).find(Array.isArray);
   const available_instances = asRecords(offered).map(({ id, label, provider }) => ({
-    id: asText(id),
-    label: asText(label) || asText(id),
-    provider: asText(provider),
+    id: textOrJson(id),
+    label: textOrJson(label) || textOrJson(id),
+    provider: textOrJson(provider),
   }));
   const reconnect_required = Boolean(extra['reconnect_required']);
   const withoutAccount = reconnect_required ? 'needs_reconnect' : 'needs_connect';

@@ -1,5 +1,5 @@
 /** Everything the owner can connect, from four sources. When some fail the rest is still listed, and no account is lost. */
-import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import type { CatalogConnector, ConnectionCatalog } from '../shared/records/connection.ts';
 import { GMAIL, IMAP, managedApp, slugOf } from './providers.ts';
@@ -27,7 +27,7 @@ function ownConnector(row: Fields): CatalogConnector {
   const isRunElsewhereOrOff = row['lane'] === 'composio' || row['lane'] === 'off';
   return {
     ...row,
-    provider: asText(row['provider']),
+    provider: textOrJson(row['provider']),
     instances: asInstances(row['instances']),
     ...(isRunElsewhereOrOff && { oauth_available: false, token_fallback: false, managed: true }),
   };
@@ -37,10 +37,10 @@ function managedApps({ items, enabled }: Fields): CatalogConnector[] {
   return asRecords(items)
     .filter(({ provider }) => provider === 'composio')
     .map(({ slug, name, description, category, connectable, instances }) => ({
-      ...managedRow(managedApp(asText(slug))),
-      label: asText(name) || asText(slug),
-      description: asText(description),
-      category: asText(category),
+      ...managedRow(managedApp(textOrJson(slug))),
+      label: textOrJson(name) || textOrJson(slug),
+      description: textOrJson(description),
+      category: textOrJson(category),
       oauth_available: enabled === true && connectable === true,
       instances: asInstances(instances),
     }));

@@ -6,7 +6,7 @@ import { AsyncResource } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { tellWindow } from '../foundation/event-hub.ts';
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { api, type CallOptions } from '../platform/client.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import { route } from '../shared/platform-path.ts';
@@ -46,7 +46,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
 
   /** Answers once the browser was asked to open; the outcome is sent. */
   async function startOAuth(request: Partial<OAuthStart> = {}): Promise<OAuthAttempt> {
-    const provider = providerName(asText(request.provider));
+    const provider = providerName(textOrJson(request.provider));
     if (!provider) throw new Error('provider is required');
 
     const { signal } = session;
@@ -159,7 +159,7 @@ export function makeOutsideSignIns(send: (view: OAuthAttempt) => void, times = T
 /** The accounts are read first, before anything could add one. */
 async function prepare(provider: string, input: string | undefined, signal: AbortSignal) {
   const before = await instancesFor(provider, { signal });
-  const address = asText(await signInAddress(provider, input, { signal }));
+  const address = textOrJson(await signInAddress(provider, input, { signal }));
   if (!/^https:\/\//i.test(address)) throw new Error('the server returned no https auth_url');
   return { before, address };
 }
@@ -185,7 +185,7 @@ async function instancesFor(provider: string, limits: CallOptions) {
 
 function proofIn(now: Accounts, before: Accounts, provider: string): Proof | undefined {
   const added = now.items.find(({ id }) => !before.items.some((known) => known.id === id));
-  if (added) return { instance_id: added.id, label: asText(added.label) };
+  if (added) return { instance_id: added.id, label: textOrJson(added.label) };
   return now.isConnected && !before.isConnected ? { instance_id: '', label: provider } : undefined;
 }
 
@@ -194,9 +194,9 @@ function newView(provider: string, request: Partial<OAuthStart>, untilDeadline: 
   return {
     attempt_id: `oa_${randomUUID().slice(0, 12)}`,
     provider,
-    request_id: asText(request.requestId),
-    agent_id: asText(request.agentId),
-    conversation_id: asText(request.conversationId),
+    request_id: textOrJson(request.requestId),
+    agent_id: textOrJson(request.agentId),
+    conversation_id: textOrJson(request.conversationId),
     status: 'opening',
     instance_id: '',
     label: '',

@@ -1,5 +1,5 @@
 /** The accounts that are connected: who may use one, removing one, and adding an MCP server, which needs no sign-in. */
-import { asFields, asRecords, asText } from '../foundation/outside-values.ts';
+import { asFields, asRecords, textOrJson } from '../foundation/outside-values.ts';
 import { api } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
@@ -18,16 +18,16 @@ const CALL_LIMIT = { timeoutMs: 30_000 };
 export const asInstances = (list: unknown): ConnectionInstance[] =>
   asRecords(list).map((entry) => ({
     ...entry,
-    id: asText(entry['id']),
-    provider: asText(entry['provider']),
+    id: textOrJson(entry['id']),
+    provider: textOrJson(entry['provider']),
   }));
 
 export async function connectMcp({ url, label, token }: Partial<McpRequest> = {}): Promise<McpConnected> {
-  const address = new URL(asText(url).trim());
+  const address = new URL(textOrJson(url).trim());
   // http too: many of these servers stand in the owner's own network
   if (!/^https?:$/.test(address.protocol) || address.username || address.password)
     throw new Error('Invalid MCP URL');
-  const body = { url: address.href, label: cut(label, 200), token: asText(token) };
+  const body = { url: address.href, label: cut(label, 200), token: textOrJson(token) };
   const path = route`/api/connections/mcp/connect`;
   const answer = await api<Partial<McpConnected> | null>('POST', path, body, CALL_LIMIT);
   if (!answer?.instance?.id) throw new Error('MCP connection was not confirmed');
@@ -50,7 +50,7 @@ export async function deleteInstance(instanceId: string): Promise<unknown> {
 /** The provider comes from the account's own list, so a page cannot choose the route by naming one. */
 async function ownedInstance(instanceId: string): Promise<ConnectionInstance> {
   const { instances } = asFields(await api('GET', route`/api/connections/instances`, undefined, LIST_LIMIT));
-  const instance = asInstances(instances).find(({ id }) => id && id === asText(instanceId));
+  const instance = asInstances(instances).find(({ id }) => id && id === textOrJson(instanceId));
   if (!instance) throw new Error('connection not found');
   return instance;
 }

@@ -3,7 +3,7 @@
 export type Fields = Record<string, unknown>;
 
 /** Empty when missing, and JSON for a record or a list. */
-export function asText(value: unknown): string {
+export function textOrJson(value: unknown): string {
   if (value === undefined || value === null) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
@@ -22,5 +22,5 @@ export const asRecords = (value: unknown): Fields[] =>
 /** A payload's number of things, whole and from `least` to `most`; `usual` when it is missing, 0 or no number. */
 export function asCount(value: unknown, limits: { usual: number; least?: number; most?: number }): number {
   const { usual, least = 1, most = Infinity } = limits;
-  return Math.min(Math.max(Math.floor(Number(asText(value))) || usual, least), most);
+  return Math.min(Math.max(Math.floor(Number(textOrJson(value))) || usual, least), most);
 }

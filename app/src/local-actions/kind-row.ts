@@ -1,7 +1,7 @@
 /** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
 import { resolve } from 'node:path';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import { realPath, writtenForm } from '../foundation/real-path.ts';
 import type { LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
@@ -83,7 +83,7 @@ export const MAX_TEXT_RESULT = 100_000;
 
 /** A payload's path made absolute; undefined when the agent named none. */
 export function absolutePath(named: unknown): string | undefined {
-  const path = asText(named);
+  const path = textOrJson(named);
   return path ? resolve(usualPath(path)) : undefined;
 }
 

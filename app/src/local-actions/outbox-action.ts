@@ -1,5 +1,5 @@
 /** One thing an agent asks of this computer, and what the platform is told came of it. */
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import { platformNow } from '../platform/clock.ts';
 import { segment } from '../shared/platform-path.ts';
 import type { ActionOrigin, ActionStatus } from '../shared/records/action.ts';
@@ -39,15 +39,15 @@ export const CALL_LIMIT = 30_000;
 export function readAction(sent: unknown): OutboxAction {
   const fields: Record<string, unknown> = Object(sent);
   return {
-    id: asText(fields.id),
-    kind: asText(fields.kind),
+    id: textOrJson(fields.id),
+    kind: textOrJson(fields.kind),
     payload: { ...(typeof fields.payload === 'object' ? fields.payload : {}) },
-    agent_id: asText(fields.agent_id),
-    agent_name: asText(fields.agent_name),
-    run_id: asText(fields.run_id),
-    conversation_id: asText(fields.conversation_id),
-    expires_at: Number(asText(fields.expires_at)) || 0,
-    device_id: asText(fields.device_id),
+    agent_id: textOrJson(fields.agent_id),
+    agent_name: textOrJson(fields.agent_name),
+    run_id: textOrJson(fields.run_id),
+    conversation_id: textOrJson(fields.conversation_id),
+    expires_at: Number(textOrJson(fields.expires_at)) || 0,
+    device_id: textOrJson(fields.device_id),
   };
 }
 

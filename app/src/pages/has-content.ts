@@ -1,6 +1,6 @@
 // Whether a page has anything to show yet, and on what colour.
 import { inTime } from '../foundation/in-time.ts';
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import type { ShellPage } from '../shell/index.ts';
 
 const rounds = 40;
@@ -30,7 +30,7 @@ export async function untilContent(page: ShellPage, isWanted: () => boolean) {
 }
 
 /** A CSS colour. */
-export const backgroundOf = async (page: ShellPage) => asText(await ask(page, backgroundTest)) || 'white';
+export const backgroundOf = async (page: ShellPage) => textOrJson(await ask(page, backgroundTest)) || 'white';
 
 /** A page that hangs or goes away meanwhile answers nothing. */
 const ask = (page: ShellPage, script: string) => inTime(answerMs, page.run(script)).catch(() => undefined);

@@ -1,6 +1,6 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
@@ -148,7 +148,7 @@ const secondOf = (ms: number) => ms - (ms % 1000);
 
 /** The platform writes times in UTC, and often without a zone. */
 const timeOf = (text: unknown) =>
-  Date.parse(asText(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
+  Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 /** It says that it got no answer either. The platform's own refusals are JSON. */
 const isGateways = ({ status, headers }: Response) =>

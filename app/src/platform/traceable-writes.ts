@@ -2,7 +2,7 @@
  * Changes that leave a trace which the platform shows: a message stands in its conversation, a decided approval waits no
  * more. Where the answer was lost, the trace is the answer, and nobody has to be asked.
  */
-import { asFields, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import { asFields, asRecords, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isRoute, route, type Route } from '../shared/platform-path.ts';
 
 /** A change as it left. */
@@ -52,11 +52,11 @@ export const questionOf = (path: string) =>
 /** Of a message only its words and its conversation count: what goes along may change from one try to the next. */
 export const isSame = ({ fields: one }: Sent, { fields: other }: Sent) =>
   plain(one.message ?? one) === plain(other.message ?? other) &&
-  asText(one.conversation_id) === asText(other.conversation_id);
+  textOrJson(one.conversation_id) === textOrJson(other.conversation_id);
 
 const part = ({ path }: Sent, at: number) => decodeURIComponent(path.split('/')[at] ?? '');
-const agentOf = (sent: Sent) => asText(sent.fields.agent_id) || part(sent, 3);
-const plain = (words: unknown) => asText(words).trim();
+const agentOf = (sent: Sent) => textOrJson(sent.fields.agent_id) || part(sent, 3);
+const plain = (words: unknown) => textOrJson(words).trim();
 
 async function newRuns(agent: string, look: Look): Promise<Fields[]> {
   const { answer, isNew } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);
@@ -82,10 +82,10 @@ async function messageArrived(sent: Sent, look: Look): Promise<Fields | undefine
   const { conversation_id: named, message } = sent.fields;
   const places = named ? [{ id: named }] : await newConversations(agent, look);
   for (const { id } of places) {
-    const own = await wordsIn(agent, asText(id), message, look);
+    const own = await wordsIn(agent, textOrJson(id), message, look);
     if (!own) continue;
     const run = (await newRuns(agent, look)).find(({ conversation_id }) => conversation_id === id);
-    const run_id = asText(run?.id) || asText(own.run_id);
+    const run_id = textOrJson(run?.id) || textOrJson(own.run_id);
     return { accepted: true, conversation: { id }, run_id, messages: [own] };
   }
   return undefined;
@@ -96,7 +96,7 @@ async function noteArrived(sent: Sent, look: Look): Promise<Fields | undefined> 
   const agent = agentOf(sent);
   const { answer } = await look(route`/api/agents/${agent}/runs?limit=15&light=1`);
   const run = asRecords(answer.runs).find(({ id }) => id === part(sent, 5));
-  const conversation = asText(run?.conversation_id);
+  const conversation = textOrJson(run?.conversation_id);
   const own = conversation && (await wordsIn(agent, conversation, sent.fields.note, look));
   return own ? { steered: true } : undefined;
 }
@@ -107,7 +107,7 @@ async function mailSent(sent: Sent, look: Look): Promise<Fields | undefined> {
   const { to, subject } = sent.fields;
   const [first = ''] = plain(to).split(/[\s,;]+/);
   return asRecords(answer.messages).find(
-    (mail) => plain(mail.subject) === plain(subject) && asText(mail.to).includes(first) && isNew(mail),
+    (mail) => plain(mail.subject) === plain(subject) && textOrJson(mail.to).includes(first) && isNew(mail),
   );
 }
 
@@ -167,5 +167,5 @@ async function requestDecided(sent: Sent, look: Look): Promise<Fields | undefine
   const asked = asRecords(answer.requests).find(({ id }) => id === part(sent, 5));
   if (asked && (asked.status || 'pending') === 'pending') return undefined;
   const [run] = await newRuns(agent, look);
-  return { continuation: { queued: run !== undefined, run_id: asText(run?.id) } };
+  return { continuation: { queued: run !== undefined, run_id: textOrJson(run?.id) } };
 }

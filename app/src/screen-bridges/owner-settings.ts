@@ -1,5 +1,12 @@
 /** The owner's settings on the platform, in shapes in which the window never has to guard against a missing field. */
-import { asFields, asList, asNumber, asRecords, asText, type Fields } from '../foundation/outside-values.ts';
+import {
+  asFields,
+  asList,
+  asNumber,
+  asRecords,
+  textOrJson,
+  type Fields,
+} from '../foundation/outside-values.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { readCredits } from '../platform/account-cards.ts';
 import { api } from '../platform/client.ts';
@@ -34,7 +41,7 @@ const SHOWN_EXPORTS = 3;
 const SAVE_LIMIT = { timeoutMs: 30_000 };
 
 const ask = async (...call: Parameters<typeof api>) => asFields(await api(...call));
-const trimmed = (value: unknown, most: number) => cut(asText(value).trim(), most);
+const trimmed = (value: unknown, most: number) => cut(textOrJson(value).trim(), most);
 
 export async function readProfile(): Promise<SettingsProfile> {
   const { full_name, email, plan_label, created_date, auth_provider, has_password } = await ask(
@@ -42,11 +49,11 @@ export async function readProfile(): Promise<SettingsProfile> {
     PROFILE,
   );
   return {
-    name: asText(full_name),
-    email: asText(email),
-    planLabel: asText(plan_label),
-    since: asText(created_date),
-    provider: asText(auth_provider) || 'email',
+    name: textOrJson(full_name),
+    email: textOrJson(email),
+    planLabel: textOrJson(plan_label),
+    since: textOrJson(created_date),
+    provider: textOrJson(auth_provider) || 'email',
     hasPassword: Boolean(has_password),
   };
 }
@@ -65,14 +72,14 @@ export async function readUsage(wanted?: { agentCredits?: boolean }): Promise<Us
   ]);
   const days = usage['days_until_reset'] ?? null;
   return {
-    planLabel: asText(usage['plan_label']),
+    planLabel: textOrJson(usage['plan_label']),
     total: asNumber(usage['credits_total_with_bonus']) || asNumber(usage['credits_total']),
     used: asNumber(usage['credits_used']),
     remaining: asNumber(usage['credits_remaining']),
     daysToReset: days === null ? null : asNumber(days),
     daily: asRecords(usage['daily_usage'])
       .slice(-SHOWN_DAYS)
-      .map(({ date, calls }) => ({ date: asText(date), value: asNumber(calls) })),
+      .map(({ date, calls }) => ({ date: textOrJson(date), value: asNumber(calls) })),
     agentBalance: credits && asNumber(credits.balance),
     agentIncluded: credits && asNumber(credits.included),
   };
@@ -84,7 +91,7 @@ export async function readNotify(): Promise<NotifyPrefs> {
   return {
     channels: channels.filter(isNotifyChannel),
     email,
-    emailDefault: asText(answer['email_default']),
+    emailDefault: textOrJson(answer['email_default']),
     telegramChatId: telegram_chat_id,
     telegramAgentId: telegram_agent_id,
     desktop: loadConfig().approval_notifications !== false,
@@ -110,10 +117,10 @@ export function setNotify({ channels, email }: Partial<NotifyChoices> = {}): Pro
 function prefsOf({ prefs }: Fields) {
   const { channels, email, telegram_chat_id, telegram_agent_id } = asFields(prefs);
   return {
-    channels: asList(channels).map(asText),
-    email: asText(email),
-    telegram_chat_id: asText(telegram_chat_id),
-    telegram_agent_id: asText(telegram_agent_id),
+    channels: asList(channels).map(textOrJson),
+    email: textOrJson(email),
+    telegram_chat_id: textOrJson(telegram_chat_id),
+    telegram_agent_id: textOrJson(telegram_agent_id),
   };
 }
 
@@ -134,7 +141,7 @@ export async function setIdentity(companyName: string): Promise<CompanyIdentity>
 }
 
 function identityOf({ company_name, email_domain }: Fields): CompanyIdentity {
-  return { companyName: asText(company_name), emailDomain: asText(email_domain) };
+  return { companyName: textOrJson(company_name), emailDomain: textOrJson(email_domain) };
 }
 
 /** Those for all agents first. */
@@ -144,13 +151,13 @@ export async function readAutoApprove(): Promise<AutoApproveRule[]> {
   const { all, agents } = asFields(rules);
   const rulesOf = (tools: unknown, scope: AutoApproveRule['scope'], agentId = '', agentName = '') =>
     asList(tools)
-      .map(asText)
+      .map(textOrJson)
       .filter(Boolean)
-      .map((tool) => ({ tool, label: asText(asFields(tool_labels)[tool]), scope, agentId, agentName }));
+      .map((tool) => ({ tool, label: textOrJson(asFields(tool_labels)[tool]), scope, agentId, agentName }));
   return [
     ...rulesOf(all, 'all'),
     ...Object.entries(asFields(agents)).flatMap(([id, tools]) =>
-      rulesOf(tools, 'agent', id, asText(asFields(agent_names)[id])),
+      rulesOf(tools, 'agent', id, textOrJson(asFields(agent_names)[id])),
     ),
   ];
 }
@@ -162,9 +169,9 @@ export const removeAutoApprove = (rule: AutoApproveKey) => sendRule('DELETE', ru
 
 async function sendRule(method: 'POST' | 'DELETE', { tool, scope, agentId }: Partial<AutoApproveKey> = {}) {
   await api(method, RULES, {
-    tool: asText(tool),
+    tool: textOrJson(tool),
     scope: scope === 'all' ? 'all' : 'agent',
-    agent_id: asText(agentId),
+    agent_id: textOrJson(agentId),
   });
   return true;
 }
@@ -175,14 +182,14 @@ export async function readExports(): Promise<DataExport[]> {
   return asRecords(exports)
     .slice(0, SHOWN_EXPORTS)
     .map(({ status, requested_at, expires_at }) => ({
-      status: asText(status),
-      requested: asText(requested_at),
-      expires: asText(expires_at),
+      status: textOrJson(status),
+      requested: textOrJson(requested_at),
+      expires: textOrJson(expires_at),
     }));
 }
 
 /** The platform e-mails a link when it is ready. */
 export async function startExport() {
   const { status } = await ask('POST', EXPORTS);
-  return { status: asText(status) || 'queued' };
+  return { status: textOrJson(status) || 'queued' };
 }

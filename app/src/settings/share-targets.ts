@@ -1,5 +1,5 @@
 /** Where an invitation can be shared. The services' addresses are settings of the build: no page can name another. */
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import type { WrittenMessage } from '../shared/records/basics.ts';
 
 const SERVICES = {
@@ -18,13 +18,13 @@ export interface Share {
 
 /** Nothing for an unknown target, or a link that isn't https. */
 export function shareAddress(target: string, { text, link, subject }: Share): string | undefined {
-  if (!asText(link).startsWith('https://')) return undefined;
-  const message = encodeURIComponent(`${asText(text)} ${link}`.trim());
+  if (!textOrJson(link).startsWith('https://')) return undefined;
+  const message = encodeURIComponent(`${textOrJson(text)} ${link}`.trim());
   switch (target) {
     case 'whatsapp':
       return whatsAppAddress(message);
     case 'email':
-      return `mailto:?subject=${encodeURIComponent(asText(subject))}&body=${message}`;
+      return `mailto:?subject=${encodeURIComponent(textOrJson(subject))}&body=${message}`;
     case 'linkedin':
       return `${SERVICES.linkedin}/sharing/share-offsite/?url=${encodeURIComponent(link)}`;
     case 'x':
@@ -36,9 +36,9 @@ export function shareAddress(target: string, { text, link, subject }: Share): st
 
 /** Nothing for a service that takes no texts. */
 export function messageAddress(target: string, { to, subject, body }: WrittenMessage): string | undefined {
-  const text = encodeURIComponent(asText(body));
+  const text = encodeURIComponent(textOrJson(body));
   if (target === 'whatsapp') return whatsAppAddress(text);
   if (target !== 'email') return undefined;
-  const address = encodeURIComponent(asText(to)).replaceAll('%40', '@');
-  return `mailto:${address}?subject=${encodeURIComponent(asText(subject))}&body=${text}`;
+  const address = encodeURIComponent(textOrJson(to)).replaceAll('%40', '@');
+  return `mailto:${address}?subject=${encodeURIComponent(textOrJson(subject))}&body=${text}`;
 }

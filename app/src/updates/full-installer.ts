@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../foundation/json-file.ts';
-import { asFields, asList, asText } from '../foundation/outside-values.ts';
+import { asFields, asList, textOrJson } from '../foundation/outside-values.ts';
 import { compareVersions } from '../loader/update-verify.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -67,8 +67,11 @@ export async function run(
 /** What the packaging tools were told, beside this code. Nothing in the profile or the environment changes it. */
 function maker() {
   const told = asFields(readJson(fileURLToPath(new URL('maker.json', import.meta.url))));
-  const hosts = asList(told['hosts']).map(asText);
-  return { publisher: asText(told['publisher']) || PUBLISHER, hosts: hosts.length ? hosts : ALLOWED_HOSTS };
+  const hosts = asList(told['hosts']).map(textOrJson);
+  return {
+    publisher: textOrJson(told['publisher']) || PUBLISHER,
+    hosts: hosts.length ? hosts : ALLOWED_HOSTS,
+  };
 }
 
 function verifySignature({ status, subject }: windows.SignatureVerdict, publisher: string) {

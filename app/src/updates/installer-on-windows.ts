@@ -6,7 +6,7 @@ import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { promisify } from 'node:util';
 import { powerShell } from '../foundation/find-program.ts';
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 
 export interface SignatureVerdict {
   status: string;
@@ -50,7 +50,7 @@ export async function readSignature(file: string): Promise<SignatureVerdict> {
       timeout: 60_000,
     });
     const { status, subject } = asFields(JSON.parse(stdout.trim()));
-    return { status: asText(status), subject: asText(subject) };
+    return { status: textOrJson(status), subject: textOrJson(subject) };
   } catch (cause) {
     throw new Error('Windows could not read the installer signature', { cause });
   }

@@ -1,7 +1,7 @@
 /** What the updater asks of the platform. Nothing here needs a session, and nothing of an answer is trusted yet. */
 import { errorCode } from '../foundation/file-errors.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
-import { asFields, asList, asText, type Fields } from '../foundation/outside-values.ts';
+import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { isCount, isDigest, isVersion } from '../loader/update-verify.ts';
 import { apiBase } from '../platform/address.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -26,7 +26,7 @@ export async function askForRelease(question: Record<string, string>, patience: 
   const answer = asFields(JSON.parse(body.toString()));
   return {
     policy: readPolicy(answer),
-    latest: asText(answer['latest']),
+    latest: textOrJson(answer['latest']),
     update: answer['update'] ? readUpdate(asFields(answer['update'])) : null,
   };
 }
@@ -37,11 +37,11 @@ function readUpdate(update: Fields) {
   const { version, notes, needs_full_install, manifest, signature, payload_url } = update;
   return {
     /** What the window may be told of it. */
-    shown: { version: asText(version), notes: linesOf(asList(notes)), ...fullInstallOf(update) },
+    shown: { version: textOrJson(version), notes: linesOf(asList(notes)), ...fullInstallOf(update) },
     needsFullInstall: Boolean(needs_full_install),
-    manifest: asText(manifest),
-    signature: asText(signature),
-    payloadPath: asText(payload_url),
+    manifest: textOrJson(manifest),
+    signature: textOrJson(signature),
+    payloadPath: textOrJson(payload_url),
   };
 }
 
@@ -65,8 +65,8 @@ function readPolicy({ required, min_supported, installer }: Fields) {
 
 function fullInstallOf(fields: Fields): FullInstallOffer {
   const { installer_version: version, installer_size: size } = fields;
-  const url = asText(fields['download_url']);
-  const digest = asText(fields['installer_sha256']).toLowerCase();
+  const url = textOrJson(fields['download_url']);
+  const digest = textOrJson(fields['installer_sha256']).toLowerCase();
   return {
     download_url: /^https:\/\//i.test(url) || localServer(url) ? url : '',
     installer_version: isVersion(version) ? version : '',

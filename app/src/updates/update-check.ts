@@ -4,7 +4,7 @@
  */
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import { recordCrash } from '../foundation/crash-log.ts';
 import { badVersions, versionFolder } from '../loader/staged-state.ts';
 import { checkPayload, verifyManifest, type UpdateKey } from '../loader/update-verify.ts';
@@ -96,7 +96,7 @@ async function runCheck(asked: Omit<Check, 'stamp'>) {
     const question = {
       current: appVersion(),
       loader: String(asked.loader.loader_version),
-      channel: asText(storedState().channel) || 'stable',
+      channel: textOrJson(storedState().channel) || 'stable',
       lang: currentLang(),
     };
     const { policy, latest, update } = await askForRelease(question, asked);

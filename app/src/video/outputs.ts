@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { extname, join, resolve } from 'node:path';
 import { readJson, replaceFile } from '../foundation/json-file.ts';
-import { asFields, asText } from '../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { serveFile } from '../foundation/serve-file.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import { ownOrigin } from '../shared/own-origin.ts';
@@ -25,7 +25,7 @@ function knownOutputs(): Map<string, OutputEntry> {
   outputs ??= new Map(
     Object.entries(asFields(readJson(registryFile()))).map(([id, entry]) => {
       const { path, title, created_at } = asFields(entry);
-      return [id, { path: asText(path), title: asText(title), created_at: asText(created_at) }];
+      return [id, { path: textOrJson(path), title: textOrJson(title), created_at: textOrJson(created_at) }];
     }),
   );
   return outputs;

@@ -1,7 +1,7 @@
 /** An agent looks into the owner's footage: sizes, silences and, where that was allowed, the spoken words. */
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { asNumber, asText } from '../foundation/outside-values.ts';
+import { asNumber, textOrJson } from '../foundation/outside-values.ts';
 import type { Approved, VideoWork } from './approved.ts';
 import { ensure, type EnsuredEncoder } from './encoder/encoder.ts';
 import { probe, silences, type MediaSummary } from './encoder/media.ts';
@@ -103,7 +103,7 @@ async function readFile(
   }
   if (payload.transcribe !== true) return { ...found, cost_usd: 0 };
   onTranscribing();
-  const known = { text: asText(payload.text), language: asText(payload.language) };
+  const known = { text: textOrJson(payload.text), language: textOrJson(payload.language) };
   const { words, cost_usd } = await wordsFor(ff, file, folder, { ...known, agentId, signal });
   found.words = words.slice(0, MOST_WORDS).map(({ text, start, end }) => [text, start, end]);
   found.words_format = '[text, start_seconds, end_seconds]';

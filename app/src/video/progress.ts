@@ -1,5 +1,5 @@
 import { tellWindow } from '../foundation/event-hub.ts';
-import { asText } from '../foundation/outside-values.ts';
+import { textOrJson } from '../foundation/outside-values.ts';
 import type { VideoProgress, VideoStage } from '../shared/records/video.ts';
 import type { VideoWork } from './approved.ts';
 import { clamp } from './plan/values.ts';
@@ -8,6 +8,6 @@ type More = Pick<VideoProgress, 'file' | 'stage_label' | 'export'>;
 
 /** For the bar in the main window. */
 export function progress({ id, payload }: VideoWork, stage: VideoStage, fraction = 0, more: More = {}) {
-  const title = asText(payload.title);
+  const title = textOrJson(payload.title);
   tellWindow('video:progress', { id, title, stage, fraction: clamp(fraction, 0, 1), ...more });
 }

@@ -4,7 +4,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
 import { readBodyLimited } from '../foundation/limited-body.ts';
-import { asText, type Fields } from '../foundation/outside-values.ts';
+import { textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { apiUpload } from '../platform/client.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { Approved, VideoWork } from './approved.ts';
@@ -81,7 +81,7 @@ export async function renderVideo(
 }
 
 async function fetchPlan({ payload }: VideoWork, signal: AbortSignal): Promise<VideoPlan> {
-  const path = platformPath(asText(payload.plan_url));
+  const path = platformPath(textOrJson(payload.plan_url));
   if (!path) throw new Error('the plan address is not a platform file of this account');
   const answer = await fetchPlatformFile(path, signal);
   if (!answer.ok) {
@@ -225,5 +225,5 @@ async function uploadFirst(
     const made = outputs.map(({ path }) => path).join(', ');
     throw new Error(`the video was made but not uploaded: ${messageOf(failure)}. It is here: ${made}`);
   });
-  return { download_url: asText(download_url), document_attachment: document_attachment ?? null };
+  return { download_url: textOrJson(download_url), document_attachment: document_attachment ?? null };
 }

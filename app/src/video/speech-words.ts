@@ -1,7 +1,7 @@
 /** The words that are spoken in a file, with their times. The platform hears them; only the sound leaves this computer. */
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { asNumber, asText, type Fields } from '../foundation/outside-values.ts';
+import { asNumber, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import { apiUpload } from '../platform/client.ts';
 import type { EncoderInfo } from './encoder/encoder.ts';
 import { asPlainMedia } from './encoder/media.ts';
@@ -45,7 +45,7 @@ export async function wordsFor(
   return {
     words: cleanWords(answer.words, 'captions.words'),
     cost_usd: asNumber(answer.cost_usd),
-    mode: asText(answer.mode),
+    mode: textOrJson(answer.mode),
   };
 }
 

@@ -1,7 +1,7 @@
 // The strip at the top of the screen for as long as an agent controls a browser or the computer, with the button that
 // ends it. The main window hears of every change too.
 import { tellWindow } from '../foundation/event-hub.ts';
-import { BANNER, controlNews, sessionState } from '../local-actions/control/live-sessions.ts';
+import { BANNER, controlNews, controlSessions } from '../local-actions/control/live-sessions.ts';
 import { currentLang, tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
@@ -50,7 +50,7 @@ function openBanner(): ShellWindow {
     if (banner?.window !== window) return;
     banner = undefined;
     window.destroy();
-    showBannerFor(sessionState());
+    showBannerFor(controlSessions());
   };
   window.page.on('gone', renew);
   window.on('closed', renew);

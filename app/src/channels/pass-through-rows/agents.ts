@@ -1,5 +1,5 @@
 // The agents of the open business, and the sidebar that shows them.
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
 import { GET, POST, PUT, type Rows } from '../pass-through.ts';
@@ -11,20 +11,20 @@ export const agentRows: Rows = {
   'agents:create': ({ name, role, persona }) =>
     POST(route`/api/agents`, {
       app_id: 'local',
-      name: asText(name).trim(),
-      role: asText(role).trim(),
-      persona: asText(persona).trim(),
+      name: textOrJson(name).trim(),
+      role: textOrJson(role).trim(),
+      persona: textOrJson(persona).trim(),
       status: 'active',
       metadata: { created_from: 'desktop_app' },
     }),
   'agents:generate': (prompt, answers) =>
-    POST(route`/api/agents/generate`, { prompt: asText(prompt), answers: answers ?? [] }),
+    POST(route`/api/agents/generate`, { prompt: textOrJson(prompt), answers: answers ?? [] }),
   'agents:identity': (agent) => GET(route`/api/agents/${agent}/identity`),
   'agents:team': (agent) => GET(route`/api/agents/${agent}/team`),
   'agents:capabilities': (agent) => GET(route`/api/agents/${agent}/capabilities`),
   'agents:update': (agent, changes) => PUT(route`/api/agents/${agent}`, changes ?? {}),
   'agents:set-manager': (agent, manager) =>
-    PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: asText(manager) }),
+    PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: textOrJson(manager) }),
 
   'sidebar:get': (business) => GET(route`/api/agents/sidebar-layout`, inBusiness(business)),
   'sidebar:save': (layout, business) =>

@@ -1,6 +1,6 @@
 // Conversations, their messages and the runs that answer them.
 import { noteRunStopped } from '../../local-actions/still-wanted.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
@@ -55,9 +55,9 @@ export const conversationRows: Rows = {
 
   'composer:model': (agent) => GET(route`/api/agents/${agent}/model-choice`, { timeoutMs: 10_000 }),
   'composer:set-model': (agent, model) =>
-    PUT(route`/api/agents/${agent}/model-choice`, { model: asText(model) }),
+    PUT(route`/api/agents/${agent}/model-choice`, { model: textOrJson(model) }),
   'composer:set-depth': (agent, depth) =>
-    PUT(route`/api/agents/${agent}/model-choice`, { depth: asText(depth) || 'normal' }),
+    PUT(route`/api/agents/${agent}/model-choice`, { depth: textOrJson(depth) || 'normal' }),
   'composer:usage': (agent, id) =>
     GET(route`/api/agents/${agent}/conversations/${id}/usage`, { timeoutMs: 10_000 }),
   'composer:continue-new': (agent, id) =>
@@ -77,7 +77,7 @@ export const conversationRows: Rows = {
     const execute = decision === 'approve';
     return POST(
       route`/api/agents/approvals/${id}/${execute ? 'approve' : 'reject'}`,
-      { execute, note: asText(note) },
+      { execute, note: textOrJson(note) },
       { headers: anyBusiness === true ? { 'X-Business-Id': '' } : {}, settles: id },
     );
   },

@@ -1,5 +1,5 @@
 // The panels of the open business: tasks, spending, triggers, goals, skills, flows and WhatsApp.
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { currentLang } from '../../settings/main-words.ts';
 import type { SentTo } from '../../shared/channels.ts';
 import { route } from '../../shared/platform-path.ts';
@@ -59,9 +59,9 @@ export const panelRows: Rows = {
   'wa:routed-map': () => GET(route`/api/agents/whatsapp-routed-map`),
   'wa:link-owner': (agent, conversation_id) =>
     POST(route`/api/agents/${agent}/whatsapp/link-owner`, conversation_id ? { conversation_id } : {}),
-  'wa:verify-start': (phone) => POST(route`/api/agents/whatsapp/verify/start`, { phone: asText(phone) }),
+  'wa:verify-start': (phone) => POST(route`/api/agents/whatsapp/verify/start`, { phone: textOrJson(phone) }),
   'wa:verify-check': (phone, code) =>
-    POST(route`/api/agents/whatsapp/verify/check`, { phone: asText(phone), code: asText(code) }),
+    POST(route`/api/agents/whatsapp/verify/check`, { phone: textOrJson(phone), code: textOrJson(code) }),
   'wa:verify-status': () => GET(route`/api/agents/whatsapp/verify/status`),
 };
 
@@ -69,12 +69,12 @@ export const panelRows: Rows = {
 function budget(...[scope, id, monthlyCredits, warnPct]: SentTo<'budgets:set'>) {
   const credits = Math.round(Number(monthlyCredits ?? 0));
   const warnAt = Math.round(Number(warnPct ?? 0));
-  const isKnown = (scope === 'agent' || scope === 'business') && /^[\w-]{1,80}$/.test(asText(id));
+  const isKnown = (scope === 'agent' || scope === 'business') && /^[\w-]{1,80}$/.test(textOrJson(id));
   if (!isKnown || !Number.isFinite(credits + warnAt)) throw new Error('Invalid budget');
   return {
     scope,
     id,
     monthly_credits: credits > 0 ? credits : null,
-    ...(asText(warnPct) !== '' && { warn_pct: Math.min(99, Math.max(10, warnAt)) }),
+    ...(textOrJson(warnPct) !== '' && { warn_pct: Math.min(99, Math.max(10, warnAt)) }),
   };
 }

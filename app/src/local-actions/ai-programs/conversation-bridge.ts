@@ -1,7 +1,7 @@
 /** A job's two links to the conversation that asked for it: its text to read, and a file whose lines are posted there. */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { asFields, asText } from '../../foundation/outside-values.ts';
+import { asFields, textOrJson } from '../../foundation/outside-values.ts';
 import { parsed } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
 import { lastOf } from '../executors/command-result.ts';
@@ -86,5 +86,5 @@ export function followNotes(notesFile: string, post: (text: string) => Promise<v
 
 function noteOf(line: string): string {
   const value = parsed(line, undefined);
-  return cut((asFields(value) === value ? asText(asFields(value).text) : line).trim(), LONGEST_NOTE);
+  return cut((asFields(value) === value ? textOrJson(asFields(value).text) : line).trim(), LONGEST_NOTE);
 }

@@ -1,6 +1,6 @@
 /** An agent lists the AI programs here, gives one a task, reads what came of it, and stops it. */
 import { basename } from 'node:path';
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide, holdsClosedPlace } from '../../permissions/decision.ts';
 import { cut } from '../../shared/cut.ts';
@@ -58,7 +58,7 @@ export const agentRun: KindRow = {
     const access = accessOf(request.access);
     const inputs = inputsOf(payload).map(({ name, url }) => name || url);
     return {
-      detail: asText(payload.task) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
+      detail: textOrJson(payload.task) + (inputs.length ? `\n\n+ ${inputs.join(', ')}` : ''),
       note_keys: [
         'perm_agent_run_note',
         ...(access === 'full' ? ['perm_agent_run_full_note'] : []),
@@ -73,7 +73,7 @@ export const agentRun: KindRow = {
         folder_name: basename(cwd) || cwd,
         more_folders: dirs.length,
         folders: [...dirs],
-        purpose: cut(asText(payload.purpose).replace(/\s+/g, ' ').trim(), 140),
+        purpose: cut(textOrJson(payload.purpose).replace(/\s+/g, ' ').trim(), 140),
       },
     };
   },
@@ -100,11 +100,11 @@ export const agentRun: KindRow = {
 };
 
 export const agentOutput: KindRow = {
-  subject: ({ action }) => asText(action.payload.job_id),
+  subject: ({ action }) => textOrJson(action.payload.job_id),
   async execute({ action }) {
     const job = jobOf(action);
     await endingWithRun(action, () => awaitJob(action, job, 30));
-    return view(job, Number(asText(action.payload.from) || NaN));
+    return view(job, Number(textOrJson(action.payload.from) || NaN));
   },
 };
 

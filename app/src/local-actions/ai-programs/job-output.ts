@@ -1,7 +1,7 @@
 /** What a program prints, as progress that an agent can read, and its answer, which each program gives in its own way. */
 import { readFile } from 'node:fs/promises';
 import { cutIntoLines } from '../../foundation/lines.ts';
-import { asFields, asList, asNumber, asRecords, asText } from '../../foundation/outside-values.ts';
+import { asFields, asList, asNumber, asRecords, textOrJson } from '../../foundation/outside-values.ts';
 import { parsed } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
 import { lastOf } from '../executors/command-result.ts';
@@ -50,17 +50,17 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
     if (event.type === 'assistant')
       return asRecords(asFields(event.message).content).map(shownPart).filter(Boolean).join('\n');
     if (event.type === 'system' && event.subtype === 'init')
-      sessionId = asText(event.session_id) || sessionId;
+      sessionId = textOrJson(event.session_id) || sessionId;
     if (event.type === 'result') {
       const denials = asList(event.permission_denials).slice(0, 10);
       final = {
-        answer: asText(event.result),
+        answer: textOrJson(event.result),
         is_error: Boolean(event.is_error),
-        session_id: asText(event.session_id) || sessionId,
+        session_id: textOrJson(event.session_id) || sessionId,
         turns: asNumber(event.num_turns),
         ...(typeof event.total_cost_usd === 'number' && { their_plan_cost_usd: event.total_cost_usd }),
         ...(denials.length > 0 && {
-          refused_steps: denials.map((denial) => asText(asFields(denial).tool_name || denial)),
+          refused_steps: denials.map((denial) => textOrJson(asFields(denial).tool_name || denial)),
         }),
       };
     }
@@ -91,16 +91,16 @@ export function openJobOutput(format: string | undefined, sessionId: string, onG
 }
 
 function shownPart({ type, text, name, input }: Record<string, unknown>): string {
-  if (type === 'text') return asText(text).trim();
+  if (type === 'text') return textOrJson(text).trim();
   if (type !== 'tool_use') return '';
-  const about = TELLING_INPUTS.map((key) => asText(asFields(input)[key])).find(Boolean);
-  return `→ ${asText(name)}${about ? `: ${cut(about, 200)}` : ''}`;
+  const about = TELLING_INPUTS.map((key) => textOrJson(asFields(input)[key])).find(Boolean);
+  return `→ ${textOrJson(name)}${about ? `: ${cut(about, 200)}` : ''}`;
 }
 
 function geminiAnswer(raw: string): JobAnswer | undefined {
   const value = parsed(raw, undefined);
   if (asFields(value) !== value) return undefined;
   const { response, error } = asFields(value);
-  const answer = cut(asText(response), MAX_TEXT_RESULT);
-  return error ? { answer, is_error: true, error: asText(asFields(error).message || error) } : { answer };
+  const answer = cut(textOrJson(response), MAX_TEXT_RESULT);
+  return error ? { answer, is_error: true, error: textOrJson(asFields(error).message || error) } : { answer };
 }

@@ -2,7 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine, type ProcessTree, type TreeOptions } from '../../foundation/process-tree.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { api } from '../../platform/client.ts';
@@ -50,12 +50,12 @@ interface Prepared {
 
 const MOST_UPLOADS = 6;
 
-export const programIdOf = ({ payload }: OutboxAction) => asText(payload.agent).toLowerCase();
+export const programIdOf = ({ payload }: OutboxAction) => textOrJson(payload.agent).toLowerCase();
 
 /** What can be told of an action at once, so that the owner is not asked in vain. */
 export function readTask(action: OutboxAction) {
   const program = programOf(programIdOf(action));
-  const task = asText(action.payload.task).trim();
+  const task = textOrJson(action.payload.task).trim();
   if (!task) throw new Error('task is required: everything the other agent needs to know, in one brief');
   return { program, task, model: argumentOf(action, 'model'), sessionId: argumentOf(action, 'session_id') };
 }
@@ -103,7 +103,7 @@ function programOf(id: string): Program {
 
 /** One that began with "-" would be read as an option, and could raise the access that was approved. */
 function argumentOf({ payload }: OutboxAction, field: 'model' | 'session_id'): string {
-  const value = asText(payload[field]);
+  const value = textOrJson(payload[field]);
   if (!value || /^[a-z0-9][\w.:/@[\]-]*$/i.test(value)) return value;
   throw new Error(`${field} must begin with a letter or digit and hold only those and . _ : / @ [ ] -`);
 }

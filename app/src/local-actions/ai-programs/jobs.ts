@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { news } from '../../foundation/event-hub.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import type { AiJobRow } from '../../shared/records/local-ai.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { untilNews } from '../until-news.ts';
@@ -71,7 +71,7 @@ function keptJobs(): Job[] {
 }
 
 export function jobOf({ payload, agent_id }: OutboxAction): Job {
-  const job = keptJobs().find(({ id, owner }) => id === asText(payload.job_id) && owner === agent_id);
+  const job = keptJobs().find(({ id, owner }) => id === textOrJson(payload.job_id) && owner === agent_id);
   if (!job) throw new Error('no such AI job (it may have ended before the app was restarted)');
   return job;
 }

@@ -1,5 +1,5 @@
 /** The AI programs on this computer: those found, those the owner added, and the owner's switch over all of them. */
-import { asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { loadConfig, saveConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
 import type { LocalAgent } from '../../shared/records/local-ai.ts';
@@ -64,10 +64,10 @@ export function customAgents(): CustomProgram[] {
     .filter(({ id, command }) => id && command)
     .slice(0, MOST_CUSTOM)
     .map(({ id, name, command, good_at }) => ({
-      id: asText(id),
-      name: asText(name || id),
-      command: asText(command),
-      good_at: asText(good_at),
+      id: textOrJson(id),
+      name: textOrJson(name || id),
+      command: textOrJson(command),
+      good_at: textOrJson(good_at),
     }));
 }
 
@@ -83,8 +83,8 @@ export const startedLines = () => [
 
 /** It takes the place of one with the same id. */
 export function addCustom(given: Fields) {
-  const name = cut(asText(given.name).trim(), 60);
-  const command = cut(asText(given.command).trim(), 1000);
+  const name = cut(textOrJson(given.name).trim(), 60);
+  const command = cut(textOrJson(given.command).trim(), 1000);
   if (!name || !command) throw new Error('a name and a command are needed');
   const words = name.toLowerCase().match(/[a-z0-9]+/g);
   const id = words?.join('-') ?? `program-${Date.now()}`;
@@ -93,7 +93,7 @@ export function addCustom(given: Fields) {
   const others = customAgents().filter((other) => other.id !== id);
   if (others.length >= MOST_CUSTOM) throw new Error(`at most ${MOST_CUSTOM} programs can be added`);
   saveConfig({
-    local_agents_custom: [...others, { id, name, command, good_at: cut(asText(given.good_at), 300) }],
+    local_agents_custom: [...others, { id, name, command, good_at: cut(textOrJson(given.good_at), 300) }],
   });
 }
 

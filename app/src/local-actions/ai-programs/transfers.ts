@@ -2,7 +2,7 @@
 import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
-import { asFields, asList, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { apiUpload } from '../../platform/client.ts';
 import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
 import { cut } from '../../shared/cut.ts';
@@ -52,7 +52,7 @@ export function inputsOf(payload: Fields): JobInput[] {
   return asList(payload.inputs)
     .slice(0, MOST_INPUTS)
     .map((item) => (typeof item === 'string' ? { url: item } : asFields(item)))
-    .map(({ url, name }) => ({ url: asText(url), name: asText(name) }));
+    .map(({ url, name }) => ({ url: textOrJson(url), name: textOrJson(name) }));
 }
 
 /** Answers the name it got, which is never that of a file that was there. A failure leaves no part of it. */
@@ -104,7 +104,7 @@ export async function uploadAgentFile(file: string, agentId: string, signal: Abo
     { agent_id: agentId, title: parse(file).name },
     { signal },
   );
-  return { download_url: asText(download_url), ...(document_attachment ? { document_attachment } : {}) };
+  return { download_url: textOrJson(download_url), ...(document_attachment ? { document_attachment } : {}) };
 }
 
 /** Empty unless it names one of the account's files: the session opens every other route too. */

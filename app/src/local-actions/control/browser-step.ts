@@ -1,6 +1,6 @@
 /** The steps of a browser session. They act in the agent's own window only, never with the owner's keyboard or mouse. */
 import { inTime } from '../../foundation/in-time.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
 import { shell, type PageInput, type Picture, type ShellPage } from '../../shell/index.ts';
@@ -51,7 +51,7 @@ export async function browserStep(
   const browser = browserOf(session);
   if (!browser) throw new Error('control browser window closed');
   const { page } = browser;
-  const op = asText(payload['op']);
+  const op = textOrJson(payload['op']);
   const pause = (ms: number) => sleep(ms, signal);
   /** Input that a page takes only after the step has failed would surprise the agent. */
   const give = async (event: PageInput) => {
@@ -61,7 +61,7 @@ export async function browserStep(
 
   switch (op) {
     case 'navigate': {
-      const address = asText(payload['url']);
+      const address = textOrJson(payload['url']);
       if (!isWebAddress(address)) throw new Error('only http(s) urls');
       const outcome = await page.load(address);
       if (!outcome.loaded) throw new Error(`load failed: ${outcome.reason}`);
@@ -100,13 +100,13 @@ export async function browserStep(
       return { done: true, url: page.address };
     }
     case 'type':
-      for (const text of asText(payload['text'])) {
+      for (const text of textOrJson(payload['text'])) {
         await give({ type: 'text', text });
         await pause(14);
       }
       return { done: true };
     case 'key':
-      await give(keyOf(asText(payload['keys'])));
+      await give(keyOf(textOrJson(payload['keys'])));
       await pause(250);
       return { done: true };
     case 'scroll': {
@@ -190,12 +190,12 @@ async function useElement(
   { element_index, snapshot_id, text, submit }: Payload,
   pause: (ms: number) => Promise<void>,
 ) {
-  const lookId = asText(snapshot_id) || facts.last_snapshot_id;
+  const lookId = textOrJson(snapshot_id) || facts.last_snapshot_id;
   const index = Number.isInteger(element_index) ? Number(element_index) : null;
   const script =
     op === 'click_element'
       ? clickScript(index, lookId)
-      : fillScript(index, asText(text), submit === true, lookId);
+      : fillScript(index, textOrJson(text), submit === true, lookId);
   const answer = (await page.run(script, { asGesture: true }).catch((failure: Error) => {
     throw new Error(`${op} failed: ${cut(failure.message, 200)}`);
   })) as PageAnswer | undefined;

@@ -1,5 +1,5 @@
 /** A control action's way from the claim to its report. */
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { earlyEnds } from '../early-ends.ts';
 import type { OutboxAction, Outcome } from '../outbox-action.ts';
 import { wasStopped } from '../still-wanted.ts';
@@ -21,7 +21,7 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
     case 'control_step':
       return runStep(action);
     case 'control_end':
-      return endSession(asText(payload.session_id), asText(payload.reason), { tellServer: false });
+      return endSession(textOrJson(payload.session_id), textOrJson(payload.reason), { tellServer: false });
     default:
       throw new Error(`unknown control kind: ${kind}`);
   }
@@ -30,12 +30,12 @@ export function handleControlAction(action: OutboxAction, signal: AbortSignal): 
 /** A refused step is an answer like any other: the agent looks again and goes on. */
 function outcomeOf(answer: object): Outcome {
   const result = answer as Record<string, unknown>;
-  const note = asText(result['note']);
+  const note = textOrJson(result['note']);
   if (result['cancelled']) return { status: 'cancelled', result, error: note };
   if (result['expired']) return { status: 'expired', result, error: note };
   if (result['approved'] === false && !result['error'])
     return { status: 'denied', result: null, error: note || 'the owner declined the session' };
   if (result['approved'] === false || result['error'] === 'no_active_session')
-    return { status: 'failed', result, error: note || asText(result['error']) };
+    return { status: 'failed', result, error: note || textOrJson(result['error']) };
   return { status: 'completed', result, error: '' };
 }

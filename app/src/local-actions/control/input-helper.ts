@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto';
 import { PassThrough } from 'node:stream';
 import { asciiJson } from '../../foundation/ascii-json.ts';
 import { cutIntoLines } from '../../foundation/lines.ts';
-import { asFields, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asFields, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { startProgram } from '../../foundation/process-tree.ts';
 import { parsed } from '../../platform/client.ts';
 import { shell } from '../../shell/index.ts';
@@ -105,12 +105,12 @@ function hear(line: string, waiting: Helper['waiting']) {
   const reply = asFields(parsed(line, {}));
   if (reply.ready === true) return;
   const [only] = waiting.size === 1 ? waiting.keys() : [];
-  const id = reply.id === undefined || reply.id === null ? only : asText(reply.id);
+  const id = reply.id === undefined || reply.id === null ? only : textOrJson(reply.id);
   const asker = id === undefined ? undefined : waiting.get(id);
   if (!asker || id === undefined) return;
   waiting.delete(id);
   if (reply.ok === true) asker.answer(reply);
-  else asker.fail(asText(reply.error) || 'input failed');
+  else asker.fail(textOrJson(reply.error) || 'input failed');
 }
 
 function failAll({ waiting }: Helper, message: string) {

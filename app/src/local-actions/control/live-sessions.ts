@@ -2,7 +2,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { news } from '../../foundation/event-hub.ts';
-import { asList, asRecords, asText } from '../../foundation/outside-values.ts';
+import { asList, asRecords, textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
@@ -40,7 +40,8 @@ const sessions = new Map<string, LiveSession>();
 /** Heard by the banner and the main window. */
 export const controlNews = news<[update: ControlStateUpdate]>();
 
-export const sessionState = (): ControlSession[] => [...sessions.values()].map(({ facts }) => ({ ...facts }));
+export const controlSessions = (): ControlSession[] =>
+  [...sessions.values()].map(({ facts }) => ({ ...facts }));
 
 export const liveSession = (id: string) => sessions.get(id);
 
@@ -101,7 +102,7 @@ function detach(session: LiveSession) {
 
 export function emitState(reason: ControlStateUpdate['reason']) {
   try {
-    controlNews.tell({ reason, sessions: sessionState() });
+    controlNews.tell({ reason, sessions: controlSessions() });
   } catch (failure) {
     console.error(`control state listener failed: ${(failure as Error).message}`);
   }
@@ -140,7 +141,7 @@ function takeOlderFile(file: string) {
     return; // there is none, or nothing that can be read
   }
   if (!Array.isArray(rows)) return;
-  for (const { id } of asRecords(asList(rows))) if (id) recordPendingStop(asText(id), 'app_restarted');
+  for (const { id } of asRecords(asList(rows))) if (id) recordPendingStop(textOrJson(id), 'app_restarted');
   rmSync(file, { force: true });
 }
 

@@ -1,5 +1,5 @@
 /** The controls of the window in front, as the input helper reads them. */
-import { asList, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asList, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { capabilities } from '../../settings/build-identity.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
@@ -82,7 +82,11 @@ export async function frontWindow(signal: AbortSignal): Promise<FrontWindow | un
 }
 
 function readFront({ window, process, hwnd }: Fields): FrontWindow {
-  return { window: cut(asText(window), 120), process: cut(asText(process), 60), hwnd: asText(hwnd) };
+  return {
+    window: cut(textOrJson(window), 120),
+    process: cut(textOrJson(process), 60),
+    hwnd: textOrJson(hwnd),
+  };
 }
 
 function isOnDisplay({ fx, fy }: Fields): boolean {
@@ -92,8 +96,8 @@ function isOnDisplay({ fx, fy }: Fields): boolean {
 function readControl({ type, name, fx, fy, fw, fh, password }: Fields, i: number): UiControl {
   return {
     i,
-    type: cut(asText(type), 24),
-    name: cut(asText(name), 80),
+    type: cut(textOrJson(type), 24),
+    name: cut(textOrJson(name), 80),
     fx: Number(fx),
     fy: Number(fy),
     fw: Number(fw) || 0,

@@ -1,5 +1,5 @@
 /** The one decision for a whole session: the owner's standing permissions, else a card. */
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { decide } from '../../permissions/decision.ts';
 import type { ControlSession } from '../../shared/records/action.ts';
 import type { ApprovalView } from '../../shared/records/approval.ts';
@@ -40,7 +40,7 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
     agent_id,
     agent_name,
     kind: 'control_session',
-    conversation_id: action.conversation_id || asText(action.payload.conversation_id),
+    conversation_id: action.conversation_id || textOrJson(action.payload.conversation_id),
     subject: goal,
     session_mode: mode,
     minutes,
@@ -73,5 +73,5 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
 
 /** Fractions stay. */
 function minutesOf(asked: unknown): number {
-  return Math.min(limits.most, Math.max(limits.least, Number(asText(asked)) || limits.usual));
+  return Math.min(limits.most, Math.max(limits.least, Number(textOrJson(asked)) || limits.usual));
 }

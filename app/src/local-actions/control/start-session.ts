@@ -1,5 +1,5 @@
 /** A control session begins: asked for, allowed, then live until its time is up. */
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { record } from '../../owner-files/activity-log.ts';
 import { platformNow } from '../../platform/clock.ts';
 import { recordPendingStop } from '../journal.ts';
@@ -29,7 +29,7 @@ export type SessionStartResult =
 
 export async function startSession(action: OutboxAction, signal: AbortSignal): Promise<SessionStartResult> {
   const { payload } = action;
-  const id = asText(payload.session_id);
+  const id = textOrJson(payload.session_id);
   if (!id)
     return { approved: false, error: 'missing_session_id', note: 'control_session without a session_id' };
   const live = liveSession(id);
@@ -47,10 +47,10 @@ export async function startSession(action: OutboxAction, signal: AbortSignal): P
 
   // the action's own name first: a payload could borrow another agent's permissions
   const asker = {
-    agent_id: action.agent_id || asText(payload.agent_id),
-    agent_name: action.agent_name || asText(payload.agent_name),
+    agent_id: action.agent_id || textOrJson(payload.agent_id),
+    agent_name: action.agent_name || textOrJson(payload.agent_name),
     mode,
-    goal: asText(payload.goal),
+    goal: textOrJson(payload.goal),
   } as const;
   const approval = await askSessionApproval(action, asker);
   if (signal.aborted) {

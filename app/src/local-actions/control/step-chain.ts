@@ -1,5 +1,5 @@
 /** Up to six steps that an agent has foreseen from one look. Each runs only while the screen is still as it was seen. */
-import { asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { clickElement } from './click-control.ts';
 import type { LiveSession } from './live-sessions.ts';
@@ -22,7 +22,7 @@ export async function runSteps(
   const steps = asRecords(payload.steps).slice(0, MAX_CHAIN);
   if (!steps.length) throw new Error('run_steps needs steps');
   const look = screenLooks.get(session);
-  const named = asText(payload.snapshot_id);
+  const named = textOrJson(payload.snapshot_id);
   if (!look || (named && named !== look.snapshot_id)) {
     const detail = 'the chain belongs to an older look';
     return {
@@ -46,7 +46,7 @@ export async function runSteps(
   });
   if (!look.front.hwnd) return end(0, 'no_baseline');
   for (const [i, step] of steps.entries()) {
-    const op = asText(step.op);
+    const op = textOrJson(step.op);
     const moved = await windowMoved(look, signal);
     const { stop, ...told } = moved ?? (await runLink(session, look, { ...step, op }, signal, runStep));
     records.push({ i, op, ...told });
@@ -82,7 +82,7 @@ async function runLink(
   const { typed } = await runStep(session, step, signal);
   if (op === 'key') return { ok: true, keys: step.keys };
   if (op !== 'type') return { ok: true };
-  const text = typed === 'protected' ? '' : cut(asText(step.text), 80);
+  const text = typed === 'protected' ? '' : cut(textOrJson(step.text), 80);
   if (typed !== 'mismatch') return { ok: true, text, typed };
   const reason = 'the field does not hold the text as typed (characters were lost)';
   return { ok: false, text, typed, reason, stop: 'typing_lost' };

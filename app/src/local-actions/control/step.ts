@@ -1,5 +1,5 @@
 /** One step of a live session, within its time. */
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { platformNow } from '../../platform/clock.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { browserStep } from './browser-step.ts';
@@ -9,14 +9,14 @@ import { emitState, endSession, isOfAnother, liveSession } from './live-sessions
 
 export async function runStep(action: OutboxAction): Promise<object> {
   const { payload } = action;
-  const id = asText(payload['session_id']);
+  const id = textOrJson(payload['session_id']);
   const session = liveSession(id);
   if (session && session.facts.expires_at <= platformNow()) void endSession(id, 'expired');
   if (!session || session !== liveSession(id) || isOfAnother(session, action))
     return { error: 'no_active_session', note: 'session missing, expired, or stopped by the owner' };
 
   const { facts, running } = session;
-  const op = asText(payload['op']);
+  const op = textOrJson(payload['op']);
   const step = new AbortController();
   running.add(step);
   facts.steps++;

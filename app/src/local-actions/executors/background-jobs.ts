@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { news } from '../../foundation/event-hub.ts';
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import type { BackgroundCommand } from '../../shared/records/action.ts';
 import { raise } from '../action-events.ts';
@@ -47,7 +47,7 @@ export const commandOutput: KindRow = {
   subject: commandOf,
   async execute({ action, signal }) {
     const { from, wait_seconds } = action.payload;
-    const position = asText(from) ? Math.floor(Number(asText(from)) || 0) : undefined;
+    const position = textOrJson(from) ? Math.floor(Number(textOrJson(from)) || 0) : undefined;
     return readJob(jobOf(action), position, asCount(wait_seconds, WAIT_SECONDS) * 1000, signal);
   },
 };
@@ -192,12 +192,12 @@ function viewOf({ id, output: held, seen, startedAt, end, stopped }: Job, from?:
 }
 
 function jobOf({ payload, agent_id }: OutboxAction): Job {
-  const job = jobs.get(asText(payload.job_id));
+  const job = jobs.get(textOrJson(payload.job_id));
   if (job?.action.agent_id === agent_id) return job;
   throw new Error('no such background command (it may have ended before the app was restarted)');
 }
 
 function commandOf({ action }: Asked): string {
-  const id = asText(action.payload.job_id);
+  const id = textOrJson(action.payload.job_id);
   return jobs.get(id)?.command ?? id;
 }

@@ -1,4 +1,4 @@
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
 import { MAX_TEXT_RESULT, type KindRow } from '../kind-row.ts';
@@ -10,10 +10,10 @@ export const clipboardRead: KindRow = {
 
 export const clipboardWrite: KindRow = {
   keys: () => ['clipboard'],
-  subject: ({ action }) => asText(action.payload.text),
+  subject: ({ action }) => textOrJson(action.payload.text),
   async execute({ action }) {
     const { clipboard } = shell.desktop;
-    const text = asText(action.payload.text);
+    const text = textOrJson(action.payload.text);
     await clipboard.writeText(text);
     if ((await clipboard.readText()) === text) return { written: true };
     return {

@@ -1,5 +1,5 @@
 /** An agent's command line runs in the foreground, as a protected run, or as a job in the background. */
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
 import { raise } from '../action-events.ts';
@@ -20,7 +20,7 @@ export const runCommand: KindRow = {
   keys: (action) => (inBackground(action) ? [] : ['shell']),
 
   request({ payload }) {
-    const command = asText(payload.command);
+    const command = textOrJson(payload.command);
     if (!command.trim()) throw new Error('command is required');
     const cwd = absolutePath(payload.cwd) ?? '';
     const risk = inspectCommand(command, cwd);

@@ -1,7 +1,7 @@
 /** A file from the web. Nothing is written before all of it has arrived. */
 import { errorCode } from '../../foundation/file-errors.ts';
 import { readBodyLimited } from '../../foundation/limited-body.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { liesHere } from '../../foundation/public-host.ts';
 import { isPlatformAddress, requestOutside, type RequestOptions } from '../../platform/request.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
@@ -25,7 +25,7 @@ const shownAsNew = new WeakSet<OutboxAction>();
 export const downloadFile: KindRow = {
   ...writing,
   async request(action) {
-    const url = asText(action.payload.url);
+    const url = textOrJson(action.payload.url);
     const own_network = await isOnOwnNetwork(url);
     return { ...(await writing.request(action)), url, ...(own_network && { own_network }) };
   },

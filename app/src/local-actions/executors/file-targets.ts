@@ -2,7 +2,7 @@
 import { join, resolve } from 'node:path';
 import { isFolder } from '../../foundation/file-errors.ts';
 import { isUnseenPlace } from '../../foundation/network-path.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { nameFromUrl } from '../../shared/web-address.ts';
 import { shell } from '../../shell/index.ts';
@@ -23,19 +23,21 @@ export function requiredPath(named: unknown, otherwise = 'path is required'): st
 
 /** Where a written file lands: at its path, else in Downloads. */
 export function targetPath(payload: Payload): string {
-  return absolutePath(asText(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload));
+  return (
+    absolutePath(textOrJson(payload.path).trim()) ?? join(shell.app.folder('downloads'), fileName(payload))
+  );
 }
 
 /** As `targetPath`, but the path may also name the folder to download into. */
 export function downloadTarget(payload: Payload): string {
-  const path = asText(payload.path).trim();
+  const path = textOrJson(payload.path).trim();
   const named = absolutePath(path.replace(/\\$/, '/')) ?? '';
   const namesFolder = /[\\/]$/.test(path) || (named && !isUnseenPlace(named) && isFolder(named));
   return namesFolder ? resolve(named, fileName(payload)) : targetPath(payload);
 }
 
 /** An untrusted name as the name of one file in one folder. */
-export function safeName(name: string): string {
+export function safeFileName(name: string): string {
   const last = name.split(/[\\/]/).findLast(Boolean) ?? '';
   const letters = [...cut(last, LONGEST_NAME).replace(/[<>:|?*"\x00-\x1f]/g, '_')];
   while (Buffer.byteLength(letters.join('')) > LONGEST_NAME_BYTES) letters.pop();
@@ -43,5 +45,5 @@ export function safeName(name: string): string {
 }
 
 function fileName({ filename, url }: Payload): string {
-  return safeName(asText(filename) || nameFromUrl(asText(url)));
+  return safeFileName(textOrJson(filename) || nameFromUrl(textOrJson(url)));
 }

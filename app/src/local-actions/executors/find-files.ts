@@ -1,7 +1,7 @@
 /** Files by name and age. Their content is never read. */
 import { lstat, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
@@ -27,7 +27,7 @@ const NOT_LOOKED_INTO_FOR_NAMES = new Set([
 export const findFiles: KindRow = {
   request: ({ payload }) => ({ path: requiredPath(payload.root, 'root is required') }),
   subject: ({ action, request }) =>
-    [request.path, asText(action.payload.name_glob)].filter(Boolean).join('\n'),
+    [request.path, textOrJson(action.payload.name_glob)].filter(Boolean).join('\n'),
   execute: async (allowed) => findByName(approvedWalk(allowed), allowed.action.payload),
 };
 
@@ -37,7 +37,7 @@ export async function findByName(
   { maxEntries = MAX_ENTRIES, maxMs = MAX_MS } = {},
 ) {
   if (!(await stat(walk.place)).isDirectory()) throw new Error('root is not a folder');
-  const fitsName = fileNamePattern(asText(payload.name_glob));
+  const fitsName = fileNamePattern(textOrJson(payload.name_glob));
   const since = earliestTime(payload.modified_since);
   const limit = asCount(payload.max_results, { usual: 50, most: MAX_RESULTS });
   const deadline = performance.now() + maxMs;
@@ -99,7 +99,7 @@ function detailsOf(files: string[], open: ReadonlySet<string>) {
 
 function earliestTime(given: unknown): number {
   if (!given) return -Infinity;
-  const time = Date.parse(asText(given));
+  const time = Date.parse(textOrJson(given));
   if (Number.isNaN(time)) throw new Error('modified_since is not a date (use 2026-09-01 or a full ISO time)');
   return time;
 }

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { placeToOpen, type KindRow } from '../kind-row.ts';
 import { requiredPath } from './file-targets.ts';
 
@@ -17,7 +17,7 @@ export const listFolder: KindRow = {
     const files = all.filter((entry) => entry.isFile()).length;
     const folders = all.filter((entry) => entry.isDirectory()).length;
 
-    const listing = { path: asText(allowed.action.payload.path), total, files, folders, entries };
+    const listing = { path: textOrJson(allowed.action.payload.path), total, files, folders, entries };
     if (total <= MOST_LISTED) return listing;
     return {
       ...listing,

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell, type NoticeOutcome } from '../../shell/index.ts';
 import type { KindRow } from '../kind-row.ts';
@@ -35,7 +35,7 @@ export const notice: KindRow = {
 
 function wordsOf({ payload, agent_name }: OutboxAction) {
   return {
-    title: asText(payload.title) || agent_name || 'Zevovozo',
-    body: asText(payload.body) || asText(payload.message),
+    title: textOrJson(payload.title) || agent_name || 'Zevovozo',
+    body: textOrJson(payload.body) || textOrJson(payload.message),
   };
 }

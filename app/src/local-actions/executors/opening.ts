@@ -1,12 +1,12 @@
 import { access } from 'node:fs/promises';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { isWebAddress } from '../../shared/web-address.ts';
 import { shell } from '../../shell/index.ts';
 import { absolutePath, placeToOpen, type KindRow } from '../kind-row.ts';
 
 export const openUrl: KindRow = {
   keys: () => ['shell'],
-  request: ({ payload }) => ({ url: asText(payload.url) }),
+  request: ({ payload }) => ({ url: textOrJson(payload.url) }),
   subject: ({ request }) => request.url ?? '',
   async execute({ request: { url = '' } }) {
     if (!isWebAddress(url)) throw new Error('only http(s) URLs can be opened');

@@ -43,7 +43,7 @@ export function readablePlace(address: string, frame: boolean, mayRead: ReadRule
 }
 
 /** 403 for what is refused, 404 for all that is no readable file. */
-export async function serveFile({ url, headers: sent }: Request, mayRead: ReadRule): Promise<Response> {
+export async function servePageFile({ url, headers: sent }: Request, mayRead: ReadRule): Promise<Response> {
   const place = readablePlace(url, /frame$/.test(sent.get('sec-fetch-dest') ?? ''), mayRead);
   if (!place) return new Response(null, { status: 403 });
   const file = await plainFile(place);

@@ -6,7 +6,7 @@ import { makeFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { addFolder, addRule, setConfine, setMode } from '../../permissions/policy-changes.ts';
 import { readAction } from '../outbox-action.ts';
-import { readRule, serveFile } from './page-files.ts';
+import { readRule, servePageFile } from './page-files.ts';
 import { isLocalAddress } from './page-visit.ts';
 
 test('only addresses of this computer count as local', () => {
@@ -76,7 +76,7 @@ test('a page reads its own folder and what the policy allows outright, and nothi
     expect(verdicts(closed), closed).toEqual([false, false, false]);
   }
   // some requests reach the files without having been judged on the way
-  const served = (path: string) => serveFile(new Request(`http://served.localhost${path}`), ofFile);
+  const served = (path: string) => servePageFile(new Request(`http://served.localhost${path}`), ofFile);
   expect([(await served(page)).status, (await served(inShop('denied'))).status]).toEqual([200, 403]);
 
   setMode('bypass');

@@ -1,6 +1,6 @@
 /** An agent looks at a page of this computer: a file, or an address that is served here. */
 import { pathToFileURL } from 'node:url';
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, type Asked, type KindRow } from '../kind-row.ts';
@@ -16,7 +16,7 @@ const VIEWABLE = /\.(html?|svg|pdf|png|jpe?g|webp|gif)$/i;
 
 export const viewPage: KindRow = {
   request: ({ payload }) =>
-    payload.url ? { url: localAddress(asText(payload.url)) } : { path: viewableFile(payload.path) },
+    payload.url ? { url: localAddress(textOrJson(payload.url)) } : { path: viewableFile(payload.path) },
 
   subject: ({ request }) => request.url ?? request.path ?? '',
 

@@ -12,7 +12,7 @@ import {
   type PageRequest,
   type PageTrouble,
 } from '../../shell/index.ts';
-import { readablePlace, serveFile, type ReadRule } from './page-files.ts';
+import { readablePlace, servePageFile, type ReadRule } from './page-files.ts';
 import { readPage, type PageReading } from './page-reading.ts';
 
 export interface Visit {
@@ -86,7 +86,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
 
   /** Judged once more: not every request passes `mayRequest`. */
   async function serve(request: Request): Promise<Response> {
-    const answer = await serveFile(request, mayRead);
+    const answer = await servePageFile(request, mayRead);
     if (answer.status === 403) troubles.push({ kind: 'refused', address: request.url });
     if (answer.ok && givesData(request)) await barrier?.close();
     return answer;

@@ -1,6 +1,6 @@
 /** What replacing exact passages would make of a file. Nothing here writes. */
 import { commonEnds } from '../../foundation/line-difference.ts';
-import { asList, asText } from '../../foundation/outside-values.ts';
+import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
 import { checkSize } from './saving.ts';
 
@@ -55,7 +55,7 @@ function applyEdits(text: string, edits: readonly unknown[]) {
   const replacements: Replacement[] = [];
   for (const [index, edit] of edits.entries()) {
     const { old_text, new_text, all }: Record<string, unknown> = Object(edit);
-    const [oldText, newText] = [withPlainEnds(asText(old_text)), withPlainEnds(asText(new_text))];
+    const [oldText, newText] = [withPlainEnds(textOrJson(old_text)), withPlainEnds(textOrJson(new_text))];
     const around = oldText && !HALF_A_CHARACTER.test(oldText) ? edited.split(oldText) : [edited];
     const count = around.length - 1;
 

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { enabled } from '../../settings/capability-switches.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell } from '../../shell/index.ts';
@@ -66,7 +66,7 @@ export function makeProtectedRuns({
     try {
       const { reply, stopReason } = await askHelper(helper(), { op: 'probe' });
       if (reply?.ok === true && reply.available === true) return { reason: '' };
-      const reason = asText(reply?.error) || 'this machine refused a protected process';
+      const reason = textOrJson(reply?.error) || 'this machine refused a protected process';
       return { reason, wasStopped: Boolean(stopReason) };
     } catch (failure) {
       return { reason: (failure as Error).message };
@@ -112,9 +112,10 @@ function resultOf({ reply, stopReason }: HelperAnswer, seconds: number): Command
     const cancel_reason = stopReason ?? 'the protected run ended without answering';
     return { ...run, cancel_reason, exit_code: -1, timed_out: false, stdout: '', stderr: '' };
   }
-  if (!reply.ok) throw coded('sandbox_failed', cut(asText(reply.error), 300) || 'the protected run failed');
+  if (!reply.ok)
+    throw coded('sandbox_failed', cut(textOrJson(reply.error), 300) || 'the protected run failed');
 
-  const [stdout, stderr] = [asText(reply.stdout), asText(reply.stderr)];
+  const [stdout, stderr] = [textOrJson(reply.stdout), textOrJson(reply.stderr)];
   const wasRefused = reply.exit_code !== 0 && REFUSED_WRITE.test(stderr);
   return {
     ...run,

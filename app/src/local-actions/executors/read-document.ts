@@ -1,7 +1,7 @@
 /** A document or picture goes to the platform whole, and the agent gets what the platform read in it. */
 import { readFile, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { apiUpload, PlatformError } from '../../platform/client.ts';
 import { cut } from '../../shared/cut.ts';
 import { segment } from '../../shared/platform-path.ts';
@@ -37,7 +37,7 @@ export const readDocument: KindRow = {
     const { action, signal } = allowed;
     const { name, type, kind } = documentOf(allowed);
     const bytes = await readWithinLimit(placeToOpen(allowed));
-    const sent = { path: asText(action.payload.path), kind, bytes: bytes.length, sent_to_platform: true };
+    const sent = { path: textOrJson(action.payload.path), kind, bytes: bytes.length, sent_to_platform: true };
     const caption = `A ${kind} from the owner's computer (${name}), read by the desktop app at their approval.`;
     try {
       const route = `/api/agents/${segment(action.agent_id)}/attach`;
@@ -74,7 +74,7 @@ async function readWithinLimit(path: string) {
 
 function textOf(answer: unknown) {
   const fields: Record<string, unknown> = Object(answer);
-  const whole = asText(fields.text);
+  const whole = textOrJson(fields.text);
   const text = cut(whole, MAX_TEXT_RESULT);
   const read = { text, truncated: Boolean(fields.truncated) || whole.length > MAX_TEXT_RESULT };
   if (text.trim()) return read;

@@ -1,6 +1,6 @@
 /** The lines that hold a text or fit a pattern, in all files below a folder. */
 import { stat } from 'node:fs/promises';
-import { asCount, asText } from '../../foundation/outside-values.ts';
+import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import type { KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -51,7 +51,7 @@ interface Piece {
 
 export const searchText: KindRow = {
   request: ({ payload }) => ({ path: requiredPath(payload.root, NO_FOLDER) }),
-  subject: ({ action, request }) => `${request.path}\n${asText(action.payload.query)}`,
+  subject: ({ action, request }) => `${request.path}\n${textOrJson(action.payload.query)}`,
   execute: async (allowed) => searchInFiles(approvedWalk(allowed), allowed.action.payload),
 };
 
@@ -61,9 +61,9 @@ export async function searchInFiles(
   { maxFiles = MAX_FILES, maxMs = MAX_MS } = {},
 ) {
   if (!(await stat(walk.place)).isDirectory()) throw new Error(NO_FOLDER);
-  const search = lineSearch(asText(payload.query), payload.regex === true);
-  const mayHoldHit = bytesTest(asText(payload.query), payload.regex === true);
-  const fitsName = fileNamePattern(asText(payload.name_glob));
+  const search = lineSearch(textOrJson(payload.query), payload.regex === true);
+  const mayHoldHit = bytesTest(textOrJson(payload.query), payload.regex === true);
+  const fitsName = fileNamePattern(textOrJson(payload.name_glob));
   const limit = asCount(payload.max_results, { usual: 80, most: 300 });
   const deadline = performance.now() + maxMs;
 

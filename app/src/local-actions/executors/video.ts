@@ -1,6 +1,6 @@
 /** An agent looks into footage, or has a video made of a plan. What does the work is read when it is first wanted. */
 import { dirname, join } from 'node:path';
-import { asList, asNumber, asText } from '../../foundation/outside-values.ts';
+import { asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 import { realPath } from '../../foundation/real-path.ts';
 import { decide } from '../../permissions/decision.ts';
 import { cut } from '../../shared/cut.ts';
@@ -56,7 +56,7 @@ export const videoRender: KindRow = {
   request(action) {
     const { payload } = action;
     const folder = absolutePath(payload.output_dir) ?? join(shell.app.folder('videos'), 'Zevovozo');
-    const name = asText(payload.filename || 'video')
+    const name = textOrJson(payload.filename || 'video')
       .replace(/[<>:"/\\|?*]/g, ' ')
       .slice(0, 80);
     const request = { path: join(folder, `${name}.mp4`), sources: pathsOf(payload.sources) };
@@ -65,8 +65,8 @@ export const videoRender: KindRow = {
   subject({ action: { payload }, request }) {
     const { title, filename, seconds, exports } = payload;
     const length = asNumber(seconds) ? `~${Math.round(asNumber(seconds))}s · ` : '';
-    const facts = length + asList(exports).map(asText).join(' + ');
-    const name = cut(asText(title || filename || 'video'), 120);
+    const facts = length + asList(exports).map(textOrJson).join(' + ');
+    const name = cut(textOrJson(title || filename || 'video'), 120);
     return `${name} → ${outputDirOf(request)}${facts && `\n${facts}`}`;
   },
   card: ({ action: { payload }, request: { sources = [] } }) => ({

@@ -1,6 +1,6 @@
 import { sha256 } from '../../foundation/file-digest.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { loadText } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { targetPath } from './file-targets.ts';
@@ -22,7 +22,7 @@ export const writeFile: KindRow = {
 
   async card(asked) {
     if (isUnseen(asked)) {
-      const detail = asText(asked.action.payload.content);
+      const detail = textOrJson(asked.action.payload.content);
       return { detail, note_keys: wantsOverwrite(asked) ? [replacingNote(asked)] : [] };
     }
     const { content, replaces } = await plan(asked);
@@ -50,7 +50,7 @@ export const writeFile: KindRow = {
 
 /** Fails where the write would, so that the owner is not asked in vain. */
 async function plan(asked: Asked) {
-  const content = asText(asked.action.payload.content);
+  const content = textOrJson(asked.action.payload.content);
   checkSize(Buffer.byteLength(content));
   return { content, replaces: await checkTarget(asked, 'pass overwrite:true to replace it') };
 }

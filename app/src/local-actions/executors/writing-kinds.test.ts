@@ -8,7 +8,7 @@ import { addFolder, addRule, setMode } from '../../permissions/policy-changes.ts
 import { saveConfig } from '../../settings/settings-record.ts';
 import { nameFromUrl } from '../../shared/web-address.ts';
 import { fetchWhole } from './download.ts';
-import { safeName } from './file-targets.ts';
+import { safeFileName } from './file-targets.ts';
 
 const allow = { choice: 'allow' } as const;
 const replace = (old_text: string, new_text: string) => ({ old_text, new_text });
@@ -23,7 +23,7 @@ test('an untrusted name is the name of one file', () => {
     ['n'.repeat(300)]: 'n'.repeat(180),
     ['ש'.repeat(300)]: 'ש'.repeat(127),
   };
-  expect(Object.keys(names).map(safeName)).toEqual(Object.values(names));
+  expect(Object.keys(names).map(safeFileName)).toEqual(Object.values(names));
   expect(['https://x.example/a/b%20c.pdf/?d', 'https://x.example/%E0', 'no'].map(nameFromUrl)).toEqual([
     'b c.pdf',
     '',

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { cutIntoLines } from '../../foundation/lines.ts';
-import { asFields, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asFields, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { parsed } from '../../platform/client.ts';
 import { childEnv, onPath, spawnProgram } from '../ai-programs/child-programs.ts';
 import { lastOf } from '../executors/command-result.ts';
@@ -53,7 +53,7 @@ export async function mcpExchange(
     if (method === 'ping') send({ id, result: {} });
     else if (method) send({ id, error: { code: -32601, message: 'not supported by this client' } });
     else if (id !== awaited.id) return;
-    else if (error) fail(`${name}: ${blank(asText(asFields(error).message || error))}`);
+    else if (error) fail(`${name}: ${blank(textOrJson(asFields(error).message || error))}`);
     else awaited.take(result);
   });
 

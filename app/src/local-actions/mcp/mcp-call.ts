@@ -1,5 +1,5 @@
 /** An agent lists the tools of one of the owner's MCP servers, or calls one. */
-import { asCount, asFields, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asCount, asFields, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { cut, shortened } from '../../shared/cut.ts';
 import { localAgentsGate } from '../ai-programs/programs.ts';
 import { MAX_TEXT_RESULT, programFolder, type KindRow } from '../kind-row.ts';
@@ -16,23 +16,23 @@ const STARTS_ANEW = 'the command line of this MCP server has just changed; nothi
 export const mcpCallRow: KindRow = {
   async request({ payload }) {
     localAgentsGate();
-    const server = (await mcpServers()).get(asText(payload.server));
+    const server = (await mcpServers()).get(textOrJson(payload.server));
     const new_start = server && newStartOf(server);
     // "plugin:books" and "plugin:bank" are two servers, and a rule reads the server's name up to the first colon
-    const name = asText(payload.server).replace(/[%:]/g, encodeURIComponent);
-    return { target: `${name}:${asText(payload.tool)}`, ...(new_start && { new_start }) };
+    const name = textOrJson(payload.server).replace(/[%:]/g, encodeURIComponent);
+    return { target: `${name}:${textOrJson(payload.tool)}`, ...(new_start && { new_start }) };
   },
 
   subject: ({ action: { payload } }) =>
-    [payload.server, payload.tool].map(asText).filter(Boolean).join(' → '),
+    [payload.server, payload.tool].map(textOrJson).filter(Boolean).join(' → '),
 
   async card({ action: { payload }, request }) {
-    const server = (await mcpServers()).get(asText(payload.server));
+    const server = (await mcpServers()).get(textOrJson(payload.server));
     // a command line that has changed since would be confirmed unseen
     if (request.new_start && (!server || newStartOf(server) !== request.new_start))
       throw new Error(STARTS_ANEW);
     return {
-      detail: asText(payload.tool) && JSON.stringify(asFields(payload.arguments), null, 1),
+      detail: textOrJson(payload.tool) && JSON.stringify(asFields(payload.arguments), null, 1),
       note_keys: ['perm_mcp_call_note', ...(request.new_start ? ['perm_mcp_start_note'] : [])],
       ...(server && request.new_start && { starts: startText(server) }),
     };
@@ -48,7 +48,7 @@ export const mcpCallRow: KindRow = {
 };
 
 async function mcpCall(payload: Fields, signal: AbortSignal) {
-  const [name, tool] = [asText(payload.server), asText(payload.tool)];
+  const [name, tool] = [textOrJson(payload.server), textOrJson(payload.tool)];
   const servers = await mcpServers();
   const server = servers.get(name);
   if (!server) {
@@ -73,8 +73,8 @@ function listedTool({ name, description, inputSchema }: Fields) {
   const schema = asFields(inputSchema);
   const schemaText = JSON.stringify(schema);
   return {
-    name: asText(name),
-    description: cut(asText(description), 400),
+    name: textOrJson(name),
+    description: cut(textOrJson(description), 400),
     input_schema: schemaText.length > LONGEST_SCHEMA ? shortened(schemaText, LONGEST_SCHEMA) : schema,
   };
 }
@@ -84,11 +84,11 @@ function contentText({ content, structuredContent }: Fields) {
   const not_text: string[] = [];
   for (const { type, text, resource } of asRecords(content)) {
     const embedded = type === 'resource' && asFields(resource).text;
-    if (type === 'text') texts.push(asText(text));
-    else if (embedded) texts.push(asText(embedded));
-    else if (type) not_text.push(asText(type));
+    if (type === 'text') texts.push(textOrJson(text));
+    else if (embedded) texts.push(textOrJson(embedded));
+    else if (type) not_text.push(textOrJson(type));
   }
-  const text = texts.join('\n\n') || asText(structuredContent);
+  const text = texts.join('\n\n') || textOrJson(structuredContent);
   return {
     text: cut(text, MAX_TEXT_RESULT),
     ...(text.length > MAX_TEXT_RESULT && { truncated: true }),

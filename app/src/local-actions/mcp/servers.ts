@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { sha256 } from '../../foundation/file-digest.ts';
-import { asFields, asList, asRecords, asText } from '../../foundation/outside-values.ts';
+import { asFields, asList, asRecords, textOrJson } from '../../foundation/outside-values.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { parsed } from '../../platform/client.ts';
 import { loadConfig } from '../../settings/settings-record.ts';
@@ -30,13 +30,13 @@ export async function mcpServers(): Promise<Map<string, ServerDefinition>> {
     servers.set(name, {
       name,
       source,
-      command: asText(command),
-      args: asList(args).map(asText),
-      env: Object.fromEntries(Object.entries(asFields(env)).map(([key, value]) => [key, asText(value)])),
+      command: textOrJson(command),
+      args: asList(args).map(textOrJson),
+      env: Object.fromEntries(Object.entries(asFields(env)).map(([key, value]) => [key, textOrJson(value)])),
     });
   }
 
-  for (const own of asRecords(loadConfig().local_mcp_custom)) add(asText(own.name), BY_HAND, own);
+  for (const own of asRecords(loadConfig().local_mcp_custom)) add(textOrJson(own.name), BY_HAND, own);
   for (const { source, file } of await configFiles()) {
     const settings = asFields(parsed(await readFile(file, 'utf8').catch(() => ''), {}));
     for (const [name, definition] of Object.entries(asFields(settings.mcpServers)))

@@ -1,7 +1,7 @@
 /** What a media file holds, and how one from outside is opened: as plain media, never as a list that names other files. */
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { asFields, asNumber, asRecords, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asFields, asNumber, asRecords, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { messageOf } from '../../shared/error-mark.ts';
 import type { TimeRange } from '../plan/video-plan.ts';
 import { printed, run } from './run.ts';
@@ -74,15 +74,15 @@ export function summaryOf({ format: told, streams }: Fields): MediaFile {
     width,
     height,
     fps: rate(picture?.avg_frame_rate) || rate(picture?.r_frame_rate),
-    video_codec: asText(picture?.codec_name),
-    audio_codec: asText(sound?.codec_name),
+    video_codec: textOrJson(picture?.codec_name),
+    audio_codec: textOrJson(sound?.codec_name),
     has_video: Boolean(picture),
     has_audio: Boolean(sound),
     audio_channels: asNumber(sound?.channels),
     sample_rate: asNumber(sound?.sample_rate),
     size_bytes: asNumber(format.size),
-    format: asText(format.format_name),
-    color_space: asText(picture?.color_space),
+    format: textOrJson(format.format_name),
+    color_space: textOrJson(picture?.color_space),
   };
 }
 
@@ -92,7 +92,7 @@ function turnOf(picture: Fields = {}): number {
 }
 
 function rate(fraction: unknown): number {
-  const [above = 0, below = 0] = asText(fraction).split('/').map(Number);
+  const [above = 0, below = 0] = textOrJson(fraction).split('/').map(Number);
   return below && Number.isFinite(above / below) ? Math.round((above / below) * 100) / 100 : 0;
 }
 

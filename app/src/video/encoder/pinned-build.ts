@@ -1,7 +1,7 @@
 /** The one build of the encoder that this app may install. It comes with a release; a checkout has none. */
 import { fileURLToPath } from 'node:url';
 import { readJson } from '../../foundation/json-file.ts';
-import { asFields, asList, asNumber, asText } from '../../foundation/outside-values.ts';
+import { asFields, asList, asNumber, textOrJson } from '../../foundation/outside-values.ts';
 
 export interface PinnedBuild {
   version: string;
@@ -16,9 +16,9 @@ export function pinnedBuild(
 ): PinnedBuild | undefined {
   const { version, urls, sha256, bytes } = asFields(readJson(file));
   const pinned = {
-    version: asText(version),
-    urls: asList(urls).map(asText),
-    sha256: asText(sha256),
+    version: textOrJson(version),
+    urls: asList(urls).map(textOrJson),
+    sha256: textOrJson(sha256),
     bytes: asNumber(bytes),
   };
   return pinned.urls.length && /^[\da-f]{64}$/.test(pinned.sha256) && pinned.bytes > 0 ? pinned : undefined;

@@ -1,5 +1,5 @@
 /** A sound that a page wants in its video. A page can answer anything, and this becomes part of a filter graph. */
-import { asFields, asList, asText } from '../../foundation/outside-values.ts';
+import { asFields, asList, textOrJson } from '../../foundation/outside-values.ts';
 import { clamp, num } from '../plan/values.ts';
 
 /** Times in seconds of the scene, `media_start` in those of the file. */
@@ -21,7 +21,7 @@ export function readPageAudio(answer: unknown): PageAudio[] {
     .slice(0, MOST_SOUNDS)
     .map(asFields)
     .map(({ src, start, media_start, duration, volume }) => ({
-      src: asText(src),
+      src: textOrJson(src),
       start: notNegative(start, 0),
       media_start: notNegative(media_start, 0),
       duration: notNegative(duration, 0),

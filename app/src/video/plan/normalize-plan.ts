@@ -2,7 +2,7 @@
  * A plan as an agent wrote it becomes the record that a render reads. What is out of bounds is bounded; what makes no
  * sense is refused, with the place that is wrong.
  */
-import { asFields, asList, asText, type Fields } from '../../foundation/outside-values.ts';
+import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { checkSource } from './plan-sources.ts';
 import { bounded, num, oneOf, wholeBounded } from './values.ts';
 import {
@@ -55,12 +55,12 @@ export function normalizePlan(raw: unknown): VideoPlan {
   const captions = readCaptions(plan.captions, voiceover);
   const exports = readExports(asList(plan.exports), aspect);
   const assets = readAssets(asFields(plan.assets));
-  const filename = cleanFilename(asText(plan.filename || plan.title || 'video'));
+  const filename = cleanFilename(textOrJson(plan.filename || plan.title || 'video'));
   return {
     version: PLAN_VERSION,
-    title: plan.title ? asText(plan.title).slice(0, 160) : filename,
+    title: plan.title ? textOrJson(plan.title).slice(0, 160) : filename,
     filename,
-    output_dir: asText(plan.output_dir || ''),
+    output_dir: textOrJson(plan.output_dir || ''),
     assets,
     aspect,
     quality: oneOf(['720p', '1080p', '4k'], plan.quality, '1080p'),
@@ -86,7 +86,7 @@ export function cleanWords(list: unknown, where: string): CaptionWord[] {
       const [said, from, to] = Array.isArray(item)
         ? (item as unknown[])
         : [fields.text || fields.word, fields.start, fields.end];
-      const text = asText(said || '').trim();
+      const text = textOrJson(said || '').trim();
       if (!text) return [];
       const [start, end] = [num(from), num(to)];
       if (!(start >= 0 && end >= start)) throw new PlanError(`${where}[${index}]: a word needs start <= end`);
@@ -105,7 +105,7 @@ function readScene(raw: Fields, where: string): VideoScene {
   const duration = () => {
     const seconds = num(raw.duration);
     if (seconds > 0 && seconds <= MAX_SECONDS) return seconds;
-    throw new PlanError(`${where}: an ${asText(raw.kind)} scene needs a duration in seconds`);
+    throw new PlanError(`${where}: an ${textOrJson(raw.kind)} scene needs a duration in seconds`);
   };
   if (raw.kind === 'html') return { kind: 'html', duration: duration(), html: checkHtml(raw.html, where) };
   if (raw.kind === 'image') {
@@ -190,7 +190,7 @@ function readOverlay(raw: Fields, where: string): VideoOverlay {
   const placed = { start: num(raw.start), duration: num(raw.duration) };
   if (!(placed.start >= 0 && placed.duration > 0))
     throw new PlanError(`${where}: needs start >= 0 and duration > 0 (seconds, final timeline)`);
-  const kind = asText(raw.kind || 'html');
+  const kind = textOrJson(raw.kind || 'html');
   if (kind === 'html') {
     return { kind, ...placed, html: checkHtml(raw.html, where), transparent: raw.transparent !== false };
   }
@@ -208,7 +208,7 @@ function readOverlay(raw: Fields, where: string): VideoOverlay {
 }
 
 function checkHtml(value: unknown, where: string): string {
-  const html = asText(value || '');
+  const html = textOrJson(value || '');
   if (!html.trim()) throw new PlanError(`${where}: html is empty`);
   if (html.length > MAX_HTML_CHARS)
     throw new PlanError(`${where}: html is longer than ${MAX_HTML_CHARS} characters`);
@@ -229,7 +229,7 @@ function readVoiceover(raw: Fields): Voiceover | null {
     start: Math.max(0, num(raw.start, 0)),
     volume: bounded(raw.volume, 1, 0, 4),
     words: cleanWords(raw.words, 'voiceover.words'),
-    text: asText(raw.text || '').slice(0, MAX_SCRIPT_CHARS),
+    text: textOrJson(raw.text || '').slice(0, MAX_SCRIPT_CHARS),
   };
 }
 
@@ -253,18 +253,18 @@ function readCaptions(value: unknown, voiceover: Voiceover | null): VideoCaption
   return {
     from: oneOf(['voiceover', 'audio', 'words'], raw.from, usual),
     words: cleanWords(raw.words, 'captions.words'),
-    text: asText(raw.text || '').slice(0, MAX_SCRIPT_CHARS),
-    language: asText(raw.language || '').slice(0, 12),
+    text: textOrJson(raw.text || '').slice(0, MAX_SCRIPT_CHARS),
+    language: textOrJson(raw.language || '').slice(0, 12),
     style: oneOf(CAPTION_STYLES, raw.style, 'bold'),
     position: oneOf(CAPTION_POSITIONS, raw.position, 'lower'),
     highlight: asList(raw.highlight)
-      .map((word) => asText(word || '').trim())
+      .map((word) => textOrJson(word || '').trim())
       .filter(Boolean)
       .slice(0, MAX_HIGHLIGHTS),
     accent: colour(raw.accent, '#FFD400'),
     color: colour(raw.color, '#FFFFFF'),
     max_words: wholeBounded(raw.max_words, 0, 0, 12),
-    font: asText(raw.font || '')
+    font: textOrJson(raw.font || '')
       .replace(/[^\w -]/g, '')
       .slice(0, 60),
     size: bounded(raw.size, 1, 0.5, 2),

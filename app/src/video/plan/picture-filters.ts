@@ -1,5 +1,5 @@
 /** Parts of a filter graph, made only of numbers and of the words that stand here. */
-import { asText, type Fields } from '../../foundation/outside-values.ts';
+import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
 import { clamp, num, oneOf, round3 } from './values.ts';
 import { GRADE_PRESETS, type Fit, type VideoGrade } from './video-plan.ts';
 
@@ -54,7 +54,7 @@ export function fitFilter(
 /** A chain without labels; empty when nothing changes. */
 export function gradeChain(grade: VideoGrade): string {
   const isRecord = grade !== null && typeof grade === 'object';
-  const wish = (isRecord ? grade : { preset: grade ? asText(grade) : 'natural' }) as Fields;
+  const wish = (isRecord ? grade : { preset: grade ? textOrJson(grade) : 'natural' }) as Fields;
   const preset = oneOf(GRADE_PRESETS, wish.preset, wish.preset ? 'natural' : 'none');
   const usual = { ...neutral, ...presets[preset] };
   const contrast = num(wish.contrast, usual.contrast);

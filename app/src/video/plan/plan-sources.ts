@@ -1,10 +1,10 @@
 /** What a plan may name as a source: a file of this computer, one of the platform, or a public address. */
 import { resolve } from 'node:path';
-import { asText } from '../../foundation/outside-values.ts';
+import { textOrJson } from '../../foundation/outside-values.ts';
 import { PlanError, type VideoPlan } from './video-plan.ts';
 
 export function sourceKind(source: unknown): 'url' | 'platform' | 'local' | '' {
-  const text = asText(source).trim();
+  const text = textOrJson(source).trim();
   if (/^https:\/\//i.test(text)) return 'url';
   if (text.startsWith('/api/')) return 'platform';
   const isLocal = /^([a-z]:[\\/]|\\\\)/i.test(text) || (process.platform !== 'win32' && text.startsWith('/'));
@@ -13,12 +13,12 @@ export function sourceKind(source: unknown): 'url' | 'platform' | 'local' | '' {
 
 export function checkSource(source: unknown, where: string): string {
   if (!sourceKind(source)) {
-    const shown = JSON.stringify(asText(source || '').slice(0, 120));
+    const shown = JSON.stringify(textOrJson(source || '').slice(0, 120));
     throw new PlanError(
       `${where}: source must be an absolute local path, a platform path or an https URL (got ${shown})`,
     );
   }
-  const text = asText(source).trim();
+  const text = textOrJson(source).trim();
   if (text.includes('\0')) throw new PlanError(`${where}: malformed source`);
   return text;
 }

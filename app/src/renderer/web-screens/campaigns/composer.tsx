@@ -26,7 +26,7 @@ import {
   type CampaignForm,
 } from './campaign-form.ts';
 import { DeliveryFields } from './delivery.tsx';
-import { isPublished, isUnanswered } from './draft-keeper.ts';
+import { isPublished, mayHaveBeenDone } from './draft-keeper.ts';
 import { MessageFields } from './message.tsx';
 import { CampaignPreviewPanel } from './preview.tsx';
 import { ReplyFields, replySummary, type Named, type OpenFlow } from './reply.tsx';
@@ -215,7 +215,7 @@ export default function CampaignComposer(props: Props) {
     try {
       await api.confirm(sent, await keeper.save());
     } catch (failure) {
-      if (isUnanswered(failure)) unsure.current = text;
+      if (mayHaveBeenDone(failure)) unsure.current = text;
       else if (unsure.current && isPublished(failure)) {
         if (unsure.current === text) return;
         throw new Error(

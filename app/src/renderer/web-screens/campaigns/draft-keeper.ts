@@ -22,7 +22,7 @@ const saidBy = (failure: unknown) => String(Object(failure).said ?? '');
 export const isPublished = (failure: unknown) => /already been published/i.test(saidBy(failure));
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
 /** Whether it was done is unknown: no answer came, or one from a server that failed on the way. */
-export const isUnanswered = (failure: unknown) => !(Object(failure).status < 500);
+export const mayHaveBeenDone = (failure: unknown) => !(Object(failure).status < 500);
 
 /** The platform may give the fields of a record back in another order. */
 const sameText = (value: unknown): string =>
@@ -53,7 +53,7 @@ export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
       Object.assign(now, kept, { text });
       unsure = '';
     } catch (failure) {
-      if (isUnanswered(failure)) unsure = text;
+      if (mayHaveBeenDone(failure)) unsure = text;
       else if (unsure && isConflict(failure) && !isPublished(failure) && (await foundUnsure()))
         return text === now.text ? { id: now.id, revision: now.revision } : put(form);
       throw failure;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import {
   formatDateRange,
   formatMinutes,
-  formatMoney,
+  formatCents,
   formatPhone,
   formatSince,
   formatWallTime,
@@ -44,7 +44,7 @@ test('figures', () => {
     '1:00',
     '1,000:00',
   ]);
-  expect([formatMoney(4550, 'ils', 'en'), plain(formatMoney(4550, 'COIN', 'en'))]).toEqual([
+  expect([formatCents(4550, 'ils', 'en'), plain(formatCents(4550, 'COIN', 'en'))]).toEqual([
     '₪45.50',
     '45.50 COIN',
   ]);

@@ -115,7 +115,7 @@ export function formatMinutes(minutes: number, language: string): string {
 export const formatPercent = (fraction: number, language: string) =>
   formatNumber(fraction, language, { style: 'percent', maximumFractionDigits: 1 });
 
-export function formatMoney(cents: number, currency: string, language: string): string {
+export function formatCents(cents: number, currency: string, language: string): string {
   const code = (currency || 'USD').toUpperCase();
   try {
     return keepSign(numberFormatter(language, { style: 'currency', currency: code }).format(cents / 100));

@@ -4,7 +4,7 @@ import {
   formatClock,
   formatDateKey,
   formatMinutes,
-  formatMoney,
+  formatCents,
   formatMonth,
   formatNumber,
   formatPercent,
@@ -114,7 +114,7 @@ export function EmployeeMonthTable({ report, period, onOpen }: MonthProps) {
     <>
       {totals.estimated_pay_cents > 0 && (
         <p className="muted">
-          {t('estPay')} <strong>{formatMoney(totals.estimated_pay_cents, currency, lang)}</strong>
+          {t('estPay')} <strong>{formatCents(totals.estimated_pay_cents, currency, lang)}</strong>
         </p>
       )}
       <Table

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { Table, type Column } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import { formatMinutes, formatMoney, formatNumber, formatPercent } from '../format.ts';
+import { formatMinutes, formatCents, formatNumber, formatPercent } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
 import { Own } from '../parts.tsx';
 import type { EmployeeMonth, TimesheetReport } from '../records.ts';
@@ -67,7 +67,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
       label: t('estPay'),
       num: true,
       cell: ({ totals, currency }) =>
-        orEmpty(totals.estimated_pay_cents, (cents) => formatMoney(cents, currency, lang)),
+        orEmpty(totals.estimated_pay_cents, (cents) => formatCents(cents, currency, lang)),
     });
 
   const sum = (of: (row: EmployeeMonth) => number | undefined) => sumOf(employees.map(of));
@@ -80,7 +80,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
     absence: orEmpty(sum(absent), number),
     pay:
       currencies.size === 1 &&
-      formatMoney(
+      formatCents(
         sum(({ totals }) => totals.estimated_pay_cents),
         currency,
         lang,
