@@ -24,7 +24,7 @@ const alsoNamed = {
   loader: ['updates'],
   look: ['frame'],
   making: ['making-kit', 'studio'],
-  markdown: ['transcript'],
+  'chat-markdown': ['transcript'],
   media: ['files', 'made'],
   navigation: ['frame'],
   'old-app': ['switching'],

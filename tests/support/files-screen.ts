@@ -1,7 +1,7 @@
 // A test screen that uses what the ground offers for files, streams and markdown. Its argument is the text it draws.
 import { h, takeFilesIn, type ScreenContext } from '../../app/src/renderer/screens/host/index.ts';
 import { csvFile } from '../../app/src/renderer/shared/csv.ts';
-import { md } from '../../app/src/renderer/shared/md/md.ts';
+import { md } from '../../app/src/renderer/shared/screen-markdown/md.ts';
 
 export function mount(root: HTMLElement, ctx: ScreenContext) {
   const happened = h('ol.happened');

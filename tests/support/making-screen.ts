@@ -7,14 +7,11 @@ import {
   h,
   pickFiles,
   screen,
-  screenWords,
   tabs,
   toggle,
   type MakingContext,
 } from '../../app/src/renderer/screens/kits/making/index.ts';
-
-const SENTENCE = 'The action could not be completed. ';
-const { C, words: ownWords } = screenWords({ [`c:${SENTENCE}`]: SENTENCE }, async () => ({ default: {} }));
+import { t, words as ownWords } from '../../app/src/renderer/screens/contracts/words.ts';
 
 const ECHO = '/api/contracts/echo';
 const ODD_PICTURE = '/api/uploads/photo (1)+a,b~.png';
@@ -58,7 +55,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   fill(
     root,
     picked.node,
-    h('p.sentence', { text: C(SENTENCE) + C('Never written {n}', { n: 1 }) }),
+    h('p.sentence', { text: t('The action could not be completed. ') + t('Never written {n}', { n: 1 }) }),
     h('img', { src: ctx.absolute('/practice/files/a.png'), alt: 'Absolute' }),
     toggle(true, (on) => note('toggle', on), 'Switch'),
     act('Upload', upload),

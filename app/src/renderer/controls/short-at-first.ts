@@ -2,7 +2,7 @@
 import './short-at-first.css';
 import { cut } from '../../shared/cut.ts';
 import { el } from '../shared/element.ts';
-import { textDirection } from '../shared/markdown/text-direction.ts';
+import { textDirection } from '../shared/text-direction.ts';
 import { localize } from '../words/bound-texts.ts';
 import { t } from '../words/lookup.ts';
 

@@ -25,7 +25,7 @@ test('another account than the last one starts on a fresh page, once', async () 
   first.onAccountEnd(clear);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(first.noteAccount('ben')).toBe(false);
-  await first.endAccount();
+  await first.clearAndReload();
   expect([clear.mock.calls.length, reload.mock.calls.length, stored.size]).toEqual([1, 1, 0]);
 
   const second = await freshPage();

@@ -11,12 +11,12 @@ export function onAccountEnd(clear: () => void | Promise<void>) {
   clearings.push(clear);
 }
 
-/** Clears, then loads the page anew. A second call while the first still runs adds nothing. */
-export function endAccount(): Promise<void> {
-  return (ending ??= clearAndReload());
+/** A second call while the first still runs adds nothing. */
+export function clearAndReload(): Promise<void> {
+  return (ending ??= clearPage());
 }
 
-async function clearAndReload() {
+async function clearPage() {
   storeChoice(lastUserKey, null);
   for (const done of await Promise.allSettled(clearings.map(async (clear) => clear()))) {
     if (done.status === 'rejected')
@@ -47,7 +47,7 @@ export function onBusinessOpened(hear: () => void) {
 export function noteAccount(userId: string): boolean {
   const last = storedChoice(lastUserKey);
   if (ending || (last && last !== userId)) {
-    void endAccount();
+    void clearAndReload();
     return false;
   }
   storeChoice(lastUserKey, userId);

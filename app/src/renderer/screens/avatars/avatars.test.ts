@@ -7,7 +7,7 @@ import { liveBlock, type LiveFacts } from './editor/live.ts';
 import { starter } from './editor/starters.ts';
 import { componentCode, embedCode, playerSize } from './embed/snippet.ts';
 import { customization, widgetWords } from './embed/widget-words.ts';
-import { chipLabel, money, type Balance } from './minutes/balance.ts';
+import { chipLabel, formatCents, type Balance } from './minutes/balance.ts';
 import { merged } from './pages.ts';
 import { nextCheck, voiceState } from './voice/preparation.ts';
 import { noRecording, recordingIssue, withChange } from './voice/recording.ts';
@@ -190,7 +190,7 @@ test('minutes and prices', () => {
     ({ publicSeconds, trialSeconds }) as Balance;
   expect(chipLabel(balance(59, 600))).toBe('0 min left');
   expect(chipLabel(balance(0, 600))).toBe('10 trial min left');
-  expect([money(1000, 'usd'), money(1050, 'eur'), money(29, 'no currency')]).toEqual([
+  expect([formatCents(1000, 'usd'), formatCents(1050, 'eur'), formatCents(29, 'no currency')]).toEqual([
     '$10',
     '€10.50',
     '$0.29',

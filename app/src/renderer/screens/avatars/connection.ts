@@ -2,7 +2,7 @@
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';
-import { A, failureWords } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 const SHORTEST_KEY = 10;
 
@@ -30,16 +30,16 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
       tell(failureWords(failure));
     }
   }
-  const confirm = button(A('avatarCopy.connect'), () => (attempt = connect()), { kind: 'primary' });
+  const confirm = button(t('a:avatarCopy.connect'), () => (attempt = connect()), { kind: 'primary' });
   const dialog = ctx.host.dialog({
-    title: A('avatarCopy.connection'),
+    title: t('a:avatarCopy.connection'),
     body: h(
       '.ns-stack',
-      h('p.muted', A('avatarCopy.connectionHelp')),
-      field(A('avatarCopy.key'), key),
+      h('p.muted', t('a:avatarCopy.connectionHelp')),
+      field(t('a:avatarCopy.key'), key),
       problem,
     ),
-    actions: [button(A('avatarCopy.close'), () => dialog.close(), { kind: 'plain' }), confirm],
+    actions: [button(t('a:avatarCopy.close'), () => dialog.close(), { kind: 'plain' }), confirm],
     onSubmit: () => confirm.click(),
   });
   await dialog.closed;

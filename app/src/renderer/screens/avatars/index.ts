@@ -10,7 +10,7 @@ import { openLibrary } from './library.ts';
 import { chipLabel } from './minutes/balance.ts';
 import { minutesDialog } from './minutes/minutes-dialog.ts';
 import { learnSite } from './site.ts';
-import { A, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 function build(root: HTMLElement, ctx: MakingContext) {
   const library = openLibrary(ctx, paint);
@@ -40,9 +40,9 @@ function build(root: HTMLElement, ctx: MakingContext) {
             kind: 'plain',
             icon: 'clock',
             small: true,
-            title: A('minutesCopy.title'),
+            title: t('a:minutesCopy.title'),
           })
-        : button(A(isConnected ? 'avatarCopy.connected' : 'avatarCopy.connection'), connect, {
+        : button(t(isConnected ? 'a:avatarCopy.connected' : 'a:avatarCopy.connection'), connect, {
             kind: 'plain',
             icon: 'gear',
             small: true,
@@ -56,7 +56,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     root,
     h(
       '.avatars',
-      h('.ns-row.av-top', h('p.ns-faint.ns-grow', 'Zevovozo / ', h('b', A('avatarCopy.title'))), chip.node),
+      h('.ns-row.av-top', h('p.ns-faint.ns-grow', 'Zevovozo / ', h('b', t('a:avatarCopy.title'))), chip.node),
       main,
     ),
   );
@@ -71,8 +71,8 @@ function build(root: HTMLElement, ctx: MakingContext) {
       return show(
         h(
           'section.ns-card.ns-stack',
-          h('h2', A('avatarCopy.title')),
-          note(A('avatarCopy.avatar_access_denied'), 'error'),
+          h('h2', t('a:avatarCopy.title')),
+          note(t('a:avatarCopy.avatar_access_denied'), 'error'),
         ),
       );
     if (memory.open) {
@@ -82,7 +82,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     }
     editing = undefined;
     all.update();
-    ctx.setPlace(A('avatarCopy.title'));
+    ctx.setPlace(t('a:avatarCopy.title'));
     show(all.node);
   }
   paint();

@@ -6,7 +6,7 @@ import { formatNumber } from '../../words/figures.ts';
 import { dashboard } from './dashboard/dashboard.ts';
 import type { Editor } from './editor/editor.ts';
 import type { Library } from './library.ts';
-import { A, failureWords } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 export function libraryView(library: Library, editor: Editor) {
   const { memory } = library;
@@ -15,22 +15,22 @@ export function libraryView(library: Library, editor: Editor) {
   const search = input({
     type: 'search',
     value: memory.query,
-    placeholder: A('avatarCopy.search'),
-    ariaLabel: A('avatarCopy.search'),
+    placeholder: t('a:avatarCopy.search'),
+    ariaLabel: t('a:avatarCopy.search'),
     oninput() {
       memory.query = search.value;
       all.search();
     },
   });
-  const newAvatar = () => button(A('avatarCopy.new'), create, { kind: 'primary', icon: 'plus' });
+  const newAvatar = () => button(t('a:avatarCopy.new'), create, { kind: 'primary', icon: 'plus' });
 
   const hero = h(
     'section.ns-card.av-hero',
-    h('p.ns-faint', A('avatarCopy.eyebrow')),
-    h('h2', A('avatarCopy.subtitle')),
-    h('p.muted', A('avatarCopy.intro')),
+    h('p.ns-faint', t('a:avatarCopy.eyebrow')),
+    h('h2', t('a:avatarCopy.subtitle')),
+    h('p.muted', t('a:avatarCopy.intro')),
     h('.ns-row', newAvatar()),
-    h('p.ns-faint.av-engine', icon('sparkle', 14), ' ', A('avatarCopy.varnock')),
+    h('p.ns-faint.av-engine', icon('sparkle', 14), ' ', t('a:avatarCopy.varnock')),
   );
   const trouble = livePart(
     '',
@@ -44,18 +44,18 @@ export function libraryView(library: Library, editor: Editor) {
   );
   const count = h('span.ns-badge');
   const list = h('div');
-  const head = h('.ns-row', h('h2.ns-grow', A('avatarCopy.all'), ' ', count), h('.av-search', search));
+  const head = h('.ns-row', h('h2.ns-grow', t('a:avatarCopy.all'), ' ', count), h('.av-search', search));
 
   function content(): Child {
     const { avatars, isKnown, failure } = memory;
     if (avatars.length) return all.node;
-    if (!isKnown) return !failure && waiting(A('avatarCopy.loading'));
+    if (!isKnown) return !failure && waiting(t('a:avatarCopy.loading'));
     return h(
       '.empty',
       icon('camera', 28),
-      h('strong', A('avatarCopy.empty')),
-      h('p', A('avatarCopy.emptyHelp')),
-      button(A('avatarCopy.new'), create, { icon: 'plus', kind: 'plain' }),
+      h('strong', t('a:avatarCopy.empty')),
+      h('p', t('a:avatarCopy.emptyHelp')),
+      button(t('a:avatarCopy.new'), create, { icon: 'plus', kind: 'plain' }),
     );
   }
 

@@ -1,7 +1,7 @@
 import { h } from '../kits/making/index.ts';
 import { isolated } from '../../words/isolated.ts';
 import { copiesOf, type Spec } from './records.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 /** Who besides the signers gets the signed contract; nothing when nobody does. */
 export function copyLine(spec: Spec) {
@@ -10,7 +10,7 @@ export function copyLine(spec: Spec) {
     copies.length > 0 &&
     h(
       'p',
-      h('span.muted', `${C('Copies after signing is complete')} `),
+      h('span.muted', `${t('Copies after signing is complete')} `),
       h('b', copies.map(isolated).join(', ')),
     )
   );

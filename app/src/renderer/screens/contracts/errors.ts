@@ -2,7 +2,7 @@
 import { MARK } from '../../../shared/error-mark.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { errorText, readFailure } from '../host/index.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 const TRY_AGAIN = ['The action could not be completed. ', 'Retry'];
 const PREFILL = 'The fill proposal did not complete. Existing values are unchanged. You can retry.';
@@ -161,17 +161,17 @@ export function errorWords(failure: unknown): string {
   const code = codeOf(failure);
   const [base = '', ...detail] = code.split(':');
   if (base === 'invalid_checkbox' && detail.length === 2)
-    return C('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
+    return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
   const parts = known === undefined ? TRY_AGAIN : ERRORS[known]!;
   return [parts]
     .flat()
-    .map((sentence) => C(sentence))
+    .map((sentence) => t(sentence))
     .join('');
 }
 
 /** A refusal names its reason; without an answer nobody knows whether the platform did it. */
-export const isUnanswered = (failure: unknown) => {
+export const mayHaveBeenDone = (failure: unknown) => {
   const { status } = readFailure(failure);
   return !status || status >= 500;
 };

@@ -3,7 +3,7 @@ import { append, button, h, livePart, select, tabs } from '../kits/making/index.
 import { openEditor } from './editor/opening.ts';
 import type { View } from './parts.ts';
 import type { Shell, Tab } from './shell.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 const TABS: [Tab, string][] = [
   ['contracts', 'Contracts'],
@@ -25,7 +25,7 @@ const TOOLS: [Tab, string, forAdmins?: true][] = [
 /** Where in the screen the owner is, as an agent is told. */
 export function tabPlace({ state }: Shell): string {
   if (state.screen === 'detail' && state.detail) return state.detail.spec.title;
-  return state.screen === 'editor' ? C('Prepare a document') : state.tab;
+  return state.screen === 'editor' ? t('Prepare a document') : state.tab;
 }
 
 export function head(shell: Shell): Required<Pick<View, 'node' | 'update'>> {
@@ -44,16 +44,16 @@ export function head(shell: Shell): Required<Pick<View, 'node' | 'update'>> {
     () => {
       if (!state.enabled) return null;
       const options = [
-        { value: '', label: C('Choose workspace') },
+        { value: '', label: t('Choose workspace') },
         ...state.workspaces.map(({ id, name }) => ({ value: id, label: name })),
       ];
-      const box = select(options, state.wid, { ariaLabel: C('Contract workspace') });
+      const box = select(options, state.wid, { ariaLabel: t('Contract workspace') });
       box.onchange = () => void choose(box);
       return [
         box,
         state.wid &&
           shell.canEdit() &&
-          button(C('New signing request'), () => openEditor(shell, { mode: 'new' }), {
+          button(t('New signing request'), () => openEditor(shell, { mode: 'new' }), {
             kind: 'primary',
             icon: 'plus',
           }),
@@ -64,8 +64,8 @@ export function head(shell: Shell): Required<Pick<View, 'node' | 'update'>> {
     'header.ct-head',
     h(
       'div',
-      h('h2', C('Contracts')),
-      h('p.muted', C('Upload a document or start from a reusable template.')),
+      h('h2', t('Contracts')),
+      h('p.muted', t('Upload a document or start from a reusable template.')),
     ),
   );
   append(node, choices.node);
@@ -81,7 +81,7 @@ export function navigation(shell: Shell): Required<Pick<View, 'node' | 'update'>
       if (!state.enabled || !state.wid || state.screen === 'editor') return null;
       const isList = state.screen === 'list';
       const bar = tabs(
-        TABS.map(([key, label]) => ({ key, label: C(label) })),
+        TABS.map(([key, label]) => ({ key, label: t(label) })),
         (key) => shell.goTab(key),
       );
       if (isList && TABS.some(([key]) => key === state.tab)) bar.select(state.tab, true);
@@ -89,11 +89,11 @@ export function navigation(shell: Shell): Required<Pick<View, 'node' | 'update'>
       const isTool = isList && tools.some(([key]) => key === state.tab);
       const box = select(
         [
-          { value: '', label: C('Tools and settings') },
-          ...tools.map(([value, label]) => ({ value, label: C(label) })),
+          { value: '', label: t('Tools and settings') },
+          ...tools.map(([value, label]) => ({ value, label: t(label) })),
         ],
         isTool ? state.tab : '',
-        { ariaLabel: C('Tools and settings'), dataset: { places: 'tools' } },
+        { ariaLabel: t('Tools and settings'), dataset: { places: 'tools' } },
       );
       box.onchange = () => box.value && shell.goTab(box.value as Tab);
       return [bar.node, box];

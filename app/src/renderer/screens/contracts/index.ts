@@ -12,7 +12,7 @@ import { listView } from './list/index.ts';
 import { errNote, loading, muted, type View } from './parts.ts';
 import { openShell, type Shell, type Tab } from './shell.ts';
 import { templatesView } from './templates/index.ts';
-import { C, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 const tabViews: Record<Tab, (shell: Shell) => View> = {
   contracts: listView,
@@ -39,7 +39,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     () =>
       state.notice && [
         note(state.notice, 'ok'),
-        button('', closeNotice, { icon: 'close', title: C('Close'), small: true }),
+        button('', closeNotice, { icon: 'close', title: t('Close'), small: true }),
       ],
   );
   const body = h('.ct-body', { tabIndex: -1 });
@@ -48,9 +48,9 @@ function build(root: HTMLElement, ctx: MakingContext) {
   const notEnabled = () =>
     h(
       '.ns-card',
-      h('h2', C('Contracts are not enabled yet')),
+      h('h2', t('Contracts are not enabled yet')),
       muted(
-        C(
+        t(
           'This module is isolated from the rest of the platform. Activation requires private storage, an encryption key and a signing certificate.',
         ),
       ),
@@ -74,7 +74,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     if (!ctx.alive) return;
     const hasFocus = () => root.contains(document.activeElement);
     const hadFocus = hasFocus();
-    ctx.setPlace(`${C('Contracts')} · ${tabPlace(shell)}`);
+    ctx.setPlace(`${t('Contracts')} · ${tabPlace(shell)}`);
     top.update();
     nav.update();
     notice.update();

@@ -3,7 +3,7 @@ import { rowsById, type LiveRow } from '../../shared/rows-by-id.ts';
 import { button, h, input, note, type Child } from '../kits/making/index.ts';
 import { errorWords } from './errors.ts';
 import { statusLabel } from './tables.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 /** What stands in the screen's body. It is built once, and then follows the state. */
 export interface View {
@@ -31,11 +31,11 @@ export function errNote(failure: unknown, retry?: () => unknown): HTMLElement {
   return h(
     '.fail-note',
     note(errorWords(failure), 'error'),
-    retry && button(C('Retry'), retry, { kind: 'ghost', small: true }),
+    retry && button(t('Retry'), retry, { kind: 'ghost', small: true }),
   );
 }
 
-export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinner'), C('Loading…'));
+export const loading = () => h('p.load-note', { role: 'status' }, h('span.spinner'), t('Loading…'));
 
 interface SectionOptions {
   open?: boolean;

@@ -1,7 +1,7 @@
 // What a contract tells a person: who signs, how far it has come, which files there are, and what was answered.
 import { day, dayTime, relative } from './dates.ts';
 import type { Contract, Field, Recipient, Values } from './records.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 export const signers = ({ spec }: Pick<Contract, 'spec'>) =>
   spec.recipients.filter(({ role }) => role !== 'cc');
@@ -13,7 +13,7 @@ export const signerName = (contract: Contract, recipient: Recipient): string =>
   signedName(contract, recipient) ||
   recipient.email ||
   recipient.slot_label ||
-  C('Personal signer link');
+  t('Personal signer link');
 
 export const knownNames = (contract: Contract): string[] =>
   signers(contract)
@@ -60,31 +60,31 @@ export function statusFacts(contract: Contract): {
 
   const waiting = () => [
     name
-      ? C('Waiting for {name} to sign.', { name })
-      : C('{done} of {total} have signed.', { done: facts.signed, total: facts.total }),
+      ? t('Waiting for {name} to sign.', { name })
+      : t('{done} of {total} have signed.', { done: facts.signed, total: facts.total }),
     !facts.opened
-      ? C('The document has not been opened yet.')
+      ? t('The document has not been opened yet.')
       : facts.openedAt
-        ? C('The document was opened {when}.', { when: relative(facts.openedAt) })
-        : C('The document has been opened.'),
-    ...(expires_at ? [C('The link is valid until {date}.', { date: day(expires_at) })] : []),
+        ? t('The document was opened {when}.', { when: relative(facts.openedAt) })
+        : t('The document has been opened.'),
+    ...(expires_at ? [t('The link is valid until {date}.', { date: day(expires_at) })] : []),
   ];
   const date = dayTime(facts.signedAt || facts.completedAt);
   const told: Record<string, () => [Tone, string[]]> = {
-    draft: () => ['draft', [C('Draft. Not sent for signature yet.')]],
+    draft: () => ['draft', [t('Draft. Not sent for signature yet.')]],
     sent: () => ['wait', waiting()],
     in_progress: () => ['wait', waiting()],
-    finalizing: () => ['wait', [C('All signatures are in. The signed document is being prepared.')]],
+    finalizing: () => ['wait', [t('All signatures are in. The signed document is being prepared.')]],
     completed: () => [
       'done',
-      [name ? C('Signed by {name}, {date}.', { name, date }) : C('Signed by everyone, {date}.', { date })],
+      [name ? t('Signed by {name}, {date}.', { name, date }) : t('Signed by everyone, {date}.', { date })],
     ],
     expired: () => [
       'stopped',
-      [C('The request expired, {date}. The document was not signed.', { date: day(expires_at) })],
+      [t('The request expired, {date}. The document was not signed.', { date: day(expires_at) })],
     ],
-    declined: () => ['stopped', [C('The recipient declined to sign.')]],
-    voided: () => ['stopped', [C('The request was voided. Earlier links no longer work.')]],
+    declined: () => ['stopped', [t('The recipient declined to sign.')]],
+    voided: () => ['stopped', [t('The request was voided. Earlier links no longer work.')]],
   };
   const [tone, lines] = Object.hasOwn(told, status) ? told[status]!() : (['wait', []] as [Tone, string[]]);
   return { tone, lines, facts };

@@ -3,14 +3,14 @@ import { download, toast, type MakingContext } from '../kits/making/index.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { earlierWork, endWork, noteWork } from './editor/held-work.ts';
 import { isDirty, type Editor } from './editor/state.ts';
-import { errorWords, isUnanswered } from './errors.ts';
+import { errorWords, mayHaveBeenDone } from './errors.ts';
 import { EMPTY_FILTERS, PAGE, type Filters } from './list/query.ts';
 import { openPictures } from './pages/page-pictures.ts';
 import { today } from './dates.ts';
 import type { Contract, Template, Workspace } from './records.ts';
 import { contractsApi } from './routes.ts';
 import { isActive } from './tables.ts';
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 export type Tab =
   | 'contracts'
@@ -204,7 +204,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
       const answer = await api.send(id, revision, days, reminders);
       if (answer.workspace_id === state.wid) links = answer.links;
     } catch (failure) {
-      const now = isUnanswered(failure) ? await api.contract(id).catch(() => undefined) : undefined;
+      const now = mayHaveBeenDone(failure) ? await api.contract(id).catch(() => undefined) : undefined;
       if (!now || now.status === 'draft') return fail(failure);
     }
     state.sendConfirm = false;
@@ -275,8 +275,8 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   async function mayLeaveEditor(): Promise<boolean> {
     const { editor } = state;
     if (!editor || !isDirty(editor)) return true;
-    const back = C('Back to contracts');
-    return !!(await ctx.confirmDo(back, C('Leaving will discard unsaved edits.'), back));
+    const back = t('Back to contracts');
+    return !!(await ctx.confirmDo(back, t('Leaving will discard unsaved edits.'), back));
   }
 
   return {
@@ -322,7 +322,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     /** Saves one of the platform's files where the owner says. */
     async save(path: string, name: string, body?: unknown) {
       try {
-        if (await api.saveFile(path, name, body)) toast(C('Saved'), 'ok');
+        if (await api.saveFile(path, name, body)) toast(t('Saved'), 'ok');
       } catch (failure) {
         fail(failure);
       }
@@ -334,7 +334,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
           api.table(path),
           import('../../shared/platform-csv.ts'),
         ]);
-        if (await download(platformCsv(table), name)) toast(C('Saved'), 'ok');
+        if (await download(platformCsv(table), name)) toast(t('Saved'), 'ok');
       } catch (failure) {
         fail(failure);
       }

@@ -1,5 +1,5 @@
 // The vocabulary of contracts: what the platform's codes are called. A word is looked up when it is shown.
-import { C } from './words.ts';
+import { t } from './words.ts';
 
 type Table = Readonly<Record<string, string>>;
 
@@ -174,17 +174,17 @@ export const LANGS: Table = {
 
 /** The word of a code; undefined where the table has none. */
 export function wordIn(table: Table, code: string): string | undefined {
-  return Object.hasOwn(table, code) ? C(table[code]!) : undefined;
+  return Object.hasOwn(table, code) ? t(table[code]!) : undefined;
 }
 
 export const statusLabel = (status: string) => wordIn(STATES, status) ?? status;
 export const typeLabel = (type: string) => wordIn(FIELD_TYPES, type) ?? type;
 /** Nobody is made an owner, so that no choice offers it. */
-export const roleLabel = (role: string) => (role === 'owner' ? C('Owner') : (wordIn(ROLES, role) ?? role));
+export const roleLabel = (role: string) => (role === 'owner' ? t('Owner') : (wordIn(ROLES, role) ?? role));
 export const recipientState = (state = 'waiting') =>
-  wordIn(RECIPIENT_STATES, state) ?? C('Awaiting signature');
-export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? C('Start date required');
+  wordIn(RECIPIENT_STATES, state) ?? t('Awaiting signature');
+export const lifecycleState = (state: string) => wordIn(LIFECYCLE_STATES, state) ?? t('Start date required');
 
 /** For a choice: every code with its word, in the table's order. */
-export const choicesOf = (table: Table, word = C) =>
+export const choicesOf = (table: Table, word = t) =>
   Object.entries(table).map(([value, label]) => ({ value, label: word(label) }));

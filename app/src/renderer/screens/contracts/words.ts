@@ -1,5 +1,11 @@
-// The words of the contracts screen. Their key is the English sentence itself.
-import { screenWords } from '../kits/making/index.ts';
+import { wordTable } from '../host/index.ts';
+import { makingWords } from '../kits/making/index.ts';
 import english from './words/en.json';
 
-export const { words, C, T } = screenWords(english, (language) => import(`./words/${language}.json`));
+export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
+
+type Key = Parameters<typeof words.t>[0];
+
+/** The key of a word is the English sentence itself, which also stands where there is none. */
+export const t = (sentence: string, values?: Parameters<typeof words.t>[1]) =>
+  words.t(`c:${sentence}` as Key, values).replace(/^c:/, '');

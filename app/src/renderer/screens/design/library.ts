@@ -7,7 +7,7 @@ import { errorText, tabs, type MakingContext } from '../kits/making/index.ts';
 import catalog from './catalog.json';
 import { styleCard } from './style-card.ts';
 import { categoriesOf, matches, mergedStyles, type DesignStyle } from './styles.ts';
-import { categoryHint, categoryName, T, W } from './words.ts';
+import { categoryHint, categoryName, t } from './words.ts';
 
 const LIST_KEY = 'design:list';
 const ALL = 'all';
@@ -22,8 +22,8 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   const search = h('input', {
     type: 'search',
     dir: 'auto',
-    placeholder: W('designLibrary.searchPlaceholder'),
-    ariaLabel: W('designLibrary.searchPlaceholder'),
+    placeholder: t('w:designLibrary.searchPlaceholder'),
+    ariaLabel: t('w:designLibrary.searchPlaceholder'),
   });
   search.oninput = () => {
     query = searchable(search.value).trim();
@@ -33,7 +33,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   const title = h('h2');
   const hint = h('p.muted');
   const count = h('p.ns-faint', { role: 'status' });
-  const refreshing = h('span.spinner', { role: 'img', ariaLabel: W('designLibrary.refreshing') });
+  const refreshing = h('span.spinner', { role: 'img', ariaLabel: t('w:designLibrary.refreshing') });
   const trouble = h('div');
   const grid = h('ul.ns-cards');
   fill(
@@ -42,9 +42,9 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
       '.ns-page.wide.design',
       h(
         'header',
-        h('p.ns-faint', W('designLibrary.kicker')),
-        h('h2', W('designLibrary.heroTitle')),
-        h('p.muted', W('designLibrary.heroBody')),
+        h('p.ns-faint', t('w:designLibrary.kicker')),
+        h('h2', t('w:designLibrary.heroTitle')),
+        h('p.muted', t('w:designLibrary.heroBody')),
       ),
       search,
       tabRow,
@@ -97,7 +97,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
     }
     fill(title, categoryName(category));
     fill(hint, categoryHint(category));
-    fill(count, W('designLibrary.available', { count: found }));
+    fill(count, t('w:designLibrary.available', { count: found }));
     ctx.setPlace(categoryName(category));
   }
 
@@ -115,7 +115,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
       fill(trouble);
       show(live);
     } catch (failure) {
-      if (ctx.alive) fill(trouble, oldNote(errorText(failure, T('cr_ds_live_failed')), load));
+      if (ctx.alive) fill(trouble, oldNote(errorText(failure, t('cr_ds_live_failed')), load));
     }
     refreshing.hidden = true;
   }

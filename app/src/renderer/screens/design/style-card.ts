@@ -2,11 +2,11 @@
 import { h } from '../host/index.ts';
 import { button } from '../kits/making/index.ts';
 import { drawnColors, type DesignStyle } from './styles.ts';
-import { categoryName, W } from './words.ts';
+import { categoryName, t } from './words.ts';
 
 export function styleCard(style: DesignStyle, start: () => unknown): HTMLElement {
   const category = categoryName(style.category);
-  const begin = button(W('designLibrary.startWithStyle'), start, {
+  const begin = button(t('w:designLibrary.startWithStyle'), start, {
     kind: 'plain',
     icon: 'sparkle',
     small: true,
@@ -17,8 +17,8 @@ export function styleCard(style: DesignStyle, start: () => unknown): HTMLElement
     preview(style, category),
     h('.ns-row', h('span', { 'aria-hidden': 'true' }, style.emoji), h('span.ns-badge', category)),
     h('h3', { dir: 'auto' }, style.name),
-    h('p.muted', { dir: 'auto' }, style.description || W('designLibrary.descriptionFallback')),
-    h('.ns-row.design-start', begin, h('span.ns-faint', W('designLibrary.generatorReady'))),
+    h('p.muted', { dir: 'auto' }, style.description || t('w:designLibrary.descriptionFallback')),
+    h('.ns-row.design-start', begin, h('span.ns-faint', t('w:designLibrary.generatorReady'))),
   );
 }
 

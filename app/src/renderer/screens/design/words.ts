@@ -1,16 +1,18 @@
-import { screenWords } from '../kits/making/index.ts';
+import { wordTable } from '../host/index.ts';
+import { makingWords } from '../kits/making/index.ts';
 import english from './words/en.json';
 
-export const { words, T, W } = screenWords(english, (language) => import(`./words/${language}.json`));
+export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
+export const { t } = words;
 
 /** A category that only the platform knows is called by its key. */
 export function categoryName(key: string): string {
-  if (key === 'system') return W('accountSidebar.systems');
+  if (key === 'system') return t('w:accountSidebar.systems');
   const word = `w:designLibrary.category.${key || 'other'}`;
   return words.has(word) ? words.t(word) : key.replaceAll('_', ' ');
 }
 
 export function categoryHint(key: string): string {
   const word = `w:designLibrary.categoryHint.${key}`;
-  return words.has(word) ? words.t(word) : W('designLibrary.categoryHint.default');
+  return words.has(word) ? words.t(word) : t('w:designLibrary.categoryHint.default');
 }

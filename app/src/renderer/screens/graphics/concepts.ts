@@ -6,7 +6,7 @@ import { adaptedPrompt, directionOf, ownPrompt } from './prompts.ts';
 import type { Result } from './records.ts';
 import type { Studio } from './studio.ts';
 import { ANGLES, COST, DEFAULT_BLOCKS, MAX_BLOCKS, TARGETS } from './tables.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 const hasNoMood = ({ vibe, customVibe }: Studio['work']['form']) => vibe === 'other' && !customVibe.trim();
 
@@ -17,8 +17,8 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
   const { work, routes, status } = studio;
   const { form } = work;
   if (studio.isBusy()) return;
-  if (hasNoMood(form)) return studio.say('', T('cr_gr_vibe_missing'));
-  if (!form.goal.trim()) return studio.say('', W('creativeGen.error.describeGoal'));
+  if (hasNoMood(form)) return studio.say('', t('cr_gr_vibe_missing'));
+  if (!form.goal.trim()) return studio.say('', t('w:creativeGen.error.describeGoal'));
 
   const count = clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS);
   const progress = (status.concepts = { thenImages, done: 0, count, elapsed: 0 });
@@ -52,17 +52,17 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
     set = show(received);
     if (set.length < count) {
       set = undefined;
-      throw new TooFew(W('creativeGen.error.notEnoughPrompts', { count }));
+      throw new TooFew(t('w:creativeGen.error.notEnoughPrompts', { count }));
     }
     studio.takeUsage(answer);
     studio.say(
-      `${W('creativeGen.notice.promptsGenerated', { count })} ${W('creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
+      `${t('w:creativeGen.notice.promptsGenerated', { count })} ${t('w:creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
     );
   } catch (failure) {
     const words =
       failure instanceof TooFew
         ? failure.message
-        : studio.failureWords(failure, W('creativeGen.error.promptFailed'));
+        : studio.failureWords(failure, t('w:creativeGen.error.promptFailed'));
     Object.assign(status, { notice: '', error: words });
   }
   if (work.blocks.length > earlier.length) {
@@ -90,7 +90,8 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
         progress.done = 0;
         show(received);
       } else if (event.type === 'done' || (name === 'result' && Array.isArray(event.blocks))) final = event;
-      else if (event.type === 'error') broken = asText(event.message) || W('creativeGen.error.promptFailed');
+      else if (event.type === 'error')
+        broken = asText(event.message) || t('w:creativeGen.error.promptFailed');
       studio.paint();
     });
     try {
@@ -107,11 +108,11 @@ export async function generateBlocks(studio: Studio, thenImages: boolean) {
 
 export function addOwnConcept(studio: Studio) {
   const { form, blocks } = studio.work;
-  if (hasNoMood(form)) return studio.say('', T('cr_gr_vibe_missing'));
+  if (hasNoMood(form)) return studio.say('', t('cr_gr_vibe_missing'));
   if (studio.isBusy() || !form.goal.trim()) return;
   blocks.push({
     id: newId(),
-    angle: T('cr_gr_my_concept'),
+    angle: t('cr_gr_my_concept'),
     visualPrompt: ownPrompt(form),
     direction: directionOf(form),
     language: form.language,
@@ -128,7 +129,7 @@ export function duplicate(studio: Studio, concept: Result, placement = '') {
   const { visualPrompt = '', sourceImageUrl } = concept;
   blocks.push({
     id: newId(),
-    angle: `${concept.angle ?? ''} · ${target?.label ?? T('cr_gr_copy')}`,
+    angle: `${concept.angle ?? ''} · ${target?.label ?? t('cr_gr_copy')}`,
     visualPrompt: target ? adaptedPrompt(visualPrompt, target) : visualPrompt,
     sourceImageUrl: target ? concept.imageUrl : sourceImageUrl,
     direction: concept.direction ?? directionOf(form),

@@ -6,7 +6,7 @@ import { workThrough } from './queue.ts';
 import type { Result } from './records.ts';
 import type { Studio } from './studio.ts';
 import { COST } from './tables.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 interface Wanted {
   prompt?: string;
@@ -25,11 +25,11 @@ class OwnWords extends Error {}
 async function sourceOf({ ctx, work: { reference } }: Studio, from = '') {
   const url = from || (reference.assetId ? '' : reference.url);
   if (!from && reference.dataUrl) return { dataUrl: reference.dataUrl };
-  if (!from && reference.assetId) throw new OwnWords(T('cr_gr_ref_unavailable'));
+  if (!from && reference.assetId) throw new OwnWords(t('cr_gr_ref_unavailable'));
   const path = ctx.ownPath(url);
   if (!path) return { url };
   const dataUrl = await ctx.picture(path, 'image/png').catch(() => '');
-  if (!dataUrl) throw new OwnWords(T('cr_gr_ref_load_failed'));
+  if (!dataUrl) throw new OwnWords(t('cr_gr_ref_load_failed'));
   return { dataUrl };
 }
 
@@ -50,18 +50,20 @@ async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {})
       isQuiet: !!wanted.isQuiet,
     });
     const imageUrl = asText(asRecord(answer).url);
-    if (!imageUrl) throw new OwnWords(W('creativeGen.error.noImageUrl'));
+    if (!imageUrl) throw new OwnWords(t('w:creativeGen.error.noImageUrl'));
     studio.takeUsage(answer);
     const generatedAt = new Date().toISOString();
     await studio.deliver(id, { imageUrl, imagePrompt: prompt, generatedAt }, wanted.isCorrection);
     if (!wanted.isQuiet)
       studio.say(
-        `${W('creativeGen.notice.imageGenerated')} ${W('creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
+        `${t('w:creativeGen.notice.imageGenerated')} ${t('w:creativeGen.notice.creditUsed', { cost: COST })}${studio.creditSuffix(answer)}`,
       );
     return { ok: true, isFatal: false };
   } catch (failure) {
     const isOwn = failure instanceof OwnWords;
-    result.error = isOwn ? failure.message : studio.failureWords(failure, W('creativeGen.error.imageFailed'));
+    result.error = isOwn
+      ? failure.message
+      : studio.failureWords(failure, t('w:creativeGen.error.imageFailed'));
     Object.assign(status, { notice: '', error: result.error });
     return { ok: false, isFatal: !isOwn && FATAL.includes(Object(failure).status) };
   }
@@ -88,7 +90,7 @@ export function revise(studio: Studio, concept: Result) {
       from: concept.imageUrl,
       isCorrection: true,
     });
-  concept.error = W('creativeGen.error.addNotes');
+  concept.error = t('w:creativeGen.error.addNotes');
   studio.paint();
 }
 
@@ -96,7 +98,7 @@ export function revise(studio: Studio, concept: Result) {
 export async function generateAll(studio: Studio, concepts: Result[]) {
   const { ctx, status } = studio;
   if (studio.isBusy()) return;
-  if (!concepts.length) return studio.say('', W('creativeGen.error.addImagePrompt'));
+  if (!concepts.length) return studio.say('', t('w:creativeGen.error.addImagePrompt'));
   const queue = (status.queue = { done: 0, total: concepts.length, isStopping: false });
   let made = 0;
   let isHalted = false;
@@ -120,8 +122,8 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
   const failed = queue.done - made;
   if (!made && status.error) return studio.paint();
   const summary = failed
-    ? T('cr_gr_images_done_failed', { count: made, failed })
-    : T('cr_gr_images_done', { count: made });
+    ? t('cr_gr_images_done_failed', { count: made, failed })
+    : t('cr_gr_images_done', { count: made });
   // what ended the queue is told with its ways out, beside what was made
   if (isHalted) studio.say('', joined(summary, status.error));
   else studio.say(summary);

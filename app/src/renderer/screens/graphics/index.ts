@@ -8,7 +8,7 @@ import { resultsView } from './results/results.ts';
 import { savedLine } from './saved-line.ts';
 import { openStudio, type Studio, type Tab } from './studio.ts';
 import { topOf } from './top.ts';
-import { T, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 function build(root: HTMLElement, ctx: MakingContext) {
   const earlierVisit = ctx.cached<Studio>('studio');
@@ -30,10 +30,10 @@ function build(root: HTMLElement, ctx: MakingContext) {
   const badge = h('span.ns-badge');
   const bar = tabs<Tab>(
     [
-      { key: 'images', label: T('cr_gr_tab_images'), icon: 'image' },
-      { key: 'bulk', label: T('cr_gr_tab_bulk'), icon: 'layers' },
-      { key: 'history', label: [T('cr_gr_tab_history'), badge], icon: 'clock' },
-      { key: 'slideshow', label: T('cr_gr_tab_slideshow'), icon: 'video' },
+      { key: 'images', label: t('cr_gr_tab_images'), icon: 'image' },
+      { key: 'bulk', label: t('cr_gr_tab_bulk'), icon: 'layers' },
+      { key: 'history', label: [t('cr_gr_tab_history'), badge], icon: 'clock' },
+      { key: 'slideshow', label: t('cr_gr_tab_slideshow'), icon: 'video' },
     ],
     show,
     'images',
@@ -41,7 +41,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   function show(tab: Tab) {
     for (const [name, view] of Object.entries(views)) view.hidden = name !== tab;
     if (tab === 'slideshow' && !views.slideshow!.hasChildNodes()) void openSlideshows();
-    ctx.setPlace(T(`cr_gr_tab_${tab}` as 'cr_gr_tab_images'));
+    ctx.setPlace(t(`cr_gr_tab_${tab}` as 'cr_gr_tab_images'));
     studio.paint();
   }
   studio.onPaint(() => {

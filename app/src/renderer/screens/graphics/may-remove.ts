@@ -1,6 +1,6 @@
 import type { Studio } from './studio.ts';
-import { T } from './words.ts';
+import { t } from './words.ts';
 
 /** Images were paid for, and nothing brings them back. */
 export const mayRemove = (ctx: Studio['ctx'], word: string) =>
-  ctx.confirmDo(word, T('cr_gr_remove_paid'), word);
+  ctx.confirmDo(word, t('cr_gr_remove_paid'), word);

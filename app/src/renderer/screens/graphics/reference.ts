@@ -5,7 +5,7 @@ import type { Brief } from './records.ts';
 import { sitePictures } from './routes.ts';
 import type { Studio } from './studio.ts';
 import { COST, MAX_BLOCKS, REFERENCE_TYPES, TARGETS, VIBES } from './tables.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 import { noReference } from './workspace.ts';
 
 export const LARGEST_REFERENCE = 8 * 1024 * 1024;
@@ -14,17 +14,17 @@ export async function attachReference(studio: Studio) {
   const { work, status, routes } = studio;
   const file = await pickFiles('image/*');
   if (!file) return;
-  if (!file.type.startsWith('image/')) return studio.say('', W('creativeGen.error.imageOnly'));
-  if (file.size > LARGEST_REFERENCE) return studio.say('', W('creativeGen.error.imageTooLarge'));
+  if (!file.type.startsWith('image/')) return studio.say('', t('w:creativeGen.error.imageOnly'));
+  if (file.size > LARGEST_REFERENCE) return studio.say('', t('w:creativeGen.error.imageTooLarge'));
   status.isUploading = true;
   studio.say('');
   try {
     const [dataUrl, assetId] = await Promise.all([readDataUrl(file), routes.keepReference(file)]);
     work.reference = { assetId, url: '', name: file.name, dataUrl };
     studio.touch();
-    status.notice = W('creativeGen.notice.referenceReady');
+    status.notice = t('w:creativeGen.notice.referenceReady');
   } catch {
-    status.error = T('cr_gr_ref_upload_failed');
+    status.error = t('cr_gr_ref_upload_failed');
   }
   status.isUploading = false;
   studio.paint();
@@ -53,7 +53,7 @@ export async function analyzeLanding(studio: Studio) {
   const { work, status, routes } = studio;
   const url = status.landing.url.trim();
   if (studio.isBusy()) return;
-  if (!url) return studio.say('', W('creativeGen.error.addLandingUrl'));
+  if (!url) return studio.say('', t('w:creativeGen.error.addLandingUrl'));
   status.isAnalyzing = true;
   status.landing.images = [];
   studio.say('');
@@ -74,14 +74,14 @@ export async function analyzeLanding(studio: Studio) {
     studio.takeUsage(answer);
     studio.touch();
     status.notice = [
-      W('creativeGen.notice.landingAnalyzed', { source: asText(title) || address }),
-      images.length > 0 && W('creativeGen.notice.imagesLoaded', { count: images.length }),
-      W('creativeGen.notice.creditUsed', { cost: COST }) + studio.creditSuffix(answer),
+      t('w:creativeGen.notice.landingAnalyzed', { source: asText(title) || address }),
+      images.length > 0 && t('w:creativeGen.notice.imagesLoaded', { count: images.length }),
+      t('w:creativeGen.notice.creditUsed', { cost: COST }) + studio.creditSuffix(answer),
     ]
       .filter(Boolean)
       .join(' ');
   } catch (failure) {
-    status.error = studio.failureWords(failure, W('creativeGen.error.landingFailed'));
+    status.error = studio.failureWords(failure, t('w:creativeGen.error.landingFailed'));
   }
   status.isAnalyzing = false;
   studio.paint();

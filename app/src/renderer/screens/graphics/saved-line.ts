@@ -3,18 +3,18 @@ import { button, fill, h } from '../kits/making/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { CopyStatus } from './cloud-copy.ts';
 import type { Studio, Tab } from './studio.ts';
-import { T } from './words.ts';
+import { t } from './words.ts';
 
 const words: Record<CopyStatus, () => string> = {
-  loading: () => T('cr_gr_cloud_loading'),
-  empty: () => T('cr_gr_cloud_empty'),
-  previous: () => T('cr_gr_cloud_previous'),
-  'load-error': () => T('cr_gr_cloud_load_error'),
-  pending: () => T('cr_gr_cloud_pending'),
-  saving: () => T('cr_gr_cloud_saving'),
-  saved: () => T('cr_gr_cloud_saved'),
-  error: () => T('cr_gr_cloud_error'),
-  conflict: () => T('cr_gr_cloud_conflict'),
+  loading: () => t('cr_gr_cloud_loading'),
+  empty: () => t('cr_gr_cloud_empty'),
+  previous: () => t('cr_gr_cloud_previous'),
+  'load-error': () => t('cr_gr_cloud_load_error'),
+  pending: () => t('cr_gr_cloud_pending'),
+  saving: () => t('cr_gr_cloud_saving'),
+  saved: () => t('cr_gr_cloud_saved'),
+  error: () => t('cr_gr_cloud_error'),
+  conflict: () => t('cr_gr_cloud_conflict'),
 };
 
 export function savedLine({ copy, ...studio }: Studio, tab: () => Tab): HTMLElement {
@@ -44,9 +44,9 @@ export function savedLine({ copy, ...studio }: Studio, tab: () => Tab): HTMLElem
           words[status](),
         ),
         canResume &&
-          button(T('cr_gr_cloud_resume'), studio.resume, { small: true, kind: 'plain', disabled: isBusy }),
+          button(t('cr_gr_cloud_resume'), studio.resume, { small: true, kind: 'plain', disabled: isBusy }),
         act &&
-          button(T(status === 'conflict' ? 'cr_gr_cloud_keep_mine' : 'request_retry'), act, {
+          button(t(status === 'conflict' ? 'cr_gr_cloud_keep_mine' : 'request_retry'), act, {
             small: true,
             kind: 'plain',
           }),

@@ -8,7 +8,7 @@ import { cloudCopy } from './cloud-copy.ts';
 import type { Result, Version, Workspace } from './records.ts';
 import { addVersion } from './records.ts';
 import { graphicsRoutes, type SitePicture } from './routes.ts';
-import { W, T } from './words.ts';
+import { t } from './words.ts';
 import { newWorkspace, snapshotOf } from './workspace.ts';
 
 export type Tab = 'images' | 'bulk' | 'history' | 'slideshow';
@@ -103,14 +103,14 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     takeUsage(data);
     status.creditIssue =
       code !== 402 ? '' : reason === 'paid_subscription_required' ? 'subscription' : 'credits';
-    if (detail.code === 'image_content_policy') return W('creativeGen.error.contentPolicy');
-    if (status.creditIssue === 'subscription') return detailText(failure) || T('cr_gr_paid_only');
-    if (code === 402) return detailText(failure) || W('creativeGen.error.needCredits');
-    if (code === 401) return W('creativeGen.notice.loginToSpend');
+    if (detail.code === 'image_content_policy') return t('w:creativeGen.error.contentPolicy');
+    if (status.creditIssue === 'subscription') return detailText(failure) || t('cr_gr_paid_only');
+    if (code === 402) return detailText(failure) || t('w:creativeGen.error.needCredits');
+    if (code === 401) return t('w:creativeGen.notice.loginToSpend');
     // a paid call without an answer may have been carried out
     if (isUnanswered(failure)) {
       void readUsage();
-      return T('cr_gr_unknown_outcome');
+      return t('cr_gr_unknown_outcome');
     }
     return detailText(failure) || errorText(failure, fallback);
   }
@@ -124,13 +124,13 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     const count = creditsLeft(answer);
     return count === undefined
       ? ''
-      : ` ${W('creativeGen.notice.creditsRemaining', { count: formatNumber(count) })}`;
+      : ` ${t('w:creativeGen.notice.creditsRemaining', { count: formatNumber(count) })}`;
   };
 
   function hold(next: Workspace, isResumed: boolean) {
     Object.assign(work, next);
     status.earlier = new Set(isResumed ? [] : [...next.blocks, ...next.batch.items].map(({ id }) => id));
-    if (next.reference.assetId && !next.reference.dataUrl) say('', T('cr_gr_ref_saved_missing'));
+    if (next.reference.assetId && !next.reference.dataUrl) say('', t('cr_gr_ref_saved_missing'));
   }
 
   /**

@@ -5,14 +5,14 @@ import { button, clamp, fill, h, languageOf, toldLine } from '../kits/making/ind
 import { whenDifferent } from '../../shared/when-different.ts';
 import type { Studio } from './studio.ts';
 import { COST, DEFAULT_BLOCKS, MAX_BLOCKS, targetOf } from './tables.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export function topOf({ ctx, work, status, onPaint, say }: Studio) {
   const usage = h('.ns-row.gr-usage');
-  const facts = h('ul.gr-facts', { ariaLabel: W('creativeGen.creditStrip.ariaLabel') });
+  const facts = h('ul.gr-facts', { ariaLabel: t('w:creativeGen.creditStrip.ariaLabel') });
   const [usageChanged, factsChanged] = [whenDifferent(), whenDifferent()];
   const upgrade = () =>
-    button(W('creativeGen.action.upgrade'), () => ctx.host.window.openScreen('upgrade'), { small: true });
+    button(t('w:creativeGen.action.upgrade'), () => ctx.host.window.openScreen('upgrade'), { small: true });
 
   const outcome = toldLine(
     ctx,
@@ -24,7 +24,7 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
     () => say(''),
     () => [
       status.creditIssue === 'credits' &&
-        button(W('creativeGen.action.freeCredits'), () => openAddress('/free-credits'), {
+        button(t('w:creativeGen.action.freeCredits'), () => openAddress('/free-credits'), {
           small: true,
           icon: 'external',
         }),
@@ -36,19 +36,22 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
     const { form } = work;
     usageChanged(status.usage, () => {
       usage.hidden = !status.usage;
-      fill(usage, status.usage && [h('span', W('creativeGen.usageBar.remaining', status.usage)), upgrade()]);
+      fill(
+        usage,
+        status.usage && [h('span', t('w:creativeGen.usageBar.remaining', status.usage)), upgrade()],
+      );
     });
 
     const target = targetOf(form.target);
     const told = [
-      `${W(`creativeGen.target.${target.id}.label`)} / ${target.ratio}`,
-      W('creativeGen.creditStrip.landingAutofill', { cost: COST }),
-      W('creativeGen.creditStrip.promptSet', { cost: COST }),
-      W('creativeGen.creditStrip.eachImage', { cost: COST }),
+      `${t(`w:creativeGen.target.${target.id}.label`)} / ${target.ratio}`,
+      t('w:creativeGen.creditStrip.landingAutofill', { cost: COST }),
+      t('w:creativeGen.creditStrip.promptSet', { cost: COST }),
+      t('w:creativeGen.creditStrip.eachImage', { cost: COST }),
       languageOf(form.language).shown,
-      W('creativeGen.creditStrip.imageCount', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
+      t('w:creativeGen.creditStrip.imageCount', { count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS) }),
       status.credits !== undefined &&
-        W('creativeGen.creditStrip.creditsRemaining', { count: formatNumber(status.credits) }),
+        t('w:creativeGen.creditStrip.creditsRemaining', { count: formatNumber(status.credits) }),
     ].filter((fact) => fact !== false);
     factsChanged(told, () =>
       fill(
@@ -62,7 +65,7 @@ export function topOf({ ctx, work, status, onPaint, say }: Studio) {
   onPaint(update);
   update();
   return [
-    h('.gr-top', usage, h('.gr-head', h('h2', T('cr_gr_title')), h('p.muted', T('cr_gr_subtitle')), facts)),
+    h('.gr-top', usage, h('.gr-head', h('h2', t('cr_gr_title')), h('p.muted', t('cr_gr_subtitle')), facts)),
     outcome.node,
   ];
 }

@@ -8,7 +8,7 @@ import type { OpenApp, Style, TabView } from './open-app.ts';
 import { publishTab } from './publish-tab.ts';
 import { appRoutes } from './routes.ts';
 import { noVersions, versionsTab } from './versions-tab.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 export type TabKey = 'chat' | 'files' | 'versions' | 'publish';
 
@@ -46,7 +46,7 @@ export function appViews(ctx: MakingContext, id: string, isNew: boolean, around:
   function show(tab: TabKey) {
     current = tab;
     const isTooEarly = app.isNew && tab !== 'chat';
-    if (isTooEarly) fill(beforeFirstBuild, tab === 'versions' ? noVersions() : note(W('code.createFirst')));
+    if (isTooEarly) fill(beforeFirstBuild, tab === 'versions' ? noVersions() : note(t('w:code.createFirst')));
     beforeFirstBuild.hidden = !isTooEarly;
     for (const [key, { node }] of views) {
       // not taken out of the page: a large file would be laid out again at each return

@@ -17,7 +17,7 @@ import { appViews, type AppViews, type TabKey } from './app-views.ts';
 import type { Mode } from './composer.ts';
 import { newAppId, readStyle, type Style } from './open-app.ts';
 import { listApps, type ListedApp } from './routes.ts';
-import { plainLabel, T, W } from './words.ts';
+import { plainLabel, t } from './words.ts';
 
 const APPS_KEY = 'studio:apps';
 /** The new app that was open last, until its first build. */
@@ -33,20 +33,20 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
 
   const isListed = (id: string | undefined) => apps.some((app) => app.id === id);
   const plain = { kind: 'plain' } as const;
-  const picker = h('select.studio-picker', { ariaLabel: W('studio.myApps') });
+  const picker = h('select.studio-picker', { ariaLabel: t('w:studio.myApps') });
   picker.onchange = () => openApp(picker.value, !isListed(picker.value));
-  const create = button(W('studio.newAppTitle'), openNew, { ...plain, icon: 'plus' });
-  const preview = button(W('studio.tabs.preview'), openPreview, {
+  const create = button(t('w:studio.newAppTitle'), openNew, { ...plain, icon: 'plus' });
+  const preview = button(t('w:studio.tabs.preview'), openPreview, {
     ...plain,
     icon: 'external',
-    title: T('cr_st_preview_window'),
+    title: t('cr_st_preview_window'),
   });
   const bar = tabs<TabKey>(
     [
-      { key: 'chat', label: plainLabel(W('studio.tabs.chat')) },
-      { key: 'files', label: W('studio.tabs.code') },
-      { key: 'versions', label: W('studio.set.ver.title') },
-      { key: 'publish', label: plainLabel(W('studio.tabs.publish')) },
+      { key: 'chat', label: plainLabel(t('w:studio.tabs.chat')) },
+      { key: 'files', label: t('w:studio.tabs.code') },
+      { key: 'versions', label: t('w:studio.set.ver.title') },
+      { key: 'publish', label: plainLabel(t('w:studio.tabs.publish')) },
     ],
     showTab,
     'chat',
@@ -88,7 +88,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   function paintHead() {
     const app = open?.app;
     const options = apps.map(({ id, name }) => h('option', { value: id }, name));
-    if (app && !isListed(app.id)) options.unshift(h('option', { value: app.id }, W('studio.newAppTitle')));
+    if (app && !isListed(app.id)) options.unshift(h('option', { value: app.id }, t('w:studio.newAppTitle')));
     fill(picker, options).disabled = !app;
     picker.value = app?.id ?? '';
     create.disabled = !app;
@@ -128,7 +128,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
     if (ctx.alive && !open)
       fill(
         body,
-        errorNote(failure, () => ctx.refresh(handed), T('cr_st_apps_failed')),
+        errorNote(failure, () => ctx.refresh(handed), t('cr_st_apps_failed')),
       );
     return;
   }

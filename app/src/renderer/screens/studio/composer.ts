@@ -3,7 +3,7 @@ import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { h } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export type Mode = 'build' | 'talk';
 
@@ -24,14 +24,14 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
     submit();
   };
   const modes = choiceButtons<Mode>(
-    { class: 'segmented', name: () => T('cr_st_mode_label') },
+    { class: 'segmented', name: () => t('cr_st_mode_label') },
     ['build', 'talk'],
-    (choice) => button(W(`studio.chatMode.${choice}`), () => choose(choice), { kind: 'plain' }),
+    (choice) => button(t(`w:studio.chatMode.${choice}`), () => choose(choice), { kind: 'plain' }),
   );
-  const go = button(T('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
+  const go = button(t('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
 
   function choose(choice: Mode) {
-    box.placeholder = W(choice === 'talk' ? 'studio.placeholderTalkNoCode' : 'studio.placeholderBuild');
+    box.placeholder = t(choice === 'talk' ? 'w:studio.placeholderTalkNoCode' : 'w:studio.placeholderBuild');
     box.ariaLabel = box.placeholder;
     modes.mark(choice);
     onMode(choice);
@@ -48,7 +48,7 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
       '.ck-talk-column.studio-composer',
       { dataset: { record: draftKey() } },
       box,
-      h('.ns-row', modes.node, h('span.ns-faint.ns-grow', W('studio.sendHint')), go),
+      h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
     /** The box empties; the text is kept until `arrived`. */

@@ -9,7 +9,7 @@ import { liveCard } from './live-card.ts';
 import type { OpenApp, Style, TabView } from './open-app.ts';
 import { appRoutes, type BuildMessage } from './routes.ts';
 import { threadView } from './thread.ts';
-import { plainLabel, T, W } from './words.ts';
+import { plainLabel, t } from './words.ts';
 
 interface Around {
   mode: Mode;
@@ -55,7 +55,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   });
   const scroller = h(
     '.ck-talk',
-    { tabIndex: 0, role: 'region', ariaLabel: plainLabel(W('studio.tabs.chat')) },
+    { tabIndex: 0, role: 'region', ariaLabel: plainLabel(t('w:studio.tabs.chat')) },
     h('.ck-talk-column.studio-column', thread.node, live.node, ended),
   );
   const node = h('.studio-chat', scroller, writing.node);
@@ -72,10 +72,10 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     messages = next;
     const style = around.style();
     const emptyText = !app.isNew
-      ? T('cr_st_empty_chat')
+      ? t('cr_st_empty_chat')
       : style
-        ? T('cr_st_new_with_style', { style: style.name })
-        : W('studio.newApp');
+        ? t('cr_st_new_with_style', { style: style.name })
+        : t('w:studio.newApp');
     thread.show(messages, emptyText);
     keepAtEnd();
   }
@@ -139,7 +139,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
 
     begin(); // a reading under way doesn't know this message
     isAtEnd = true;
-    const job = begun(newJob('', W('studio.thinking')));
+    const job = begun(newJob('', t('w:studio.thinking')));
     show([...history, { role: 'user', content: text, shown: text }]);
     writing.sent();
 
@@ -170,7 +170,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     over();
     show(history);
     writing.giveBack(text);
-    say(readFailure(failure).status ? errorText(failure) : T('cr_st_not_sent'));
+    say(readFailure(failure).status ? errorText(failure) : t('cr_st_not_sent'));
   }
 
   /** The platform may make a new app under an id of its own. */
@@ -199,8 +199,8 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     if (how.kind === 'done' && text) show([...messages, { role: 'assistant', content: text, shown: text }]);
     over();
     if (how.kind === 'failed')
-      say(how.reason ? T('cr_st_build_failed', { reason: how.reason }) : T('cr_st_build_failed_unsaid'));
-    if (how.kind === 'unknown') say(T('cr_st_build_unknown'), lookAgain);
+      say(how.reason ? t('cr_st_build_failed', { reason: how.reason }) : t('cr_st_build_failed_unsaid'));
+    if (how.kind === 'unknown') say(t('cr_st_build_unknown'), lookAgain);
     await load();
   }
 
@@ -217,7 +217,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       h(
         '.fail-note',
         h('p.empty', { role: 'alert', dir: 'auto' }, text),
-        retry && button(T('request_retry'), retry),
+        retry && button(t('request_retry'), retry),
       ),
     );
     keepAtEnd();
@@ -227,9 +227,9 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   async function askToStop() {
     const own = following;
     const isSure = await ctx.confirmDo(
-      W('studio.stopConfirm.title'),
-      W('studio.stopConfirm.body'),
-      W('studio.stop'),
+      t('w:studio.stopConfirm.title'),
+      t('w:studio.stopConfirm.body'),
+      t('w:studio.stop'),
     );
     if (!isSure || !own?.job.id || following !== own) return;
     try {
@@ -239,7 +239,7 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
       return;
     }
     if (!app.isOpen()) return;
-    toast(T('cr_st_stopped'));
+    toast(t('cr_st_stopped'));
     own.stop?.();
     if (following === own) await finish({ ...own.job, text: '' }, { kind: 'done' });
   }

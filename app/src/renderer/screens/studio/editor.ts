@@ -7,7 +7,7 @@ import { button, errorNote, errorText, toast, type MakingContext } from '../kits
 import type { OpenApp } from './open-app.ts';
 import type { OpenFile } from './routes.ts';
 import { asInFile, asTyped, type unsavedEdits } from './unsaved-edits.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 interface Around {
   edits: ReturnType<typeof unsavedEdits>;
@@ -28,8 +28,8 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   let saved = '';
   let saysChanged = false;
 
-  const save = button(W('common.save'), write, { kind: 'primary' });
-  const remove = button(W('common.delete'), askToDelete, { kind: 'danger', icon: 'trash' });
+  const save = button(t('w:common.save'), write, { kind: 'primary' });
+  const remove = button(t('w:common.delete'), askToDelete, { kind: 'danger', icon: 'trash' });
 
   function close(instead?: Node) {
     begin();
@@ -49,7 +49,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       read = await app.routes.file(path);
     } catch (failure) {
       if (!isWanted()) return;
-      const note = errorNote(failure, () => open(path), T('cr_st_file_failed'));
+      const note = errorNote(failure, () => open(path), t('cr_st_file_failed'));
       if (!file) return close(note);
       fill(trouble, note);
       saysChanged = false;
@@ -98,8 +98,8 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     save.disabled = !file || !edits.of(file.path);
     if (saysChanged === hasChangedBeneath()) return; // said anew at every letter, it would be read out each time
     saysChanged = !saysChanged;
-    const discard = button(T('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
-    fill(trouble, saysChanged && troubleNote(T('cr_st_changed_beneath'), discard));
+    const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
+    fill(trouble, saysChanged && troubleNote(t('cr_st_changed_beneath'), discard));
   }
 
   function dropEdits() {
@@ -116,7 +116,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     const text = area.value;
     const isSure =
       !hasChangedBeneath() ||
-      (await ctx.confirmDo(T('cr_st_changed_beneath'), T('cr_st_changed_body'), T('cr_st_changed_ok')));
+      (await ctx.confirmDo(t('cr_st_changed_beneath'), t('cr_st_changed_body'), t('cr_st_changed_ok')));
     if (!isSure || !ctx.alive) return;
     const sent = { ...own, content: asInFile(text, own) };
     try {
@@ -125,7 +125,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       toast(errorText(failure), 'error');
       return;
     }
-    toast(T('cr_st_saved'), 'ok');
+    toast(t('cr_st_saved'), 'ok');
     // what was typed meanwhile is not saved
     const now = edits.of(own.path);
     if (!now || now.text === text) edits.drop(own.path);
@@ -141,9 +141,9 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   async function askToDelete() {
     const path = file?.path ?? '';
     const isSure = await ctx.confirmDo(
-      W('common.delete'),
-      T('cr_st_delete_file', { path }),
-      W('common.delete'),
+      t('w:common.delete'),
+      t('cr_st_delete_file', { path }),
+      t('w:common.delete'),
     );
     if (!isSure || !path) return;
     try {

@@ -5,21 +5,21 @@ import type { MakingContext } from '../kits/making/index.ts';
 import { editor } from './editor.ts';
 import type { OpenApp, TabView } from './open-app.ts';
 import { unsavedEdits } from './unsaved-edits.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
   const edits = unsavedEdits(ctx, () => app.id);
-  const list = h('ul.studio-files', { ariaLabel: T('cr_st_files_label') });
+  const list = h('ul.studio-files', { ariaLabel: t('cr_st_files_label') });
   let rows: HTMLElement[] = [];
   let path = '';
 
   const file = editor(ctx, app, { edits, onEdit: markEdited, onDeleted });
-  const nothingOpen = () => h('p.empty', W('code.selectFile'));
+  const nothingOpen = () => h('p.empty', t('w:code.selectFile'));
 
   const view = loadedView(ctx.host, {
     load: () => app.routes.files(),
     paint: show,
-    failed: T('cr_st_files_failed'),
+    failed: t('cr_st_files_failed'),
   });
 
   function show(paths: string[]) {
@@ -42,7 +42,7 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
       file.close(paths.length ? nothingOpen() : undefined);
     } else void file.open(path);
     markOpenRow(rows, 'path', path);
-    return paths.length ? list : emptyNote(W('code.noFiles'));
+    return paths.length ? list : emptyNote(t('w:code.noFiles'));
   }
 
   function open(chosen: string) {
@@ -56,7 +56,7 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
     for (const row of rows) {
       const isEdited = edited.has(row.dataset.path ?? '');
       row.classList.toggle('edited', isEdited);
-      row.ariaDescription = isEdited ? T('cr_st_unsaved') : null;
+      row.ariaDescription = isEdited ? t('cr_st_unsaved') : null;
     }
   }
 
@@ -69,7 +69,7 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
   }
 
   return {
-    node: h('.studio-code-panes', h('nav', { ariaLabel: T('cr_st_files_label') }, view.node), file.node),
+    node: h('.studio-code-panes', h('nav', { ariaLabel: t('cr_st_files_label') }, view.node), file.node),
     refresh: view.reload,
   };
 }

@@ -1,16 +1,16 @@
 // The build that is under way, painted once a frame however fast its events come.
-import { mdView } from '../../shared/md/md.ts';
+import { mdView } from '../../shared/screen-markdown/md.ts';
 import { fill, h } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
 import type { BuildJob } from './build-job.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 const LISTED_FILES = 8;
 
 export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknown; onPaint(): void }) {
   const phase = h('span.ns-badge.accent', { role: 'status' });
   const count = h('span.ns-faint.ns-grow');
-  const halt = button(W('studio.stop'), stop, { kind: 'danger', icon: 'stop', small: true });
+  const halt = button(t('w:studio.stop'), stop, { kind: 'danger', icon: 'stop', small: true });
   const answer = mdView();
   const files = h('bdi.ns-faint.studio-paths', { dir: 'ltr' });
   const node = h(
@@ -28,8 +28,8 @@ export function liveCard(ctx: MakingContext, { stop, onPaint }: { stop(): unknow
     frame = 0;
     node.hidden = !job;
     if (!job) return;
-    write(phase, job.phase || W('studio.thinking'));
-    write(count, job.files.length ? `${job.files.length} ${W('studio.filesWritten')}` : '');
+    write(phase, job.phase || t('w:studio.thinking'));
+    write(count, job.files.length ? `${job.files.length} ${t('w:studio.filesWritten')}` : '');
     write(files, job.files.slice(-LISTED_FILES).join(' · '));
     answer.show(job.text, { growing: true });
     answer.node.hidden = !job.text;

@@ -15,7 +15,7 @@ import {
 import type { OpenApp, TabView } from './open-app.ts';
 import type { Publication } from './routes.ts';
 import { unsavedEdits } from './unsaved-edits.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   const view = loadedView(ctx.host, {
@@ -24,7 +24,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       return { ...publication, domain: app_domain };
     },
     paint: card,
-    failed: T('cr_st_publication_failed'),
+    failed: t('cr_st_publication_failed'),
   });
 
   function card(found: Publication & { domain: string }) {
@@ -33,10 +33,10 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     const custom = customDomain && `https://${customDomain}`;
     const primary = custom || (subdomain && `https://${subdomain}.${domain}`) || direct;
     const state = published
-      ? badge(`${W('studio.publish.statusPublished')} · ${W('studio.version')} ${version}`, 'ok')
-      : badge(W('studio.publish.statusUnpublished'));
+      ? badge(`${t('w:studio.publish.statusPublished')} · ${t('w:studio.version')} ${version}`, 'ok')
+      : badge(t('w:studio.publish.statusUnpublished'));
     const go = button(
-      W(published ? 'studio.publishSheet.republish' : 'studio.publishSheet.publish'),
+      t(published ? 'w:studio.publishSheet.republish' : 'w:studio.publishSheet.publish'),
       () => publish(primary),
       { kind: 'primary', icon: 'send' },
     );
@@ -44,13 +44,17 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       'section.ns-card.ns-stack',
       h(
         '.ns-row',
-        h('.ns-grow', h('h2', W('studio.publishSheet.title')), h('p.muted', W('studio.publishSheet.lead'))),
+        h(
+          '.ns-grow',
+          h('h2', t('w:studio.publishSheet.title')),
+          h('p.muted', t('w:studio.publishSheet.lead')),
+        ),
         state,
       ),
-      published && version && h('p', W('studio.publishSheet.replaces', { version })),
-      custom && addressRow(W('studio.publish.customDomain'), custom),
+      published && version && h('p', t('w:studio.publishSheet.replaces', { version })),
+      custom && addressRow(t('w:studio.publish.customDomain'), custom),
       subdomainRow(subdomain, domain),
-      addressRow(W('studio.publish.directLink'), direct),
+      addressRow(t('w:studio.publish.directLink'), direct),
       h('.ns-row.ns-end', go),
     );
   }
@@ -60,19 +64,19 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       '.ns-row.studio-address',
       { 'data-named-row': '' },
       named(label, address),
-      button(W('common.copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
-      button('', () => openAddress(address), { icon: 'external', title: W('studio.publishSheet.open') }),
+      button(t('w:common.copy'), () => copyText(address), { kind: 'plain', icon: 'copy' }),
+      button('', () => openAddress(address), { icon: 'external', title: t('w:studio.publishSheet.open') }),
     );
 
   const named = (label: string, value: string) =>
     h('.ns-grow', h('p.ns-faint', { 'data-row-name': '' }, label), h('bdi.literal', { dir: 'ltr' }, value));
 
   function subdomainRow(subdomain: string, domain: string) {
-    const label = W('studio.publish.qvSubdomain');
+    const label = t('w:studio.publish.qvSubdomain');
     const row = h('div');
 
     function rest() {
-      const edit = button(W('studio.publish.edit'), change, { kind: 'plain', icon: 'edit' });
+      const edit = button(t('w:studio.publish.edit'), change, { kind: 'plain', icon: 'edit' });
       fill(row, h('.ns-row.studio-address', named(label, subdomain ? `${subdomain}.${domain}` : '—'), edit));
       return edit;
     }
@@ -80,8 +84,8 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     function change() {
       const box = input({ value: subdomain, dir: 'ltr', spellcheck: 'false', autocapitalize: 'off' });
       const why = failureLine();
-      const save = button(W('common.save'), write, { kind: 'primary' });
-      const cancel = button(W('common.cancel'), () => rest().focus(), { kind: 'plain' });
+      const save = button(t('w:common.save'), write, { kind: 'primary' });
+      const cancel = button(t('w:common.cancel'), () => rest().focus(), { kind: 'plain' });
       box.onkeydown = ({ key }) => void (key === 'Enter' && save.click());
       fill(row, h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save)));
       box.focus();
@@ -107,8 +111,8 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   /** Publishing takes the files as they are saved. */
   async function mayLeaveOutEdits() {
     const paths = unsavedEdits(ctx, () => app.id).paths();
-    const text = T('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
-    return !paths.length || ctx.confirmDo(T('cr_st_unsaved'), text, T('cr_st_publish_without'));
+    const text = t('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
+    return !paths.length || ctx.confirmDo(t('cr_st_unsaved'), text, t('cr_st_publish_without'));
   }
 
   async function publish(address: string) {
@@ -117,18 +121,18 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     try {
       version = await app.routes.publish();
     } catch (failure) {
-      return toast(`${W('studio.publishFailed')}: ${errorText(failure)}`, 'error');
+      return toast(`${t('w:studio.publishFailed')}: ${errorText(failure)}`, 'error');
     }
     if (!app.isOpen()) return;
     await copyText(address);
     await ctx.dialog(
-      W('studio.publishSheet.liveTitle'),
+      t('w:studio.publishSheet.liveTitle'),
       h(
         '.ns-stack',
-        h('p', W('studio.publishSheet.liveVersion', { version })),
-        addressRow(W('studio.publish.primaryDomain'), address),
+        h('p', t('w:studio.publishSheet.liveVersion', { version })),
+        addressRow(t('w:studio.publish.primaryDomain'), address),
       ),
-      [{ label: W('studio.close'), value: null, kind: 'primary' }],
+      [{ label: t('w:studio.close'), value: null, kind: 'primary' }],
     );
     if (app.isOpen()) await view.reload();
   }

@@ -1,9 +1,9 @@
 // What was said about an app. A message that hasn't changed keeps its node, and what is selected in it.
-import { md } from '../../shared/md/md.ts';
+import { md } from '../../shared/screen-markdown/md.ts';
 import { fill, h } from '../host/index.ts';
 import { errorNote } from '../kits/making/index.ts';
 import type { BuildMessage } from './routes.ts';
-import { T } from './words.ts';
+import { t } from './words.ts';
 
 export function threadView() {
   const trouble = h('div');
@@ -28,7 +28,7 @@ export function threadView() {
     wait: (waiting: HTMLElement) => void fill(empty, waiting),
     /** Over the messages that stand there. */
     fail(failure: unknown, retry: () => unknown) {
-      fill(trouble, errorNote(failure, retry, T('cr_st_chat_failed')));
+      fill(trouble, errorNote(failure, retry, t('cr_st_chat_failed')));
       fill(empty);
     },
     recover: () => void fill(trouble),

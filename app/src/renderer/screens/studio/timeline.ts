@@ -8,7 +8,7 @@ import {
   type VersionEntry,
 } from './saved-versions.ts';
 import type { AppSnapshot } from './routes.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -29,15 +29,15 @@ const NAMED = ['page', 'component', 'image', 'table', 'tableNew', 'records', 'fu
 
 export function titleOf({ kind, target }: VersionDescription): string {
   if (kind === 'request') return target;
-  return W(`studio.set.ver.kind.${NAMED.includes(kind) && !target ? 'external' : kind}`, { name: target });
+  return t(`w:studio.set.ver.kind.${NAMED.includes(kind) && !target ? 'external' : kind}`, { name: target });
 }
 
 export const dayKey = (date: Date | null) => date?.toDateString() ?? '';
 
 export function dayTitle(date: Date | null, now = new Date()): string {
-  if (!date) return W('studio.set.ver.noDate');
-  if (dayKey(date) === dayKey(now)) return W('studio.set.today');
-  if (dayKey(date) === dayKey(new Date(now.getTime() - DAY_MS))) return W('studio.set.yesterday');
+  if (!date) return t('w:studio.set.ver.noDate');
+  if (dayKey(date) === dayKey(now)) return t('w:studio.set.today');
+  if (dayKey(date) === dayKey(new Date(now.getTime() - DAY_MS))) return t('w:studio.set.yesterday');
   const year = date.getFullYear() === now.getFullYear() ? undefined : 'numeric';
   return fmtDate(date, { weekday: 'long', day: 'numeric', month: 'long', year });
 }
@@ -46,13 +46,13 @@ export const timeOf = (date: Date | null) => fmtDate(date, { hour: '2-digit', mi
 
 export function touched({ pages, components, tables, images, other }: ReturnType<typeof burstParts>): string {
   const named = (key: 'pages' | 'components' | 'tables', names: string[], most: number) =>
-    names.length > 0 && W(`studio.set.ver.part.${key}`, { names: names.slice(0, most).join(', ') });
+    names.length > 0 && t(`w:studio.set.ver.part.${key}`, { names: names.slice(0, most).join(', ') });
   return [
     named('pages', pages, 4),
     named('components', components, 3),
     named('tables', tables, 3),
-    images > 0 && W('studio.set.ver.part.images', { count: images }),
-    other > 0 && W('studio.set.ver.part.other', { count: other }),
+    images > 0 && t('w:studio.set.ver.part.images', { count: images }),
+    other > 0 && t('w:studio.set.ver.part.other', { count: other }),
   ]
     .filter(Boolean)
     .join(' · ');

@@ -6,7 +6,7 @@ import type { OpenApp, TabView } from './open-app.ts';
 import type { BuildMessage } from './routes.ts';
 import { burstParts, type VersionEntry, type VersionItem } from './saved-versions.ts';
 import { dayKey, dayTitle, entriesOf, textOfEntry, timeOf, titleOf, touched } from './timeline.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 interface Around {
   /** The app is another one now; so is its conversation, of which `left` is known already. */
@@ -25,7 +25,7 @@ const AT_ONCE = 30;
 
 export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Around): TabView {
   const list = h('ul.studio-versions');
-  const nothing = h('p.empty', { role: 'status', hidden: true }, W('studio.set.noResults'));
+  const nothing = h('p.empty', { role: 'status', hidden: true }, t('w:studio.set.noResults'));
   const content = h('div', list, nothing);
   /** The runs whose steps are shown. */
   const open = new Set<string>();
@@ -45,8 +45,8 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   const search = h('input', {
     type: 'search',
     dir: 'auto',
-    placeholder: W('studio.set.ver.search'),
-    ariaLabel: W('studio.set.ver.search'),
+    placeholder: t('w:studio.set.ver.search'),
+    ariaLabel: t('w:studio.set.ver.search'),
   });
   search.oninput = () => {
     query = search.value.trim().toLowerCase();
@@ -60,7 +60,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       show(entriesOf(versions));
       return content;
     },
-    failed: T('cr_st_versions_failed'),
+    failed: t('cr_st_versions_failed'),
   });
 
   function show(entries: VersionEntry[]) {
@@ -110,8 +110,8 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   function versionLine(item: VersionItem, isStep = false) {
     const { what, date } = item;
     const source = what.external
-      ? W('studio.set.ver.fromOutside')
-      : what.kind === 'request' && W('studio.set.ver.fromChat');
+      ? t('w:studio.set.ver.fromOutside')
+      : what.kind === 'request' && t('w:studio.set.ver.fromChat');
     const facts = [timeOf(date), !isStep && source].filter(Boolean).join(' · ');
     return h(
       '.studio-version-line',
@@ -128,7 +128,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   function runRow({ key, items, first }: VersionEntry) {
     const steps = h('ul.studio-steps');
     const more = button('', turn, { kind: 'ghost', small: true });
-    const title = W('studio.set.ver.burst', { count: items.length });
+    const title = t('w:studio.set.ver.burst', { count: items.length });
 
     function turn() {
       if (!open.delete(key)) open.add(key);
@@ -137,7 +137,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     function paint() {
       const isOpen = open.has(key);
       more.ariaExpanded = String(isOpen);
-      fill(more, W(isOpen ? 'studio.set.ver.hideSteps' : 'studio.set.ver.showSteps'));
+      fill(more, t(isOpen ? 'w:studio.set.ver.hideSteps' : 'w:studio.set.ver.showSteps'));
       fill(steps, isOpen && items.map((item) => h('li', versionLine(item, true)))).hidden = !isOpen;
       paintButtons();
     }
@@ -151,7 +151,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
           'div',
           h('p.studio-version-title', { 'data-row-name': '' }, title),
           h('p', { dir: 'auto' }, touched(burstParts(items))),
-          h('p.ns-faint', W('studio.set.ver.burstNote')),
+          h('p.ns-faint', t('w:studio.set.ver.burstNote')),
           more,
         ),
         restoreButton(first),
@@ -161,7 +161,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   }
 
   function restoreButton({ snap }: VersionItem) {
-    const made = button(W('studio.set.ver.restore'), () => restore(snap.id), {
+    const made = button(t('w:studio.set.ver.restore'), () => restore(snap.id), {
       kind: 'plain',
       icon: 'rewind',
     });
@@ -174,16 +174,16 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       restoring.disabled = app.isBuilding;
       // a disabled button hears no pointer, so its line tells why
       const line = restoring.parentElement!;
-      if (app.isBuilding) line.dataset.tip = W('studio.set.ver.busy');
+      if (app.isBuilding) line.dataset.tip = t('w:studio.set.ver.busy');
       else delete line.dataset.tip;
     }
   }
 
   async function restore(version: string) {
     const isSure = await ctx.confirmDo(
-      W('studio.revertTitle'),
-      W('studio.confirmRevert'),
-      W('studio.revertAction'),
+      t('w:studio.revertTitle'),
+      t('w:studio.confirmRevert'),
+      t('w:studio.revertAction'),
     );
     if (!isSure || app.isBuilding) return;
     let restored: Awaited<ReturnType<typeof app.routes.restore>>;
@@ -191,16 +191,16 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       restored = await app.routes.restore(version);
     } catch (failure) {
       const isOfPlan = readFailure(failure).status === 403;
-      return toast(isOfPlan ? W('studio.set.ver.needsPlan') : errorText(failure), 'error', 8000);
+      return toast(isOfPlan ? t('w:studio.set.ver.needsPlan') : errorText(failure), 'error', 8000);
     }
     if (!app.isOpen()) return;
     void onRestored(restored.messages);
     void view.reload();
 
-    const close = { label: W('common.close'), value: false, kind: 'primary' as const };
-    const undo = { label: T('cr_st_undo'), value: true, kind: 'plain' as const };
+    const close = { label: t('w:common.close'), value: false, kind: 'primary' as const };
+    const undo = { label: t('cr_st_undo'), value: true, kind: 'plain' as const };
     const actions = restored.undoId ? [undo, close] : [close];
-    if (!(await ctx.dialog(T('cr_st_restored_title'), T('cr_st_restored'), actions))) return;
+    if (!(await ctx.dialog(t('cr_st_restored_title'), t('cr_st_restored'), actions))) return;
     let messages: BuildMessage[] | undefined;
     try {
       messages = await app.routes.undoRestore(restored.undoId);
@@ -215,7 +215,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   return {
     node: h(
       '.ns-page',
-      h('div', h('h2', W('studio.set.ver.title')), h('p.muted', W('studio.set.ver.subtitle'))),
+      h('div', h('h2', t('w:studio.set.ver.title')), h('p.muted', t('w:studio.set.ver.subtitle'))),
       search,
       view.node,
     ),
@@ -224,4 +224,4 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   };
 }
 
-export const noVersions = () => emptyNote(W('studio.set.ver.empty'), W('studio.set.ver.emptyDesc'));
+export const noVersions = () => emptyNote(t('w:studio.set.ver.empty'), t('w:studio.set.ver.emptyDesc'));

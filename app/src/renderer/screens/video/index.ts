@@ -10,7 +10,7 @@ import { openStudio } from './studio.ts';
 import { studioTabs } from './studio-tabs.ts';
 import { topOf } from './top.ts';
 import { waitlist } from './waitlist.ts';
-import { W, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 async function build(root: HTMLElement, ctx: MakingContext) {
   const place = h('.vd-place');
@@ -18,29 +18,29 @@ async function build(root: HTMLElement, ctx: MakingContext) {
     root,
     h(
       '.ck-studio.video-studio',
-      h('div', h('h2', W('videoStudio.title')), h('p.muted', W('videoStudio.subtitle'))),
+      h('div', h('h2', t('w:videoStudio.title')), h('p.muted', t('w:videoStudio.subtitle'))),
       place,
     ),
   );
   await open();
 
   async function open() {
-    fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading')));
+    fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading')));
     try {
       const access = await videoRoutes(ctx).access();
       if (!ctx.alive) return;
       if (access.allowed) buildStudio(access);
       else fill(place, access.mayJoin ? waitlist(ctx, access.hasAsked) : locked());
     } catch (failure) {
-      fill(place, errorNote(failure, open, W('videoStudio.err.access')));
+      fill(place, errorNote(failure, open, t('w:videoStudio.err.access')));
     }
   }
 
   function locked() {
     return h(
       '.empty',
-      h('strong', W('videoStudio.locked.title')),
-      button(W('videoStudio.locked.back'), ctx.host.window.backToChat, { kind: 'primary' }),
+      h('strong', t('w:videoStudio.locked.title')),
+      button(t('w:videoStudio.locked.back'), ctx.host.window.backToChat, { kind: 'primary' }),
     );
   }
 

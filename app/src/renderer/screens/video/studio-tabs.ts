@@ -1,7 +1,7 @@
 // What the studio has beside single videos: campaigns and slideshows for admins, automations for everybody.
 import { h, makingPart, mountLate, tabs } from '../kits/making/index.ts';
 import type { Studio } from './studio.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 type Tab = 'studio' | 'campaign' | 'slideshow' | 'automation';
 
@@ -16,10 +16,10 @@ export function studioTabs(studio: Studio, videos: HTMLElement) {
 
   const bar = tabs<Tab>(
     [
-      { key: 'studio', label: W('videoStudio.tab.studio'), icon: 'video' },
-      isAdmin && { key: 'campaign', label: W('videoStudio.tab.campaign'), icon: 'sparkle' },
-      isAdmin && { key: 'slideshow', label: W('videoStudio.tab.slideshow'), icon: 'layers' },
-      { key: 'automation', label: W('videoStudio.tab.automation'), icon: 'clock' },
+      { key: 'studio', label: t('w:videoStudio.tab.studio'), icon: 'video' },
+      isAdmin && { key: 'campaign', label: t('w:videoStudio.tab.campaign'), icon: 'sparkle' },
+      isAdmin && { key: 'slideshow', label: t('w:videoStudio.tab.slideshow'), icon: 'layers' },
+      { key: 'automation', label: t('w:videoStudio.tab.automation'), icon: 'clock' },
     ],
     show,
     'studio',
@@ -33,7 +33,7 @@ export function studioTabs(studio: Studio, videos: HTMLElement) {
     videos.hidden = tab !== 'studio';
     campaign.hidden = tab !== 'campaign';
     visited.hidden = !videos.hidden || !campaign.hidden;
-    ctx.setPlace(W(`videoStudio.tab.${tab}`));
+    ctx.setPlace(t(`w:videoStudio.tab.${tab}`));
     if (tab === 'campaign' && !campaign.hasChildNodes())
       void mountLate(campaign, async (box) => {
         const { campaignView } = await import('./campaign/campaign-view.ts');

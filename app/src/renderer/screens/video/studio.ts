@@ -16,7 +16,7 @@ import {
 } from './records.ts';
 import { videoRoutes } from './routes.ts';
 import { firstChoices, hasText, MAX_SEGMENTS, missingCents, modelOf, reused, type Texts } from './rules.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 const QUOTE_PAUSE_MS = 250;
 const POLL_MS = 5000;
@@ -162,7 +162,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       state.choices.avatarId ||= people.avatars[0]?.id ?? '';
       state.choices.voiceId ||= people.voices[0]?.id ?? '';
     } catch (failure) {
-      state.error = failed(failure, W('videoStudio.err.loadHeygenFailed'));
+      state.error = failed(failure, t('w:videoStudio.err.loadHeygenFailed'));
     }
     state.isLoadingPeople = false;
     paint();
@@ -183,16 +183,16 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       const address = await routes.checkout(cents);
       if (address) {
         await ctx.openOutside(address);
-        ctx.host.toast(T('cr_vd_checkout_opened'));
+        ctx.host.toast(t('cr_vd_checkout_opened'));
         let left = CHECKOUT_READS;
         stopCheckout();
         stopCheckout = ctx.every(POLL_MS, async () => {
           await loadCredits();
           if (--left <= 0) stopCheckout();
         });
-      } else state.error = W('videoStudio.err.noCheckoutUrl');
+      } else state.error = t('w:videoStudio.err.noCheckoutUrl');
     } catch (failure) {
-      state.error = failed(failure, W('videoStudio.err.checkoutFailed'));
+      state.error = failed(failure, t('w:videoStudio.err.checkoutFailed'));
     }
     state.checkout = 0;
     paint();
@@ -202,7 +202,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     if (state.isGenerating || !canGenerate()) return;
     // as priced: what the owner changes meanwhile is for the next one
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
-    if (state.isUploading) return say(W('videoStudio.err.waitUpload'));
+    if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
     const isAvatar = modelOf(state.meta, choices).provider === 'heygen';
     state.isGenerating = true;
     say('');
@@ -210,7 +210,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     const types = state.references.map(({ type }) => type);
     const lacksPicture = !isAvatar && types.includes('audio') && !types.includes('image');
     try {
-      if (lacksPicture) state.error = W('videoStudio.err.needImageForVoice');
+      if (lacksPicture) state.error = t('w:videoStudio.err.needImageForVoice');
       else {
         const { job, credits } = await routes.generate(choices, texts, state.references);
         if (job) state.jobs = [job, ...(state.jobs ?? [])];
@@ -239,11 +239,11 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       state.credits = { ...(state.credits ?? readCredits({})), spendableCents: cents, usd: cents / 100 };
     }
     if (!isUnanswered(failure)) {
-      state.error = failed(failure, W('videoStudio.err.generationFailed'));
+      state.error = failed(failure, t('w:videoStudio.err.generationFailed'));
       return;
     }
     // it may have been taken on, so the list and the balance tell
-    state.error = T('cr_vd_unknown_outcome');
+    state.error = t('cr_vd_unknown_outcome');
     void loadJobs();
     void loadCredits();
   }
@@ -263,7 +263,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     state.isUploading = true;
     await changeReferences(
       () => routes.addReference(file, state.references),
-      W('videoStudio.err.uploadFailed'),
+      t('w:videoStudio.err.uploadFailed'),
     );
     state.isUploading = false;
     paint();
@@ -279,7 +279,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       ...job.pictureUrls.map((url, at) => ({ url, type: 'image' as const, name: `reference ${at + 1}` })),
       ...job.voiceUrls.map((url, at) => ({ url, type: 'audio' as const, name: `audio reference ${at + 1}` })),
     ];
-    await changeReferences(() => routes.setReferences(references), W('videoStudio.err.reuseRefFailed'));
+    await changeReferences(() => routes.setReferences(references), t('w:videoStudio.err.reuseRefFailed'));
   }
 
   async function deleteJob(job: Job) {
@@ -287,7 +287,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       await routes.deleteJob(job.id);
       state.jobs = state.jobs?.filter(({ id }) => id !== job.id);
     } catch (failure) {
-      state.error = failed(failure, W('videoStudio.err.deleteFailed'));
+      state.error = failed(failure, t('w:videoStudio.err.deleteFailed'));
     }
     paint();
   }
@@ -324,7 +324,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     generate,
     addReference,
     removeReference: (url: string) =>
-      changeReferences(() => routes.removeReference(url), W('videoStudio.err.removeRefFailed')),
+      changeReferences(() => routes.removeReference(url), t('w:videoStudio.err.removeRefFailed')),
     reuse,
     deleteJob,
   };

@@ -5,7 +5,7 @@ import { button, errorNote, h, note, toldLine } from '../kits/making/index.ts';
 import { livePart } from '../kits/making/live-part.ts';
 import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 export function topOf(studio: Studio, isConfigured: boolean) {
   const { state, isAdmin, ctx } = studio;
@@ -22,41 +22,41 @@ export function topOf(studio: Studio, isConfigured: boolean) {
       const { credits, checkout, creditsFailure } = state;
       if (!credits)
         return creditsFailure
-          ? errorNote(creditsFailure, studio.loadCredits, W('videoStudio.err.credits'))
-          : h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading'));
+          ? errorNote(creditsFailure, studio.loadCredits, t('w:videoStudio.err.credits'))
+          : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
       const { usd, bonusUsd, bonusEnds, packs } = credits;
       return [
         h(
           '.vd-balance',
-          h('span.ns-faint', W('videoStudio.credits.label')),
+          h('span.ns-faint', t('w:videoStudio.credits.label')),
           h('strong', money(usd)),
           bonusUsd > 0 &&
             h(
               'span.ns-faint',
               [
-                W('videoStudio.credits.bonusLine', { bonus: fixed(bonusUsd, 2) }),
+                t('w:videoStudio.credits.bonusLine', { bonus: fixed(bonusUsd, 2) }),
                 bonusEnds &&
-                  W('videoStudio.credits.bonusExpires', {
+                  t('w:videoStudio.credits.bonusExpires', {
                     date: fmtDate(bonusEnds, { dateStyle: 'medium' }),
                   }),
               ]
                 .filter(Boolean)
                 .join(' · '),
             ),
-          isAdmin && badge(W('videoStudio.credits.ownerMode'), 'accent'),
+          isAdmin && badge(t('w:videoStudio.credits.ownerMode'), 'accent'),
         ),
         h(
           '.vd-packs',
-          packs.length > 0 && h('span.ns-faint', W('videoStudio.credits.add')),
+          packs.length > 0 && h('span.ns-faint', t('w:videoStudio.credits.add')),
           packs.map(({ cents, usd: price }) =>
             button(
-              checkout === cents ? W('videoStudio.credits.opening') : dollars(price, 0),
+              checkout === cents ? t('w:videoStudio.credits.opening') : dollars(price, 0),
               () => studio.buy(cents),
               { kind: 'plain', small: true, disabled: checkout > 0 && checkout !== cents },
             ),
           ),
         ),
-        h('span.ns-faint.vd-credits-note', W('videoStudio.credits.note')),
+        h('span.ns-faint.vd-credits-note', t('w:videoStudio.credits.note')),
       ];
     },
   );
@@ -70,8 +70,8 @@ export function topOf(studio: Studio, isConfigured: boolean) {
         all.length > 0 &&
         h(
           'details.vd-fold',
-          h('summary', W('videoStudio.upgrade.heading')),
-          h('p.ns-faint', W('videoStudio.upgrade.sub')),
+          h('summary', t('w:videoStudio.upgrade.heading')),
+          h('p.ns-faint', t('w:videoStudio.upgrade.sub')),
           h(
             '.vd-offer-cards',
             all.map(({ label, price, bonus }) =>
@@ -80,11 +80,11 @@ export function topOf(studio: Studio, isConfigured: boolean) {
                 h(
                   'div',
                   h('strong', label),
-                  ` · ${W('videoStudio.upgrade.perMonth', { price: fixed(price, 0) })}`,
+                  ` · ${t('w:videoStudio.upgrade.perMonth', { price: fixed(price, 0) })}`,
                 ),
                 h('strong', h('bdi', { dir: 'ltr' }, `+${dollars(bonus, 0)}`)),
-                h('p.ns-faint', W('videoStudio.upgrade.offerBody')),
-                button(W('videoStudio.upgrade.cta'), () => ctx.host.window.openScreen('upgrade'), {
+                h('p.ns-faint', t('w:videoStudio.upgrade.offerBody')),
+                button(t('w:videoStudio.upgrade.cta'), () => ctx.host.window.openScreen('upgrade'), {
                   kind: 'plain',
                   small: true,
                 }),
@@ -97,5 +97,10 @@ export function topOf(studio: Studio, isConfigured: boolean) {
   );
 
   studio.onPaint(() => [error, credits, offers].forEach((part) => part.update()));
-  return [!isConfigured && note(W('videoStudio.noProvider'), 'warn'), error.node, credits.node, offers.node];
+  return [
+    !isConfigured && note(t('w:videoStudio.noProvider'), 'warn'),
+    error.node,
+    credits.node,
+    offers.node,
+  ];
 }

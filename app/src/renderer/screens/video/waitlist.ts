@@ -1,7 +1,7 @@
 // For who isn't invited yet.
 import { button, field, fill, h, input, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { videoRoutes } from './routes.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 /** With a dot in the domain, and neither blanks nor a second "@". */
 export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
@@ -9,15 +9,19 @@ export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
   const routes = videoRoutes(ctx);
   const card = h('section.vd-card-alone.ns-stack');
-  const name = input({ maxLength: 160, placeholder: W('videoStudio.waitlist.namePlaceholder') });
-  const email = input({ type: 'email', dir: 'ltr', placeholder: W('videoStudio.waitlist.emailPlaceholder') });
+  const name = input({ maxLength: 160, placeholder: t('w:videoStudio.waitlist.namePlaceholder') });
+  const email = input({
+    type: 'email',
+    dir: 'ltr',
+    placeholder: t('w:videoStudio.waitlist.emailPlaceholder'),
+  });
   const failure = h('p.failure', { role: 'alert' });
 
   async function join() {
     const address = email.value.trim();
     failure.textContent = '';
     if (!isEmail(address)) {
-      failure.textContent = W('videoStudio.waitlist.invalidEmail');
+      failure.textContent = t('w:videoStudio.waitlist.invalidEmail');
       return;
     }
     try {
@@ -26,27 +30,29 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
     } catch (refused) {
       const { code, data } = refusalOf(refused);
       const isInvalid = [code, data.detail].includes('invalid_email');
-      failure.textContent = W(isInvalid ? 'videoStudio.waitlist.invalidEmail' : 'videoStudio.waitlist.error');
+      failure.textContent = t(
+        isInvalid ? 'w:videoStudio.waitlist.invalidEmail' : 'w:videoStudio.waitlist.error',
+      );
     }
   }
 
   function paint(isJoined: boolean) {
     fill(
       card,
-      h('p.ns-faint', W('videoStudio.waitlist.eyebrow')),
-      h('h3', W(isJoined ? 'videoStudio.waitlist.successTitle' : 'videoStudio.waitlist.title')),
-      h('p.muted', W(isJoined ? 'videoStudio.waitlist.successBody' : 'videoStudio.waitlist.body')),
+      h('p.ns-faint', t('w:videoStudio.waitlist.eyebrow')),
+      h('h3', t(isJoined ? 'w:videoStudio.waitlist.successTitle' : 'w:videoStudio.waitlist.title')),
+      h('p.muted', t(isJoined ? 'w:videoStudio.waitlist.successBody' : 'w:videoStudio.waitlist.body')),
       isJoined
-        ? h('p.ck-ok', { role: 'status' }, W('videoStudio.waitlist.registered'))
+        ? h('p.ck-ok', { role: 'status' }, t('w:videoStudio.waitlist.registered'))
         : [
             h(
               '.vd-pair',
-              field(W('videoStudio.waitlist.nameLabel'), name),
-              field(W('videoStudio.waitlist.emailLabel'), email),
+              field(t('w:videoStudio.waitlist.nameLabel'), name),
+              field(t('w:videoStudio.waitlist.emailLabel'), email),
             ),
             failure,
-            h('.ns-row', button(W('videoStudio.waitlist.cta'), join, { kind: 'primary' })),
-            h('p.ns-faint', W('videoStudio.waitlist.privacy')),
+            h('.ns-row', button(t('w:videoStudio.waitlist.cta'), join, { kind: 'primary' })),
+            h('p.ns-faint', t('w:videoStudio.waitlist.privacy')),
           ],
     );
   }

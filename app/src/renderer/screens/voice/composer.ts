@@ -3,7 +3,7 @@ import { isUnanswered } from '../../shared/unanswered.ts';
 import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import type { Studio, Voice } from './studio.ts';
-import { failureWords, problem, W } from './words.ts';
+import { failureWords, problem, t } from './words.ts';
 
 const MAX_TEXT = 10_000;
 const QUOTE_PAUSE_MS = 350;
@@ -37,12 +37,12 @@ export function composer(studio: Studio) {
   const script = textarea({
     rows: 8,
     maxLength: MAX_TEXT,
-    placeholder: W('voiceStudio.placeholder'),
+    placeholder: t('w:voiceStudio.placeholder'),
     value: ctx.cached<string>('script') ?? '',
     oninput: scriptChanged,
   });
   const counter = h('span.ns-faint', { dir: 'ltr' });
-  const restore = button(W('voiceStudio.restoreScript'), () => {
+  const restore = button(t('w:voiceStudio.restoreScript'), () => {
     script.value = original ?? script.value;
     original = undefined;
     scriptChanged();
@@ -87,7 +87,7 @@ export function composer(studio: Studio) {
   const instructions = textarea({
     rows: 2,
     maxLength: 2000,
-    placeholder: W('voiceStudio.directionPlaceholder'),
+    placeholder: t('w:voiceStudio.directionPlaceholder'),
   });
   const proposal = h('div');
 
@@ -112,12 +112,12 @@ export function composer(studio: Studio) {
       proposal,
       h(
         '.ns-card.ns-stack',
-        h('p.ns-faint', W('voiceStudio.proposal')),
+        h('p.ns-faint', t('w:voiceStudio.proposal')),
         h('p.vo-passage', { dir: 'auto' }, text),
         h(
           '.ns-row',
-          button(W('voiceStudio.applyDirection'), apply, { kind: 'plain' }),
-          button(W('voiceStudio.cancel'), () => fill(proposal)),
+          button(t('w:voiceStudio.applyDirection'), apply, { kind: 'plain' }),
+          button(t('w:voiceStudio.cancel'), () => fill(proposal)),
         ),
       ),
     );
@@ -132,7 +132,7 @@ export function composer(studio: Studio) {
       step: 5,
       value: settings[key],
       disabled: true,
-      ariaLabel: W(`voiceStudio.${key}`),
+      ariaLabel: t(`w:voiceStudio.${key}`),
       oninput() {
         settings[key] = Number(control.value);
         value.textContent = control.value;
@@ -140,9 +140,9 @@ export function composer(studio: Studio) {
     });
     const node = h(
       '.ns-stack',
-      h('.ns-row', h('span', W(`voiceStudio.${key}`)), value),
+      h('.ns-row', h('span', t(`w:voiceStudio.${key}`)), value),
       control,
-      h('p.ns-faint', W(`voiceStudio.${key}Hint`)),
+      h('p.ns-faint', t(`w:voiceStudio.${key}Hint`)),
     );
     return { control, node };
   }
@@ -153,22 +153,22 @@ export function composer(studio: Studio) {
       settings.isOn = isOn;
       for (const { control } of sliders) control.disabled = !isOn;
     },
-    W('voiceStudio.customSettings'),
+    t('w:voiceStudio.customSettings'),
   );
 
   // its price, and the recording
   const line = h('p.ns-faint', { role: 'status' });
-  const generate = button(W('voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
+  const generate = button(t('w:voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
   let isSpeaking = false;
 
   function paintFooter() {
     const words = {
-      none: () => (studio.speaker() ? '' : W('voiceStudio.selectVoice')),
-      asked: () => W('voiceStudio.quoteLoading'),
-      known: () => W('voiceStudio.cost', { credits: quote.state === 'known' ? quote.credits : '' }),
+      none: () => (studio.speaker() ? '' : t('w:voiceStudio.selectVoice')),
+      asked: () => t('w:voiceStudio.quoteLoading'),
+      known: () => t('w:voiceStudio.cost', { credits: quote.state === 'known' ? quote.credits : '' }),
       failed: () => (quote.state === 'failed' ? quote.why : ''),
     };
-    line.textContent = isSpeaking ? W('voiceStudio.generating') : words[quote.state]();
+    line.textContent = isSpeaking ? t('w:voiceStudio.generating') : words[quote.state]();
     line.classList.toggle('ck-error', quote.state === 'failed' && !isSpeaking);
     generate.disabled = !isSpeaking && quote.state !== 'known';
   }
@@ -192,7 +192,7 @@ export function composer(studio: Studio) {
       if (!ctx.alive) return;
       show({ ...made, voice, text, isCustom, credits: made.headers['x-voice-credits'] || credits });
     } catch (failure) {
-      const why = isUnanswered(failure) ? W('voiceStudio.unknownOutcome') : failureWords(failure);
+      const why = isUnanswered(failure) ? t('w:voiceStudio.unknownOutcome') : failureWords(failure);
       ctx.host.toast(why, 'error');
     }
     isSpeaking = false;
@@ -213,23 +213,23 @@ export function composer(studio: Studio) {
       h(
         'section.vo-card',
         { dataset: { url } },
-        h('h3', W('voiceStudio.result'), ' · ', h('bdi', voice.name)),
+        h('h3', t('w:voiceStudio.result'), ' · ', h('bdi', voice.name)),
         h('audio', { src: url, controls: true }),
         h(
           'details',
-          h('summary', W('voiceStudio.recordingDetails')),
+          h('summary', t('w:voiceStudio.recordingDetails')),
           h('p.vo-passage', { dir: 'auto' }, text),
-          h('p.ns-faint', W(isCustom ? 'voiceStudio.customSettings' : 'voiceStudio.originalSettings')),
+          h('p.ns-faint', t(isCustom ? 'w:voiceStudio.customSettings' : 'w:voiceStudio.originalSettings')),
         ),
         h(
           '.ns-row',
-          button(W('voiceStudio.download'), () => download(blob, 'voice.mp3'), {
+          button(t('w:voiceStudio.download'), () => download(blob, 'voice.mp3'), {
             kind: 'plain',
             icon: 'file',
           }),
-          credits && h('span.ns-faint', W('voiceStudio.charged', { credits })),
+          credits && h('span.ns-faint', t('w:voiceStudio.charged', { credits })),
         ),
-        h('p.ns-faint', W('voiceStudio.resultHint')),
+        h('p.ns-faint', t('w:voiceStudio.resultHint')),
       ),
     );
     while (results.children.length > MOST_RESULTS) {
@@ -243,26 +243,26 @@ export function composer(studio: Studio) {
   scriptChanged();
   const card = h(
     'section.vo-card',
-    { ariaLabel: W('voiceStudio.script') },
-    field(W('voiceStudio.script'), script, W('voiceStudio.hint')),
+    { ariaLabel: t('w:voiceStudio.script') },
+    field(t('w:voiceStudio.script'), script, t('w:voiceStudio.hint')),
     h('.ns-row.vo-under', restore, counter),
-    h('div', h('h4', W('voiceStudio.delivery')), h('p.ns-faint', W('voiceStudio.deliveryHint'))),
+    h('div', h('h4', t('w:voiceStudio.delivery')), h('p.ns-faint', t('w:voiceStudio.deliveryHint'))),
     h(
       '.vo-tags',
       TAGS.map(([word, tag]) =>
-        button(W(`voiceStudio.${word}`), () => insertTag(tag), { kind: 'plain', small: true }),
+        button(t(`w:voiceStudio.${word}`), () => insertTag(tag), { kind: 'plain', small: true }),
       ),
     ),
-    h('p.ns-faint', W('voiceStudio.tagHint')),
-    field(W('voiceStudio.optionalDirection'), instructions),
-    h('.ns-row', button(W('voiceStudio.prepare'), prepare, { kind: 'plain', icon: 'sparkle' })),
+    h('p.ns-faint', t('w:voiceStudio.tagHint')),
+    field(t('w:voiceStudio.optionalDirection'), instructions),
+    h('.ns-row', button(t('w:voiceStudio.prepare'), prepare, { kind: 'plain', icon: 'sparkle' })),
     proposal,
     h(
       'details',
-      h('summary', W('voiceStudio.advancedDelivery')),
+      h('summary', t('w:voiceStudio.advancedDelivery')),
       h(
         '.ns-stack.vo-settings',
-        h('.ns-row', h('span.ns-grow', W('voiceStudio.customSettings')), ownSettings),
+        h('.ns-row', h('span.ns-grow', t('w:voiceStudio.customSettings')), ownSettings),
         sliders.map(({ node }) => node),
       ),
     ),

@@ -4,7 +4,7 @@ import { append, h, screen, type MakingContext } from '../kits/making/index.ts';
 import { composer } from './composer.ts';
 import { library } from './library.ts';
 import { openStudio } from './studio.ts';
-import { W, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 function build(root: HTMLElement, ctx: MakingContext) {
   const studio = openStudio(ctx);
@@ -12,7 +12,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     root,
     h(
       '.ck-studio.voice-studio',
-      h('div', h('h2', W('voiceStudio.heading')), h('p.muted', W('voiceStudio.intro'))),
+      h('div', h('h2', t('w:voiceStudio.heading')), h('p.muted', t('w:voiceStudio.intro'))),
       h('.vo-columns', library(studio), h('.vo-column', composer(studio))),
     ),
   );

@@ -4,22 +4,22 @@ import { repaint } from '../host/index.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { newVoice } from './new-voice.ts';
 import { MAX_VOICES, type Studio, type Voice } from './studio.ts';
-import { problem, W } from './words.ts';
+import { problem, t } from './words.ts';
 
 export function library(studio: Studio): HTMLElement {
   const { state, ctx } = studio;
-  const card = h('section.vo-card', { ariaLabel: W('voiceStudio.voices') });
+  const card = h('section.vo-card', { ariaLabel: t('w:voiceStudio.voices') });
   const changed = whenDifferent();
 
   async function remove(voice: Voice) {
-    const word = W('voiceStudio.remove');
-    if (await ctx.confirmDo(W('voiceStudio.removeTitle'), W('voiceStudio.removeBody'), word))
+    const word = t('w:voiceStudio.remove');
+    if (await ctx.confirmDo(t('w:voiceStudio.removeTitle'), t('w:voiceStudio.removeBody'), word))
       await studio.remove(voice);
   }
   const statusWord = (status: string) =>
     status === 'ready' || status === 'verification_required'
-      ? W(`voiceStudio.${status}`)
-      : W('voiceStudio.creatingStatus');
+      ? t(`w:voiceStudio.${status}`)
+      : t('w:voiceStudio.creatingStatus');
 
   const row = (voice: Voice) =>
     h(
@@ -37,7 +37,7 @@ export function library(studio: Studio): HTMLElement {
       ),
       button('', () => remove(voice), {
         icon: 'trash',
-        title: W('voiceStudio.remove'),
+        title: t('w:voiceStudio.remove'),
         small: true,
         disabled: !state.isConfigured,
       }),
@@ -45,9 +45,11 @@ export function library(studio: Studio): HTMLElement {
 
   function list() {
     const { voices, isLoading, failure } = state;
-    if (isLoading) return h('p.load-note', { role: 'status' }, h('span.spinner'), W('voiceStudio.loading'));
+    if (isLoading) return h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:voiceStudio.loading'));
     if (voices.length) return h('ul.vo-voices', voices.map(row));
-    return !failure && h('.empty', h('strong', W('voiceStudio.empty')), h('p', W('voiceStudio.emptyBody')));
+    return (
+      !failure && h('.empty', h('strong', t('w:voiceStudio.empty')), h('p', t('w:voiceStudio.emptyBody')))
+    );
   }
 
   function update() {
@@ -58,23 +60,23 @@ export function library(studio: Studio): HTMLElement {
         return [
           h(
             '.ns-row',
-            h('h3', W('voiceStudio.voices')),
+            h('h3', t('w:voiceStudio.voices')),
             (voices.length > 0 || !(isLoading || failure)) &&
               h('span.ns-badge', `${voices.length}/${MAX_VOICES}`),
           ),
-          h('p.ns-faint', W('voiceStudio.private')),
-          !isConfigured && note(W('voiceStudio.unavailableBody'), 'warn'),
-          !!failure && errorNote(failure, studio.load, W('voiceStudio.loadFailed')),
+          h('p.ns-faint', t('w:voiceStudio.private')),
+          !isConfigured && note(t('w:voiceStudio.unavailableBody'), 'warn'),
+          !!failure && errorNote(failure, studio.load, t('w:voiceStudio.loadFailed')),
           list(),
           chosen &&
             chosen.status !== 'ready' &&
             note(
               chosen.status === 'verification_required'
-                ? W('voiceStudio.verificationHelp')
+                ? t('w:voiceStudio.verificationHelp')
                 : problem('clone_unknown'),
               'warn',
             ),
-          button(W('voiceStudio.newVoice'), () => newVoice(studio), {
+          button(t('w:voiceStudio.newVoice'), () => newVoice(studio), {
             icon: 'plus',
             kind: 'plain',
             disabled: !isConfigured || isLoading || voices.length >= MAX_VOICES,

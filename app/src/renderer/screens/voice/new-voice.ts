@@ -18,7 +18,7 @@ import {
 } from '../kits/making/index.ts';
 import { keepSample, LARGEST_SAMPLE, recordingName, waitingSample } from './sample.ts';
 import type { Studio } from './studio.ts';
-import { failureWords, problem, T, W } from './words.ts';
+import { failureWords, problem, t } from './words.ts';
 
 const TYPES = 'audio/mpeg,audio/wav,audio/x-wav,audio/mp4,audio/x-m4a,audio/webm,audio/ogg,audio/flac';
 
@@ -31,14 +31,14 @@ export function newVoice({ ctx, create, load }: Studio) {
   let isTrimmed = false;
   let recorder: MediaRecorder | undefined;
 
-  const name = input({ maxLength: 80, placeholder: W('voiceStudio.namePlaceholder') });
+  const name = input({ maxLength: 80, placeholder: t('w:voiceStudio.namePlaceholder') });
   const consent = h('input', { type: 'checkbox' });
   const fileLine = h('p.ns-faint', { dir: 'auto' });
   const picker = h('.ns-stack');
   const failure = h('p.failure', { role: 'alert' });
   const player = h('audio', { preload: 'metadata' });
   const record = button('', toggleRecording, { kind: 'plain', icon: 'mic' });
-  const recordLabel = record.appendChild(h('span', W('voiceStudio.record')));
+  const recordLabel = record.appendChild(h('span', t('w:voiceStudio.record')));
 
   async function take(next: File) {
     failure.textContent = '';
@@ -67,7 +67,7 @@ export function newVoice({ ctx, create, load }: Studio) {
 
   function paintPicker() {
     const seconds = Math.round(duration);
-    const told = h('p.ns-faint', W('voiceStudio.sourceDuration', { seconds }));
+    const told = h('p.ns-faint', t('w:voiceStudio.sourceDuration', { seconds }));
     const trim = (isOn: boolean) => () => {
       isTrimmed = isOn;
       if (!isOn) segment = { start: 0, end: duration };
@@ -79,7 +79,7 @@ export function newVoice({ ctx, create, load }: Studio) {
       return void fill(
         picker,
         told,
-        h('.ns-row', button(W('voiceStudio.chooseSegment'), trim(true), { small: true, kind: 'plain' })),
+        h('.ns-row', button(t('w:voiceStudio.chooseSegment'), trim(true), { small: true, kind: 'plain' })),
       );
     const summary = h('p.ns-faint', { role: 'status' });
     const edge = (key: 'start' | 'end', label: string) => {
@@ -98,7 +98,7 @@ export function newVoice({ ctx, create, load }: Studio) {
     function summarize() {
       const { start, end } = segment;
       summary.textContent = isValidSegment(segment, duration)
-        ? W('voiceStudio.selectionSummary', {
+        ? t('w:voiceStudio.selectionSummary', {
             start: fixed(start, 1),
             end: fixed(end, 1),
             seconds: fixed(end - start, 1),
@@ -113,21 +113,21 @@ export function newVoice({ ctx, create, load }: Studio) {
     fill(
       picker,
       told,
-      h('h3', W('voiceStudio.selectionTitle')),
+      h('h3', t('w:voiceStudio.selectionTitle')),
       h(
         'p.ns-faint',
-        W(duration > LONGEST_SAMPLE ? 'voiceStudio.longSampleHint' : 'voiceStudio.selectionHint'),
+        t(duration > LONGEST_SAMPLE ? 'w:voiceStudio.longSampleHint' : 'w:voiceStudio.selectionHint'),
       ),
       h(
         '.vo-pair',
-        edge('start', W('voiceStudio.selectionStart')),
-        edge('end', W('voiceStudio.selectionEnd')),
+        edge('start', t('w:voiceStudio.selectionStart')),
+        edge('end', t('w:voiceStudio.selectionEnd')),
       ),
       summary,
       h(
         '.ns-row',
-        button(W('voiceStudio.previewSelection'), play, { small: true, kind: 'plain', icon: 'play' }),
-        duration <= LONGEST_SAMPLE && button(W('voiceStudio.useWholeSample'), trim(false), { small: true }),
+        button(t('w:voiceStudio.previewSelection'), play, { small: true, kind: 'plain', icon: 'play' }),
+        duration <= LONGEST_SAMPLE && button(t('w:voiceStudio.useWholeSample'), trim(false), { small: true }),
       ),
     );
     summarize();
@@ -147,7 +147,7 @@ export function newVoice({ ctx, create, load }: Studio) {
     const pieces: Blob[] = [];
     const tell = () => {
       const seconds = Math.floor((Date.now() - begun) / 1000);
-      recordLabel.textContent = W('voiceStudio.recording', { seconds });
+      recordLabel.textContent = t('w:voiceStudio.recording', { seconds });
     };
     tell();
     const ends = [
@@ -164,7 +164,7 @@ export function newVoice({ ctx, create, load }: Studio) {
       const spoken = new File(pieces, recordingName(type), { type });
       if (ctx.host.signal.aborted) return keepSample(ctx.host, spoken);
       if (life.signal.aborted) return;
-      recordLabel.textContent = W('voiceStudio.record');
+      recordLabel.textContent = t('w:voiceStudio.record');
       void take(spoken);
     };
     running.start(); // without slices, so that the file knows its length
@@ -182,29 +182,29 @@ export function newVoice({ ctx, create, load }: Studio) {
     const code = wrong();
     failure.textContent = code && problem(code);
     if (code || !file) return;
-    fill(submit, W('voiceStudio.creating'));
+    fill(submit, t('w:voiceStudio.creating'));
     try {
       await create(file, name.value.trim(), isTrimmed ? segment : undefined);
       opened.close();
     } catch (refused) {
       failure.textContent = failureWords(refused);
       if (!refusalOf(refused).status) void load(); // it may have been made all the same
-      fill(submit, W('voiceStudio.create'));
+      fill(submit, t('w:voiceStudio.create'));
     }
   }
 
-  const submit = button(W('voiceStudio.create'), make, { kind: 'primary' });
+  const submit = button(t('w:voiceStudio.create'), make, { kind: 'primary' });
   const opened = life.dialog({
-    title: W('voiceStudio.newVoice'),
+    title: t('w:voiceStudio.newVoice'),
     mayClose: () => mayDropTyped(opened.node, { holdsMore: !!file || !!recorder }),
     body: h(
       '.ns-stack.vo-new',
-      field(W('voiceStudio.name'), name),
-      h('h3', W('voiceStudio.sample')),
+      field(t('w:voiceStudio.name'), name),
+      h('h3', t('w:voiceStudio.sample')),
       h(
         '.ns-row',
         button(
-          W('voiceStudio.upload'),
+          t('w:voiceStudio.upload'),
           async () => {
             const picked = await pickFiles(TYPES);
             if (picked) await take(picked);
@@ -216,13 +216,17 @@ export function newVoice({ ctx, create, load }: Studio) {
       fileLine,
       picker,
       player,
-      h('p.ns-faint', W('voiceStudio.sampleHint')),
-      h('details', h('summary', W('voiceStudio.readSample')), h('p.vo-passage', W('voiceStudio.passage'))),
-      h('label.vo-consent', consent, h('span', W('voiceStudio.consent'))),
-      h('p.ns-faint', W('voiceStudio.privacy')),
+      h('p.ns-faint', t('w:voiceStudio.sampleHint')),
+      h(
+        'details',
+        h('summary', t('w:voiceStudio.readSample')),
+        h('p.vo-passage', t('w:voiceStudio.passage')),
+      ),
+      h('label.vo-consent', consent, h('span', t('w:voiceStudio.consent'))),
+      h('p.ns-faint', t('w:voiceStudio.privacy')),
       failure,
     ),
-    actions: [button(T('cancel'), () => opened.close(), { kind: 'plain' }), submit],
+    actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],
   });
   const waiting = waitingSample(ctx.host);
   if (waiting) void take(waiting);

@@ -1,6 +1,6 @@
 // The file that a voice is made from. It waits while the owner looks elsewhere; only the window's end would lose it.
 import type { ScreenContext } from '../host/index.ts';
-import { W } from './words.ts';
+import { t } from './words.ts';
 
 export const LARGEST_SAMPLE = 50_000_000;
 const KEY = 'sample';
@@ -14,5 +14,5 @@ export const waitingSample = (ctx: ScreenContext) => ctx.kept<File>(KEY);
 /** Without a file nothing waits any more. */
 export function keepSample(ctx: ScreenContext, file?: File) {
   ctx.keep(KEY, file);
-  ctx.asksAbout(KEY, () => W('voiceStudio.newVoice'), !!file);
+  ctx.asksAbout(KEY, () => t('w:voiceStudio.newVoice'), !!file);
 }

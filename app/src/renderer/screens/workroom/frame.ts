@@ -16,7 +16,7 @@ import { say } from './parts.ts';
 import { dropUnsaved, hasUnsaved } from './review/unsaved.ts';
 import type { Room } from './room.ts';
 import type { Ways } from './ways.ts';
-import { T } from './words.ts';
+import { t } from './words.ts';
 
 /** Below it, the work takes the place of the conversation. */
 const ROOM_FOR_BOTH = 760;
@@ -61,7 +61,7 @@ export function roomFrame(room: Room): HTMLElement {
   const title = h('h2.wr-title', { dir: 'auto' });
   const small = { kind: 'plain', small: true } as const;
   const count = h('span.ns-badge.warn');
-  const toggle = button([T('cr_wr_canvas'), count], () => open?.panel.toggle(), {
+  const toggle = button([t('cr_wr_canvas'), count], () => open?.panel.toggle(), {
     ...small,
     icon: 'display',
   });
@@ -70,13 +70,13 @@ export function roomFrame(room: Room): HTMLElement {
     title,
     h(
       '.ns-row.wr-head-acts',
-      button(T('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
-      button(T('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
-      button(T('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
+      button(t('cr_wr_history'), () => ways.openLibrary('conversations'), { ...small, icon: 'clock' }),
+      button(t('cr_wr_new_chat'), () => choose(''), { ...small, icon: 'plus' }),
+      button(t('cr_wr_library'), () => ways.openLibrary('messages'), { ...small, icon: 'list' }),
       toggle,
     ),
   );
-  const offline = h('p.wr-offline.ck-warn', { role: 'status', hidden: navigator.onLine }, T('cr_wr_offline'));
+  const offline = h('p.wr-offline.ck-warn', { role: 'status', hidden: navigator.onLine }, t('cr_wr_offline'));
   for (const change of ['online', 'offline'])
     ctx.listen(window, change, () => void (offline.hidden = navigator.onLine));
 
@@ -146,9 +146,9 @@ export function roomFrame(room: Room): HTMLElement {
     if (id && id === open?.conversation.state.id) return true;
     if (hasUnsaved(ctx)) {
       const isSure = await ctx.confirmDo(
-        T('cr_wr_lib_title'),
-        T('cr_wr_unsaved_replace'),
-        T('cr_wr_continue'),
+        t('cr_wr_lib_title'),
+        t('cr_wr_unsaved_replace'),
+        t('cr_wr_continue'),
       );
       if (!isSure) return false;
       dropUnsaved(ctx);
@@ -178,12 +178,12 @@ export function roomFrame(room: Room): HTMLElement {
     if (!open) return;
     const { id, cards } = open.conversation.state;
     const name = room.history.find((one) => one.id === id)?.title;
-    say(title, name || T('cr_wr_new_chat'));
+    say(title, name || t('cr_wr_new_chat'));
     const urgent = shownCards(cards).filter(wantsAttention).length;
     say(count, urgent ? String(urgent) : '');
     toggle.ariaExpanded = String(open.panel.isOpen());
     node.classList.toggle('with-panel', open.panel.isOpen());
-    ctx.setPlace([T('workroom_title'), name].filter(Boolean).join(' · '));
+    ctx.setPlace([t('workroom_title'), name].filter(Boolean).join(' · '));
   }
 
   ctx.every(1000, () => open?.talk.paintTyping());

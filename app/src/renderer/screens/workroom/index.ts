@@ -8,13 +8,13 @@ import { roomFrame } from './frame.ts';
 import { openLibrary } from './library/store.ts';
 import { resultReader } from './model/result.ts';
 import { roomRoutes, type Access } from './routes.ts';
-import { T, words as ownWords } from './words.ts';
+import { t, words as ownWords } from './words.ts';
 
 export const { words, mount } = screen({ words: ownWords, mount: openRoom });
 
 async function openRoom(root: HTMLElement, ctx: MakingContext) {
   const routes = roomRoutes(ctx);
-  ctx.setPlace(T('workroom_title'));
+  ctx.setPlace(t('workroom_title'));
 
   async function enter() {
     fill(root, loadingNote('workroom_title'));
@@ -23,10 +23,10 @@ async function openRoom(root: HTMLElement, ctx: MakingContext) {
       access = await routes.access();
     } catch (failure) {
       const isDenied = [401, 403, 404].includes(readFailure(failure).status);
-      return turnAway(T(isDenied ? 'cr_wr_denied' : 'cr_wr_unavailable'));
+      return turnAway(t(isDenied ? 'cr_wr_denied' : 'cr_wr_unavailable'));
     }
     if (!ctx.alive) return;
-    if (!access) return turnAway(T('cr_wr_denied'));
+    if (!access) return turnAway(t('cr_wr_denied'));
     const room = {
       ...access,
       ctx,
@@ -42,7 +42,7 @@ async function openRoom(root: HTMLElement, ctx: MakingContext) {
 
   function turnAway(why: string) {
     if (!ctx.alive) return;
-    const again = button(T('request_retry'), enter);
+    const again = button(t('request_retry'), enter);
     fill(root, h('.fail-note', h('p.empty', { role: 'alert' }, why), again));
   }
 

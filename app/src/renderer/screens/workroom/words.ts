@@ -1,6 +1,8 @@
-import { screenWords } from '../kits/making/index.ts';
+import { wordTable } from '../host/index.ts';
+import { makingWords } from '../kits/making/index.ts';
 import english from './words/en.json';
 
-export const { words, T, W } = screenWords(english, (language) => import(`./words/${language}.json`));
+export const words = wordTable(english, (language) => import(`./words/${language}.json`), makingWords);
+export const { t } = words;
 
-export type RoomWord = Parameters<typeof T>[0];
+export type RoomWord = Parameters<typeof t>[0];

@@ -1,7 +1,7 @@
 // How the box and its button look and answer, with the state of the run and with what is typed.
 import { iconEl } from '../../../look/icons.ts';
 import { $ } from '../../../shared/element.ts';
-import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { textDirection } from '../../../shared/text-direction.ts';
 import { localize, nameControl } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { onPlace, place } from '../../ground/place/index.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Artifact } from '../../../../shared/records/media.ts';
-import { knowPlatformOrigin } from '../../../shared/markdown/media-address.ts';
+import { knowPlatformOrigin } from '../../../shared/chat-markdown/media-address.ts';
 import { distinctArtifacts } from './distinct-artifacts.ts';
 import { recordedMedia } from './recorded-media.ts';
 

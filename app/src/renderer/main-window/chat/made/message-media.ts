@@ -4,7 +4,7 @@ import { checkedPath } from '../../../../shared/platform-path.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
-import { mediaPlaceholder } from '../../../shared/markdown/draw.ts';
+import { mediaPlaceholder } from '../../../shared/chat-markdown/draw.ts';
 import { sayAside } from '../run/index.ts';
 import type { MessageRow } from '../transcript/index.ts';
 import { mediaFrame, showInFrame } from './media-frame.ts';

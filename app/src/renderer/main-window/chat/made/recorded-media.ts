@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
-import { mediaKind, platformMediaPath, type MediaKind } from '../../../shared/markdown/media-address.ts';
+import { mediaKind, platformMediaPath, type MediaKind } from '../../../shared/chat-markdown/media-address.ts';
 
 export interface NamedMedia {
   kind: MediaKind;

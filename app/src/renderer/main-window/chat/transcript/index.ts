@@ -3,7 +3,7 @@ import './transcript.css';
 import type { RunSettled } from '../../../../shared/run-events.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { $, el } from '../../../shared/element.ts';
-import { knowPlatformOrigin } from '../../../shared/markdown/media-address.ts';
+import { knowPlatformOrigin } from '../../../shared/chat-markdown/media-address.ts';
 import { readOut } from '../../../shared/read-out.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -15,7 +15,7 @@ import { userTextOf } from './attachments.ts';
 import { actionButton, copyButton } from './message-actions.ts';
 import { rowActions, type TranscriptPlace } from './message-row.ts';
 import { idOf, isOwners } from './patch-rule.ts';
-import { startCards } from './start-cards.ts';
+import { openingCards } from './start-cards.ts';
 import { makeTranscript, type Transcript } from './transcript.ts';
 import { turnTail } from './turn-tail.ts';
 
@@ -87,7 +87,7 @@ function addToBox(words: string) {
 }
 
 export function renderStart() {
-  transcript().showInstead(startCards((request) => started.neighbours.editBox({ text: request })));
+  transcript().showInstead(openingCards((request) => started.neighbours.editBox({ text: request })));
 }
 
 /** A conversation that is read quickly shows no note at all. `waitedMs`: how long the owner has waited already. */

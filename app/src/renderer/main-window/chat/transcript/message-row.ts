@@ -2,7 +2,7 @@
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
-import { linesInto, markdownView } from '../../../shared/markdown/draw.ts';
+import { linesInto, markdownView } from '../../../shared/chat-markdown/draw.ts';
 import { paintOrder } from '../../ground/place/index.ts';
 import { splitAttachments, type AttachedFile } from './attachments.ts';
 import { deliveryFacts } from './delivery-facts.ts';

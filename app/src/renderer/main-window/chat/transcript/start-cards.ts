@@ -11,7 +11,7 @@ const starters = [
 ] as const;
 
 /** A card hands its request to `choose`; nothing is sent. */
-export function startCards(choose: (request: string) => void): HTMLElement {
+export function openingCards(choose: (request: string) => void): HTMLElement {
   const grid = el('div', 'start-grid');
   for (const [key, icon] of starters) {
     const card = grid.appendChild(el('button', 'start-card'));

@@ -3,7 +3,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { textDirection } from '../../../shared/markdown/text-direction.ts';
+import { textDirection } from '../../../shared/text-direction.ts';
 import { t } from '../../../words/lookup.ts';
 
 export type SplitPane = ReturnType<typeof buildSplitPane>;

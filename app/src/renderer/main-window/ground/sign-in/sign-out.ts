@@ -1,5 +1,5 @@
 import { confirmDialog } from '../../../controls/dialogs.ts';
-import { endAccount } from '../../../shared/account.ts';
+import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayEndAccount } from '../../../shared/unsaved-work.ts';
 import { t } from '../../../words/lookup.ts';
@@ -12,7 +12,7 @@ export function beforeSignOut(save: () => Promise<void>) {
 }
 
 export function startSignOut() {
-  qv2.onSessionEnded(() => void endAccount());
+  qv2.onSessionEnded(() => void clearAndReload());
 }
 
 /** Once signed out, the main process says that the session ended, and the page starts anew. */

@@ -3,7 +3,7 @@
 import { h } from '../../host/index.ts';
 import { buttons } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import { conversationsPanel } from './conversations.ts';
 import { requestsPanel } from './requests.ts';
 
@@ -21,10 +21,10 @@ export function activityTab({ library, open, redraw }: Editor) {
       if (shown?.key !== key) shown = { key, node: panels[view](library, id) };
       return [
         buttons(
-          A('interactionCopy.activity'),
+          t('a:interactionCopy.activity'),
           [
-            ['requests', A('interactionCopy.activity')],
-            ['conversations', A('interactionCopy.conversations')],
+            ['requests', t('a:interactionCopy.activity')],
+            ['conversations', t('a:interactionCopy.conversations')],
           ],
           view,
           (next) => {

@@ -6,7 +6,7 @@ import { button, download, field, input, note, select, type Child } from '../../
 import { buttons, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import { merged } from '../pages.ts';
-import { A, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { retryRow, timeOr } from './requests.ts';
 import {
   passes,
@@ -21,14 +21,14 @@ export type ConversationMode = 'transcript' | 'actions';
 
 const clock = (time: string) => fmtDate(time, { hour: '2-digit', minute: '2-digit' });
 const titleOf = ({ createdAt }: Conversation) =>
-  `${A('interactionCopy.conversationTitle')} · ${timeOr(createdAt)}`;
+  `${t('a:interactionCopy.conversationTitle')} · ${timeOr(createdAt)}`;
 
 export function conversationsPanel(
   { ctx, routes }: Library,
   avatarId: string,
   initialMode: ConversationMode = 'transcript',
 ): HTMLElement {
-  if (!avatarId) return note(A('interactionCopy.conversationsSaveFirst'));
+  if (!avatarId) return note(t('a:interactionCopy.conversationsSaveFirst'));
   const panel = h('.ns-stack', { tabIndex: -1 });
   const beginPage = ctx.newest();
   const beginDetail = ctx.newest();
@@ -96,11 +96,11 @@ export function conversationsPanel(
       h(
         'span.ns-badge',
         { class: one.status === 'active' && 'ok' },
-        word(`interactionCopy.conversationStatuses.${one.status}`) ||
-          A('interactionCopy.conversationStatuses.unknown'),
+        word(`a:interactionCopy.conversationStatuses.${one.status}`) ||
+          t('a:interactionCopy.conversationStatuses.unknown'),
       ),
       button(
-        A(mode === 'actions' ? 'interactionCopy.actionLogOpen' : 'interactionCopy.transcriptOpen'),
+        t(mode === 'actions' ? 'a:interactionCopy.actionLogOpen' : 'a:interactionCopy.transcriptOpen'),
         () => open(one),
         { kind: 'plain', small: true },
       ),
@@ -110,17 +110,19 @@ export function conversationsPanel(
     const shown = rows.filter((one) => passes(one, filter));
     const isEmpty = !isLoading && !hasFailed;
     repaint(listArea, () => [
-      hasFailed && retryRow(A('interactionCopy.conversationsLoadError'), () => load(page)),
-      isLoading && waiting(A('interactionCopy.conversationsLoading')),
+      hasFailed && retryRow(t('a:interactionCopy.conversationsLoadError'), () => load(page)),
+      isLoading && waiting(t('a:interactionCopy.conversationsLoading')),
       isEmpty &&
         !rows.length &&
-        note(A(nextPage ? 'interactionCopy.conversationsPageEmpty' : 'interactionCopy.conversationsEmpty')),
-      rows.length > 0 && !shown.length && note(A('operationsCopy.empty')),
+        note(
+          t(nextPage ? 'a:interactionCopy.conversationsPageEmpty' : 'a:interactionCopy.conversationsEmpty'),
+        ),
+      rows.length > 0 && !shown.length && note(t('a:operationsCopy.empty')),
       h('ul.av-lines', shown.map(row)),
       nextPage > 0 &&
         h(
           '.ns-row',
-          button(A('interactionCopy.conversationsMore'), () => load(nextPage), {
+          button(t('a:interactionCopy.conversationsMore'), () => load(nextPage), {
             kind: 'plain',
             disabled: isLoading,
           }),
@@ -144,7 +146,7 @@ export function conversationsPanel(
     const status = select(
       (['all', 'active', 'ended', 'unknown'] as const).map((value) => ({
         value,
-        label: A(`operationsCopy.${value}`),
+        label: t(`a:operationsCopy.${value}`),
       })),
       filter.status,
     );
@@ -152,10 +154,10 @@ export function conversationsPanel(
       filter.status = status.value;
       paintList();
     };
-    const from = day('from', A('operationsCopy.from'));
-    const to = day('to', A('operationsCopy.to'));
+    const from = day('from', t('a:operationsCopy.from'));
+    const to = day('to', t('a:operationsCopy.to'));
     const until = to.box;
-    return h('.av-filters', field(A('operationsCopy.conversationStatus'), status), from.node, to.node);
+    return h('.av-filters', field(t('a:operationsCopy.conversationStatus'), status), from.node, to.node);
   }
 
   // one conversation
@@ -170,13 +172,13 @@ export function conversationsPanel(
       if (mode !== 'transcript' || !detail) return null;
       if (status !== 'ready')
         return note(
-          A(
+          t(
             status === 'pending'
-              ? 'interactionCopy.transcriptPending'
-              : 'interactionCopy.transcriptUnavailable',
+              ? 'a:interactionCopy.transcriptPending'
+              : 'a:interactionCopy.transcriptUnavailable',
           ),
         );
-      if (!turns.length) return note(A('interactionCopy.transcriptEmpty'));
+      if (!turns.length) return note(t('a:interactionCopy.transcriptEmpty'));
       return h(
         'ol.av-turns',
         turns.map(({ speaker, isVisitor, at, content }) =>
@@ -194,9 +196,9 @@ export function conversationsPanel(
   function done(): Child {
     const { actions_status, actions } = asRecord(detail);
     if (mode !== 'actions' || !detail) return null;
-    if (actions_status !== 'complete') return note(A('interactionCopy.actionLogUnavailable'));
+    if (actions_status !== 'complete') return note(t('a:interactionCopy.actionLogUnavailable'));
     const steps = asList(actions).map(asRecord);
-    if (!steps.length) return note(A('interactionCopy.actionLogEmpty'));
+    if (!steps.length) return note(t('a:interactionCopy.actionLogEmpty'));
     return h(
       'ol.av-lines',
       steps.map(({ kind, status, timestamp }) =>
@@ -204,14 +206,14 @@ export function conversationsPanel(
           'li.av-line',
           h(
             'span.ns-grow',
-            word(`interactionCopy.actionLogKinds.${asText(kind)}`) ||
-              A('interactionCopy.actionLogKinds.tool'),
+            word(`a:interactionCopy.actionLogKinds.${asText(kind)}`) ||
+              t('a:interactionCopy.actionLogKinds.tool'),
           ),
           h(
             'span.ns-badge',
             { class: status === 'failed' ? 'bad' : status === 'succeeded' && 'ok' },
-            word(`interactionCopy.actionLogStatuses.${asText(status)}`) ||
-              A('interactionCopy.actionLogStatuses.unknown'),
+            word(`a:interactionCopy.actionLogStatuses.${asText(status)}`) ||
+              t('a:interactionCopy.actionLogStatuses.unknown'),
           ),
           !!timestamp && h('span.ns-faint', clock(asText(timestamp))),
         ),
@@ -228,8 +230,8 @@ export function conversationsPanel(
     const search = input({
       type: 'search',
       value: query,
-      placeholder: A('operationsCopy.transcriptSearch'),
-      ariaLabel: A('operationsCopy.transcriptSearch'),
+      placeholder: t('a:operationsCopy.transcriptSearch'),
+      ariaLabel: t('a:operationsCopy.transcriptSearch'),
       oninput() {
         query = search.value;
         paintSaid();
@@ -239,15 +241,15 @@ export function conversationsPanel(
     return [
       h(
         '.ns-row',
-        backButton(A('interactionCopy.conversationsBack'), back),
-        button(A('interactionCopy.activityRefresh'), () => open(row), { icon: 'refresh', small: true }),
+        backButton(t('a:interactionCopy.conversationsBack'), back),
+        button(t('a:interactionCopy.activityRefresh'), () => open(row), { icon: 'refresh', small: true }),
       ),
       h('h3', titleOf(row)),
       buttons(
-        A('interactionCopy.conversations'),
+        t('a:interactionCopy.conversations'),
         [
-          ['transcript', A('interactionCopy.actionLogTranscript')],
-          ['actions', A('interactionCopy.actionLog')],
+          ['transcript', t('a:interactionCopy.actionLogTranscript')],
+          ['actions', t('a:interactionCopy.actionLog')],
         ],
         mode,
         (next) => {
@@ -255,19 +257,23 @@ export function conversationsPanel(
           paint();
         },
       ),
-      isOpening && waiting(A('interactionCopy.transcriptLoading')),
-      couldNotOpen && retryRow(A('interactionCopy.transcriptLoadError'), () => open(row)),
+      isOpening && waiting(t('a:interactionCopy.transcriptLoading')),
+      couldNotOpen && retryRow(t('a:interactionCopy.transcriptLoadError'), () => open(row)),
       !!detail &&
         h(
           '.ns-row',
           mode === 'transcript' && h('.ns-grow', search),
-          button(A('operationsCopy.download'), () => save('txt'), {
+          button(t('a:operationsCopy.download'), () => save('txt'), {
             kind: 'plain',
             icon: 'file',
             small: true,
             disabled: !isReady,
           }),
-          button(A('operationsCopy.json'), () => save('json'), { kind: 'plain', icon: 'file', small: true }),
+          button(t('a:operationsCopy.json'), () => save('json'), {
+            kind: 'plain',
+            icon: 'file',
+            small: true,
+          }),
         ),
       said,
       done(),
@@ -280,17 +286,23 @@ export function conversationsPanel(
     repaint(
       panel,
       () => [
-        h('p.ns-faint', A(isLog ? 'interactionCopy.actionLogIntro' : 'interactionCopy.conversationsIntro')),
+        h(
+          'p.ns-faint',
+          t(isLog ? 'a:interactionCopy.actionLogIntro' : 'a:interactionCopy.conversationsIntro'),
+        ),
         opened
           ? detailView(opened)
           : [
               h(
                 '.ns-row',
-                h('h3.ns-grow', A(isLog ? 'interactionCopy.actionLog' : 'interactionCopy.conversations')),
-                button(A('interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+                h('h3.ns-grow', t(isLog ? 'a:interactionCopy.actionLog' : 'a:interactionCopy.conversations')),
+                button(t('a:interactionCopy.activityRefresh'), () => load(), {
+                  icon: 'refresh',
+                  small: true,
+                }),
               ),
               filterRow(),
-              h('p.ns-faint', A('operationsCopy.loadedOnly')),
+              h('p.ns-faint', t('a:operationsCopy.loadedOnly')),
               listArea,
             ],
       ],

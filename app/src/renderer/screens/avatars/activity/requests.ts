@@ -5,7 +5,7 @@ import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
 import { merged } from '../pages.ts';
-import { A, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { shownData, valueText } from './values.ts';
 
 interface Entry {
@@ -37,10 +37,10 @@ function readEntry(value: unknown): Entry {
   };
 }
 
-export const timeOr = (time: string) => fmtDate(time) || A('interactionCopy.activityUnknownTime');
+export const timeOr = (time: string) => fmtDate(time) || t('a:interactionCopy.activityUnknownTime');
 
 export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLElement {
-  if (!avatarId) return note(A('interactionCopy.activitySaveFirst'));
+  if (!avatarId) return note(t('a:interactionCopy.activitySaveFirst'));
   const begin = ctx.newest();
   let entries: Entry[] = [];
   let cursor = '';
@@ -96,38 +96,38 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
   }
   function content(entry: Entry) {
     const { id, kind, status, createdAt, data, fields, reply, isUnobserved, conversationId } = entry;
-    const unknown = A('interactionCopy.activityUnknownStatus');
+    const unknown = t('a:interactionCopy.activityUnknownStatus');
     const isWaiting = kind === 'handoff' && status === 'needs_attention';
     const resolveWord = resolving.has(id) ? 'activityResolving' : 'activityResolve';
     return [
       h(
         '.ns-row',
-        h('strong', word(`interactionCopy.activityKinds.${kind}`) || A('interactionCopy.activity')),
+        h('strong', word(`a:interactionCopy.activityKinds.${kind}`) || t('a:interactionCopy.activity')),
         h(
           'span.ns-badge',
           { class: status === 'failed' ? 'bad' : isWaiting && 'warn' },
-          isUnobserved ? unknown : word(`interactionCopy.activityStatuses.${status}`) || unknown,
+          isUnobserved ? unknown : word(`a:interactionCopy.activityStatuses.${status}`) || unknown,
         ),
         h('span.ns-faint', timeOr(createdAt)),
       ),
       shownData(data, fields),
       !isUnobserved &&
         !!reply &&
-        h('div', h('h4', A('interactionCopy.activityReply')), h('p', { dir: 'auto' }, valueText(reply))),
-      isUnobserved && h('p.ns-faint', A('interactionCopy.activityUnavailable')),
+        h('div', h('h4', t('a:interactionCopy.activityReply')), h('p', { dir: 'auto' }, valueText(reply))),
+      isUnobserved && h('p.ns-faint', t('a:interactionCopy.activityUnavailable')),
       isWaiting && [
-        h('p.ns-faint', A('interactionCopy.activityNeedsAttention')),
+        h('p.ns-faint', t('a:interactionCopy.activityNeedsAttention')),
         h(
           '.ns-row',
-          button(A(`interactionCopy.${resolveWord}`), () => resolve(entry), { kind: 'plain', small: true }),
+          button(t(`a:interactionCopy.${resolveWord}`), () => resolve(entry), { kind: 'plain', small: true }),
         ),
-        unresolved.has(id) && h('p.failure', { role: 'alert' }, A('interactionCopy.activityResolveError')),
+        unresolved.has(id) && h('p.failure', { role: 'alert' }, t('a:interactionCopy.activityResolveError')),
       ],
       conversationId &&
         h(
           'details.av-fold',
-          h('summary', A('interactionCopy.activityDetails')),
-          h('p.ns-faint', `${A('interactionCopy.activityConversation')}: `, h('bdi', conversationId)),
+          h('summary', t('a:interactionCopy.activityDetails')),
+          h('p.ns-faint', `${t('a:interactionCopy.activityConversation')}: `, h('bdi', conversationId)),
         ),
     ];
   }
@@ -140,8 +140,8 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     { tabIndex: -1 },
     h(
       '.ns-row',
-      h('p.ns-faint.ns-grow', A('interactionCopy.activityIntro')),
-      button(A('interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+      h('p.ns-faint.ns-grow', t('a:interactionCopy.activityIntro')),
+      button(t('a:interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
     ),
     before,
     list,
@@ -152,16 +152,16 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
   function paint() {
     if (!ctx.alive) return;
     repaint(before, () => [
-      hasFailed && retryRow(A('interactionCopy.activityLoadError'), () => load()),
-      isLoading && waiting(A('interactionCopy.activityLoading')),
-      !isLoading && !hasFailed && !entries.length && note(A('interactionCopy.activityEmpty')),
+      hasFailed && retryRow(t('a:interactionCopy.activityLoadError'), () => load()),
+      isLoading && waiting(t('a:interactionCopy.activityLoading')),
+      !isLoading && !hasFailed && !entries.length && note(t('a:interactionCopy.activityEmpty')),
     ]);
     rows.show(entries);
     repaint(after, () => [
       !!cursor &&
         h(
           '.ns-row',
-          button(A('interactionCopy.activityMore'), () => load(cursor), {
+          button(t('a:interactionCopy.activityMore'), () => load(cursor), {
             kind: 'plain',
             disabled: isLoading,
           }),
@@ -176,5 +176,5 @@ export const retryRow = (text: string, retry: () => unknown) =>
   h(
     '.ns-row',
     h('p.failure', { role: 'alert' }, text),
-    button(A('interactionCopy.activityRetry'), retry, { kind: 'plain', small: true }),
+    button(t('a:interactionCopy.activityRetry'), retry, { kind: 'plain', small: true }),
   );

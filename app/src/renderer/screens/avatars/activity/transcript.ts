@@ -1,7 +1,7 @@
 // A conversation as the platform keeps it: which ones a filter leaves, and what was said as plain text.
 import { serverMs } from '../../../shared/platform-time.ts';
 import { asList, asRecord, asText } from '../../host/index.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 
 export interface Conversation {
   id: string;
@@ -48,8 +48,8 @@ export const turnsOf = (detail: unknown): Turn[] =>
     .map(asRecord)
     .filter(({ role, content }) => (role === 'user' || role === 'assistant') && typeof content === 'string')
     .map(({ role, content, timestamp }) => ({
-      speaker: A(
-        role === 'user' ? 'interactionCopy.conversationVisitor' : 'interactionCopy.conversationAvatar',
+      speaker: t(
+        role === 'user' ? 'a:interactionCopy.conversationVisitor' : 'a:interactionCopy.conversationAvatar',
       ),
       isVisitor: role === 'user',
       at: asText(timestamp),

@@ -1,7 +1,7 @@
 // What visitors left in a call, as a list of labels and values, or as plain text for searching and exporting.
 import { asRecord, asText, h } from '../../host/index.ts';
 import { type Child } from '../../kits/making/index.ts';
-import { A, word } from '../words.ts';
+import { t, word } from '../words.ts';
 
 /** How the platform carried it out is none of the owner's business. */
 const internal = ['run_id', 'agent_id', 'tool_call_id', 'correlation_id', 'provider_id'];
@@ -16,15 +16,15 @@ export const entriesOf = (value: object, labels: Labels = {}): [label: string, v
     .filter(([key]) => !internal.includes(key))
     .map(([key, one]) => [
       asText(labels[key]) ||
-        word(`interactionCopy.activityFields.${key}`) ||
-        A('interactionCopy.activityValue'),
+        word(`a:interactionCopy.activityFields.${key}`) ||
+        t('a:interactionCopy.activityValue'),
       one,
     ]);
 
 export function valueText(value: unknown): string {
   if (value === undefined || value === null) return '';
   if (typeof value === 'boolean')
-    return A(value ? 'interactionCopy.activityYes' : 'interactionCopy.activityNo');
+    return t(value ? 'a:interactionCopy.activityYes' : 'a:interactionCopy.activityNo');
   if (Array.isArray(value)) return value.map(valueText).filter(Boolean).join(', ');
   if (!isGroup(value)) return String(value);
   return entriesOf(value)

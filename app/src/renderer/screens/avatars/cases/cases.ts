@@ -4,7 +4,7 @@ import { serverDate, serverMs } from '../../../shared/platform-time.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
 import { entriesOf, valueText } from '../activity/values.ts';
-import { A, word } from '../words.ts';
+import { t, word } from '../words.ts';
 
 export const reviewStates = ['new', 'in_progress', 'qualified', 'closed'] as const;
 export const caseFilters = ['all', 'needsAttention', 'overdue', 'withContact', ...reviewStates] as const;
@@ -124,19 +124,19 @@ export function casesShown(cases: readonly Case[], query: string, filter: CaseFi
   return cases.filter((one) => passesFilter(one, filter, now) && searchedText(one).includes(wanted));
 }
 
-export const stateWord = (status: string) => word(`operationsCopy.${status}`);
+export const stateWord = (status: string) => word(`a:operationsCopy.${status}`);
 
 /** One column for each label, in the order in which they come; the first capture that has one fills it. */
 export function casesCsv(cases: readonly Case[]): Blob {
   const rows = cases.map((one) => ({ one, captured: capturedIn(one) }));
   const labels = [...new Set(rows.flatMap(({ captured }) => captured.map(([label]) => label)))];
   const head = [
-    A('operationsCopy.cases'),
-    A('operationsCopy.from'),
-    A('operationsCopy.status'),
-    A('operationsCopy.note'),
-    A('operationsCopy.followUp'),
-    A('operationsCopy.summary'),
+    t('a:operationsCopy.cases'),
+    t('a:operationsCopy.from'),
+    t('a:operationsCopy.status'),
+    t('a:operationsCopy.note'),
+    t('a:operationsCopy.followUp'),
+    t('a:operationsCopy.summary'),
   ];
   return csvFile([
     [...head, ...labels],

@@ -5,7 +5,7 @@ import { formatNumber } from '../../../words/figures.ts';
 import { button, download, field, input, select, type Child } from '../../kits/making/index.ts';
 import { hint, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
-import { A, codeOf } from '../words.ts';
+import { codeOf, t } from '../words.ts';
 import {
   capturedIn,
   caseFilters,
@@ -116,12 +116,12 @@ export function operationsPanel(
     return h(
       '.ns-card.ns-stack',
       { role: 'alert' },
-      h('p', A('operationsCopy.stale')),
+      h('p', t('a:operationsCopy.stale')),
       h('p', { dir: 'auto' }, [stateWord(status), fmtDate(followUpAt), text].filter(Boolean).join(' · ')),
       h(
         '.ns-row',
-        button(A('operationsCopy.keepDraft'), keep, { kind: 'plain', small: true }),
-        button(A('operationsCopy.discardDraft'), discard, { kind: 'danger', small: true }),
+        button(t('a:operationsCopy.keepDraft'), keep, { kind: 'plain', small: true }),
+        button(t('a:operationsCopy.discardDraft'), discard, { kind: 'danger', small: true }),
       ),
     );
   }
@@ -131,7 +131,7 @@ export function operationsPanel(
     const isSaving = saving.has(one.id);
     const message = messages.get(one.id);
     const state = select(
-      reviewStates.map((value) => ({ value, label: A(`operationsCopy.${value}`) })),
+      reviewStates.map((value) => ({ value, label: t(`a:operationsCopy.${value}`) })),
       shown.status,
     );
     state.onchange = () => change(one, { status: state.value });
@@ -152,20 +152,20 @@ export function operationsPanel(
       { disabled: isSaving },
       h(
         '.av-pair',
-        field(A('operationsCopy.status'), state),
-        field(A('operationsCopy.followUp'), followUp, A('operationsCopy.localTime')),
+        field(t('a:operationsCopy.status'), state),
+        field(t('a:operationsCopy.followUp'), followUp, t('a:operationsCopy.localTime')),
       ),
-      field(A('operationsCopy.note'), text),
-      hint(A('operationsCopy.reviewHint')),
+      field(t('a:operationsCopy.note'), text),
+      hint(t('a:operationsCopy.reviewHint')),
       message === 'stale' && staleNote(one),
       h(
         '.ns-row',
-        button(A(isSaving ? 'operationsCopy.saving' : 'operationsCopy.save'), () => save(one), {
+        button(t(isSaving ? 'a:operationsCopy.saving' : 'a:operationsCopy.save'), () => save(one), {
           kind: 'primary',
           small: true,
         }),
-        message === 'saved' && h('span.ck-ok', { role: 'status' }, A('operationsCopy.saved')),
-        message === 'saveError' && h('span.ck-error', { role: 'alert' }, A('operationsCopy.saveError')),
+        message === 'saved' && h('span.ck-ok', { role: 'status' }, t('a:operationsCopy.saved')),
+        message === 'saveError' && h('span.ck-error', { role: 'alert' }, t('a:operationsCopy.saveError')),
       ),
     );
   }
@@ -176,12 +176,12 @@ export function operationsPanel(
       '.ns-stack.av-case-body',
       h(
         'div',
-        h('h4', A('operationsCopy.summary')),
-        h('p', { dir: 'auto' }, one.summary || A('operationsCopy.noSummary')),
+        h('h4', t('a:operationsCopy.summary')),
+        h('p', { dir: 'auto' }, one.summary || t('a:operationsCopy.noSummary')),
       ),
       h(
         'div',
-        h('h4', A('operationsCopy.capture')),
+        h('h4', t('a:operationsCopy.capture')),
         captured.length
           ? h(
               'dl.av-values',
@@ -190,9 +190,9 @@ export function operationsPanel(
                 h('dd', { dir: 'auto' }, text),
               ]),
             )
-          : h('p', A('operationsCopy.noCapture')),
+          : h('p', t('a:operationsCopy.noCapture')),
       ),
-      hint(`${A('operationsCopy.tools')}: ${formatNumber(one.actions)}`),
+      hint(`${t('a:operationsCopy.tools')}: ${formatNumber(one.actions)}`),
       reviewForm(one),
     );
   };
@@ -216,9 +216,9 @@ export function operationsPanel(
           h('span', fmtDate(one.latestAt)),
           h('strong', stateWord(one.review.status)),
           one.failures > 0 &&
-            h('span.ns-badge.bad', `${A('operationsCopy.failures')}: ${formatNumber(one.failures)}`),
-          one.needsAttention && h('span.ns-badge.warn', A('operationsCopy.needsAttention')),
-          h('span.ns-faint', A(isOpen ? 'operationsCopy.hide' : 'operationsCopy.show')),
+            h('span.ns-badge.bad', `${t('a:operationsCopy.failures')}: ${formatNumber(one.failures)}`),
+          one.needsAttention && h('span.ns-badge.warn', t('a:operationsCopy.needsAttention')),
+          h('span.ns-faint', t(isOpen ? 'a:operationsCopy.hide' : 'a:operationsCopy.show')),
         ),
         isOpen && details(one),
       ]);
@@ -232,11 +232,11 @@ export function operationsPanel(
   const facts = h('.ns-stack');
   const list = h('ul.av-cases');
   const exports = h('.ns-row');
-  const none = h('p.ns-faint', A('operationsCopy.empty'));
+  const none = h('p.ns-faint', t('a:operationsCopy.empty'));
   const period = select(
-    Object.entries(periods).map(([value, key]) => ({ value, label: A(`operationsCopy.${key}`) })),
+    Object.entries(periods).map(([value, key]) => ({ value, label: t(`a:operationsCopy.${key}`) })),
     String(days),
-    { ariaLabel: A('operationsCopy.days') },
+    { ariaLabel: t('a:operationsCopy.days') },
   );
   period.onchange = () => {
     days = Number(period.value) as typeof days;
@@ -244,23 +244,23 @@ export function operationsPanel(
   };
   const search = input({
     type: 'search',
-    placeholder: A('operationsCopy.search'),
-    ariaLabel: A('operationsCopy.search'),
+    placeholder: t('a:operationsCopy.search'),
+    ariaLabel: t('a:operationsCopy.search'),
     oninput() {
       [query, most] = [search.value, PAGE];
       paintCases();
     },
   });
   const filterBox = select(
-    caseFilters.map((value) => ({ value, label: A(`operationsCopy.${value}`) })),
+    caseFilters.map((value) => ({ value, label: t(`a:operationsCopy.${value}`) })),
     filter,
-    { ariaLabel: A('operationsCopy.filter') },
+    { ariaLabel: t('a:operationsCopy.filter') },
   );
   filterBox.onchange = () => {
     filter = filterBox.value as CaseFilter;
     paintCases();
   };
-  const clear = button(A('operationsCopy.clear'), () => {
+  const clear = button(t('a:operationsCopy.clear'), () => {
     [query, filter] = ['', 'all'];
     [search.value, filterBox.value] = ['', 'all'];
     paintCases();
@@ -269,7 +269,7 @@ export function operationsPanel(
   const more = h(
     '.ns-row',
     button(
-      A('operationsCopy.moreCases'),
+      t('a:operationsCopy.moreCases'),
       () => {
         most += PAGE;
         paintCases();
@@ -290,11 +290,11 @@ export function operationsPanel(
     { tabIndex: -1 },
     h(
       '.ns-row',
-      h('h3.ns-grow', A('operationsCopy.operations')),
+      h('h3.ns-grow', t('a:operationsCopy.operations')),
       h('div', period),
-      button(A('operationsCopy.refresh'), () => load(), { icon: 'refresh', small: true }),
+      button(t('a:operationsCopy.refresh'), () => load(), { icon: 'refresh', small: true }),
     ),
-    hint(A('operationsCopy.source')),
+    hint(t('a:operationsCopy.source')),
     facts,
     area,
   );
@@ -314,11 +314,11 @@ export function operationsPanel(
     more.hidden = listed.length === shown.length;
     repaint(exports, () => [
       button(
-        `${A('operationsCopy.export')} (${formatNumber(shown.length)})`,
+        `${t('a:operationsCopy.export')} (${formatNumber(shown.length)})`,
         () => download(casesCsv(shown), `avatar-requests-${days}d.csv`),
         { kind: 'plain', icon: 'file', small: true, disabled: !shown.length },
       ),
-      h('span.ns-faint.ns-grow', A('operationsCopy.exportHelp')),
+      h('span.ns-faint.ns-grow', t('a:operationsCopy.exportHelp')),
     ]);
   }
 
@@ -327,18 +327,18 @@ export function operationsPanel(
       h('.av-tile', h('strong', `${isBound ? '≥ ' : ''}${formatNumber(value)}`), h('span.ns-faint', label));
     const most = Math.max(1, ...daily.map(({ actions }) => actions));
     return [
-      isPartial && h('p.ns-faint', { role: 'status' }, A('operationsCopy.partial')),
-      hasLegacyContacts && hint(A('operationsCopy.legacyContacts')),
+      isPartial && h('p.ns-faint', { role: 'status' }, t('a:operationsCopy.partial')),
+      hasLegacyContacts && hint(t('a:operationsCopy.legacyContacts')),
       h(
         '.av-tiles',
-        tile(A('operationsCopy.cases'), totals.cases),
-        tile(A('operationsCopy.contacts'), totals.contacts, isPartial || hasLegacyContacts),
-        tile(A('operationsCopy.failures'), totals.failures),
-        tile(A('operationsCopy.attention'), totals.needsAttention),
+        tile(t('a:operationsCopy.cases'), totals.cases),
+        tile(t('a:operationsCopy.contacts'), totals.contacts, isPartial || hasLegacyContacts),
+        tile(t('a:operationsCopy.failures'), totals.failures),
+        tile(t('a:operationsCopy.attention'), totals.needsAttention),
       ),
       h(
         'details.av-fold',
-        h('summary', A('operationsCopy.trend')),
+        h('summary', t('a:operationsCopy.trend')),
         h(
           'ol.av-trend',
           daily.map(({ date, actions }) =>
@@ -360,8 +360,8 @@ export function operationsPanel(
     area.hidden = !report;
     if (!report || report !== told || isLoading || hasFailed)
       repaint(facts, () => [
-        isLoading && waiting(A('operationsCopy.loading')),
-        hasFailed && h('p.failure', { role: 'alert' }, A('operationsCopy.loadError')),
+        isLoading && waiting(t('a:operationsCopy.loading')),
+        hasFailed && h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError')),
         report && figures(report),
       ]);
     told = report;

@@ -7,7 +7,7 @@ import { personaImage } from '../editor/appearance.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { sharePanel } from '../sharing/share-panel.ts';
-import { A, T, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { figureText, type Figures } from './figures.ts';
 
 export type WorkView = 'operations' | 'conversations' | 'requests' | 'actions';
@@ -39,7 +39,7 @@ export function avatarCard(
   function picture({ config }: Avatar, figures?: Figures): Child {
     const own = isRivedo(config) ? personaImage(asText(config.persona_id)) : '';
     const address = figures?.imageUrl || own;
-    const missing = () => [icon('person', 32), h('span.ns-faint', A('dashboardCopy.noPhoto'))];
+    const missing = () => [icon('person', 32), h('span.ns-faint', t('a:dashboardCopy.noPhoto'))];
     if (!address || isBroken) return missing();
     const image = h('img', {
       src: ctx.shown(address),
@@ -61,7 +61,7 @@ export function avatarCard(
       {
         ontoggle: () => place.childElementCount || place.append(sharePanel(library, avatar)),
       },
-      h('summary', T('cr_av_card_sharing')),
+      h('summary', t('cr_av_card_sharing')),
       place,
     );
   }
@@ -76,8 +76,8 @@ export function avatarCard(
       h('span.ns-faint', label),
     ];
     const attention = figures?.needsAttention
-      ? `${A('operationsCopy.operations')} · ${formatNumber(figures.needsAttention)}`
-      : A('operationsCopy.operations');
+      ? `${t('a:operationsCopy.operations')} · ${formatNumber(figures.needsAttention)}`
+      : t('a:operationsCopy.operations');
     return [
       h(
         '.av-card-photo',
@@ -86,7 +86,7 @@ export function avatarCard(
         h(
           'span.ns-badge',
           { class: status === 'active' && 'ok' },
-          word(`avatarCopy.${status}`) || A('avatarCopy.draft'),
+          word(`a:avatarCopy.${status}`) || t('a:avatarCopy.draft'),
         ),
       ),
       h(
@@ -95,33 +95,33 @@ export function avatarCard(
         button('', () => acts.edit(avatar), {
           icon: 'gear',
           small: true,
-          title: `${A('dashboardCopy.settings')}: ${name}`,
+          title: `${t('a:dashboardCopy.settings')}: ${name}`,
         }),
       ),
       !!publishedRevision &&
         publishedRevision !== revision &&
-        h('span.ns-badge.warn', A('operationsCopy.draftSaved')),
+        h('span.ns-badge.warn', t('a:operationsCopy.draftSaved')),
       h('p.av-greeting.ns-lines', { dir: 'auto' }, asText(config.greeting) || asText(config.instructions)),
       h(
         '.av-figures',
-        h('div', figure(A('dashboardCopy.calls'), figures?.conversations, figures?.hasMoreCalls)),
-        h('div', figure(A('dashboardCopy.ended'), figures?.ended, figures?.hasMoreCalls)),
+        h('div', figure(t('a:dashboardCopy.calls'), figures?.conversations, figures?.hasMoreCalls)),
+        h('div', figure(t('a:dashboardCopy.ended'), figures?.ended, figures?.hasMoreCalls)),
         h(
           'button.ghost',
-          { type: 'button', title: A('dashboardCopy.leadHelp'), onclick: work('requests') },
-          figure(A('dashboardCopy.leads'), figures?.leads, figures?.hasMoreLeads),
+          { type: 'button', title: t('a:dashboardCopy.leadHelp'), onclick: work('requests') },
+          figure(t('a:dashboardCopy.leads'), figures?.leads, figures?.hasMoreLeads),
         ),
       ),
-      !!figures?.active && h('p.ns-faint', `${A('dashboardCopy.active')}: ${formatNumber(figures.active)}`),
-      figures?.hasMoreLeads && h('p.ns-faint', A('dashboardCopy.legacy')),
+      !!figures?.active && h('p.ns-faint', `${t('a:dashboardCopy.active')}: ${formatNumber(figures.active)}`),
+      figures?.hasMoreLeads && h('p.ns-faint', t('a:dashboardCopy.legacy')),
       h(
         '.ns-row',
-        button(A('dashboardCopy.allCalls'), work('conversations'), {
+        button(t('a:dashboardCopy.allCalls'), work('conversations'), {
           kind: 'plain',
           icon: 'message',
           small: true,
         }),
-        button(A('dashboardCopy.log'), work('actions'), { kind: 'plain', icon: 'list', small: true }),
+        button(t('a:dashboardCopy.log'), work('actions'), { kind: 'plain', icon: 'list', small: true }),
         button(attention, work('operations'), { small: true }),
       ),
       sharing(avatar),

@@ -13,7 +13,7 @@ import { operationsPanel } from '../cases/operations.ts';
 import { buttons, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import { avatarCard, type WorkView } from './card.ts';
 import { identityOf, readOverview, type Overview } from './figures.ts';
 
@@ -76,7 +76,7 @@ export function dashboard(library: Library, { edit }: Acts) {
   function paintPending() {
     const count = [...memory.reviews.values()].reduce((sum, drafts) => sum + drafts.size, 0);
     pending.hidden = !count;
-    pending.textContent = `${A('operationsCopy.pendingNotes')} (${formatNumber(count)})`;
+    pending.textContent = `${t('a:operationsCopy.pendingNotes')} (${formatNumber(count)})`;
   }
 
   function panel({ id, view }: NonNullable<typeof chosen>): Child {
@@ -104,16 +104,16 @@ export function dashboard(library: Library, { edit }: Acts) {
         return [
           h(
             '.ns-row',
-            h('.ns-grow', h('p.ns-faint', A('dashboardCopy.title')), chosenName),
-            button('', close, { icon: 'close', title: A('dashboardCopy.close') }),
+            h('.ns-grow', h('p.ns-faint', t('a:dashboardCopy.title')), chosenName),
+            button('', close, { icon: 'close', title: t('a:dashboardCopy.close') }),
           ),
           buttons(
-            A('dashboardCopy.title'),
+            t('a:dashboardCopy.title'),
             [
-              ['operations', A('operationsCopy.operations')],
-              ['conversations', A('dashboardCopy.allCalls')],
-              ['requests', A('dashboardCopy.requests')],
-              ['actions', A('dashboardCopy.log')],
+              ['operations', t('a:operationsCopy.operations')],
+              ['conversations', t('a:dashboardCopy.allCalls')],
+              ['requests', t('a:dashboardCopy.requests')],
+              ['actions', t('a:dashboardCopy.log')],
             ],
             view,
             (next) => choose(id, next),
@@ -131,9 +131,9 @@ export function dashboard(library: Library, { edit }: Acts) {
     'button.av-add',
     { type: 'button', onclick: () => edit() },
     icon('plus', 20),
-    A('avatarCopy.new'),
+    t('a:avatarCopy.new'),
   );
-  const none = h('p.ns-faint', A('avatarCopy.noResults'));
+  const none = h('p.ns-faint', t('a:avatarCopy.noResults'));
   const rows = rowsById<Avatar>(
     cards,
     (avatar) => avatarCard(library, avatar, (id) => overview?.figures.get(id), { edit, choose }),
@@ -163,15 +163,18 @@ export function dashboard(library: Library, { edit }: Acts) {
   const filters = h(
     '.ns-row',
     pick(
-      A('operationsCopy.libraryFilter'),
-      statuses.map((one) => [one, A(one === 'all' ? 'operationsCopy.allAvatars' : `operationsCopy.${one}`)]),
+      t('a:operationsCopy.libraryFilter'),
+      statuses.map((one) => [
+        one,
+        t(one === 'all' ? 'a:operationsCopy.allAvatars' : `a:operationsCopy.${one}`),
+      ]),
       (value) => (status = value),
     ),
     pick(
-      A('operationsCopy.sort'),
+      t('a:operationsCopy.sort'),
       [
-        ['recent', A('operationsCopy.recent')],
-        ['name', A('operationsCopy.byName')],
+        ['recent', t('a:operationsCopy.recent')],
+        ['name', t('a:operationsCopy.byName')],
       ],
       (value) => (sort = value),
     ),
@@ -188,14 +191,14 @@ export function dashboard(library: Library, { edit }: Acts) {
         return [
           h(
             '.ns-row',
-            h('h3.ns-grow', A('dashboardCopy.title')),
-            at && h('span.ns-faint', `${A('dashboardCopy.updated')} ${at}`),
-            button(A('dashboardCopy.refresh'), load, { icon: 'refresh', small: true }),
+            h('h3.ns-grow', t('a:dashboardCopy.title')),
+            at && h('span.ns-faint', `${t('a:dashboardCopy.updated')} ${at}`),
+            button(t('a:dashboardCopy.refresh'), load, { icon: 'refresh', small: true }),
           ),
-          isLoading && !overview && waiting(A('dashboardCopy.loading')),
-          hasFailed && retryRow(A('dashboardCopy.error'), load),
+          isLoading && !overview && waiting(t('a:dashboardCopy.loading')),
+          hasFailed && retryRow(t('a:dashboardCopy.error'), load),
           (provider === 'partial' || provider === 'unavailable') &&
-            h('p.ns-faint', A(`dashboardCopy.${provider}`)),
+            h('p.ns-faint', t(`a:dashboardCopy.${provider}`)),
         ];
       }),
     );

@@ -2,7 +2,7 @@
 import { formatNumber } from '../../../words/figures.ts';
 import { asNumber, asRecord, asText } from '../../host/index.ts';
 import type { Avatar } from '../records.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 
 export interface Figures {
   id: string;
@@ -51,7 +51,7 @@ export function readOverview(answer: unknown): Overview {
 
 export function figureText(value: unknown, isBound = false): string {
   if (typeof value !== 'number' || !Number.isInteger(value) || value < 0) return '—';
-  return isBound ? `${A('dashboardCopy.atLeast')} ${formatNumber(value)}` : formatNumber(value);
+  return isBound ? `${t('a:dashboardCopy.atLeast')} ${formatNumber(value)}` : formatNumber(value);
 }
 
 /** The figures are read again when it changes: an avatar came, went or was saved. */

@@ -1,7 +1,7 @@
 // The avatar's name, and its face: a ready one, a photo, a video, or a character of the platform's own engine.
 import { asText, h } from '../../host/index.ts';
 import { button, field, pickFiles, type Child } from '../../kits/making/index.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import { voiceSection } from '../voice/voice-section.ts';
 import type { Preparation } from '../voice/preparation.ts';
 import { buttons, check, choice, fold, group, hint, textBox } from './controls.ts';
@@ -30,12 +30,12 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
 
   const starters = () =>
     field(
-      A('operationsCopy.template'),
+      t('a:operationsCopy.template'),
       choice(
         'template',
         [
-          { value: '', label: A('operationsCopy.blank') },
-          ...starterKinds.map((kind) => ({ value: kind, label: A(`operationsCopy.${kind}`) })),
+          { value: '', label: t('a:operationsCopy.blank') },
+          ...starterKinds.map((kind) => ({ value: kind, label: t(`a:operationsCopy.${kind}`) })),
         ],
         begunWith,
         (kind) => {
@@ -43,7 +43,7 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
           if (kind) changeAll({ ...starter(kind as StarterKind, asText(config().language)) });
         },
       ),
-      A('operationsCopy.templateHelp'),
+      t('a:operationsCopy.templateHelp'),
     );
 
   function engines() {
@@ -57,29 +57,29 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
         ...(next === 'rivedo' && { language: 'en', persona_id: config().persona_id || 'sam' }),
       });
     return group(
-      A('rivedoCopy.engine'),
+      t('a:rivedoCopy.engine'),
       buttons(
-        A('rivedoCopy.engine'),
+        t('a:rivedoCopy.engine'),
         [
-          ['tavus', A('rivedoCopy.tavus')],
-          ['rivedo', A('rivedoCopy.rivedo')],
+          ['tavus', t('a:rivedoCopy.tavus')],
+          ['rivedo', t('a:rivedoCopy.rivedo')],
         ],
         isRivedo ? 'rivedo' : 'tavus',
         pick,
         (one) => isFixed || (one === 'rivedo' && !memory.hasRivedo),
       ),
-      hint(A(isRivedo ? 'rivedoCopy.rivedoHelp' : 'rivedoCopy.tavusHelp')),
-      isFixed && hint(A('rivedoCopy.locked')),
+      hint(t(isRivedo ? 'a:rivedoCopy.rivedoHelp' : 'a:rivedoCopy.tavusHelp')),
+      isFixed && hint(t('a:rivedoCopy.locked')),
     );
   }
 
   const characters = () => {
     const current = asText(config().persona_id) || 'sam';
     return group(
-      A('rivedoCopy.persona'),
+      t('a:rivedoCopy.persona'),
       h(
         '.av-personas',
-        { role: 'radiogroup', ariaLabel: A('rivedoCopy.persona') },
+        { role: 'radiogroup', ariaLabel: t('a:rivedoCopy.persona') },
         personas.map(([id, name]) =>
           h(
             'label.av-persona',
@@ -98,7 +98,7 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
           ),
         ),
       ),
-      hint(A('rivedoCopy.englishOnly')),
+      hint(t('a:rivedoCopy.englishOnly')),
     );
   };
 
@@ -137,12 +137,12 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
       shown &&
         h('img.av-photo', {
           src: ctx.shown(shown),
-          alt: A('avatarCopy.imagePreview'),
+          alt: t('a:avatarCopy.imagePreview'),
           referrerPolicy: 'no-referrer',
         }),
       h(
         '.ns-row',
-        button(A(`avatarCopy.${label}`), uploadPicture, {
+        button(t(`a:avatarCopy.${label}`), uploadPicture, {
           kind: 'plain',
           icon: 'image',
           disabled: editor.isLocked(),
@@ -151,17 +151,17 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
       h(
         'p.ns-faint',
         { role: isUploadingPicture && 'status' },
-        A(isUploadingPicture ? 'avatarCopy.uploadingImage' : 'avatarCopy.uploadImageHelp'),
+        t(isUploadingPicture ? 'a:avatarCopy.uploadingImage' : 'a:avatarCopy.uploadImageHelp'),
       ),
-      hint(A('avatarCopy.uploadImagePrivacy')),
-      fold('picture-link', A('avatarCopy.useImageLink'), false, address(A('avatarCopy.media'))),
+      hint(t('a:avatarCopy.uploadImagePrivacy')),
+      fold('picture-link', t('a:avatarCopy.useImageLink'), false, address(t('a:avatarCopy.media'))),
     ];
   }
 
   const rights = () =>
     check(
       'rights_confirmed',
-      A('avatarCopy.rights'),
+      t('a:avatarCopy.rights'),
       config().rights_confirmed === true,
       (isOn) => change('rights_confirmed', isOn),
       { disabled: editor.isLocked() },
@@ -171,23 +171,23 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
     const current = asText(config().source);
     return [
       group(
-        A('avatarCopy.appearance'),
+        t('a:avatarCopy.appearance'),
         buttons(
-          A('avatarCopy.appearance'),
+          t('a:avatarCopy.appearance'),
           [
-            ['image', A('avatarCopy.image')],
-            ['video', A('avatarCopy.video')],
-            ['existing', A('avatarCopy.existing')],
+            ['image', t('a:avatarCopy.image')],
+            ['video', t('a:avatarCopy.video')],
+            ['existing', t('a:avatarCopy.existing')],
           ],
           current,
           (next) => change('source', next, { isDrawn: true }),
           () => editor.isLocked(),
         ),
-        editor.isLocked() && hint(A('avatarCopy.appearanceLocked')),
+        editor.isLocked() && hint(t('a:avatarCopy.appearanceLocked')),
       ),
       current === 'existing' && faces(),
       current === 'image' && [picture(), voices.draw(), rights()],
-      current === 'video' && [address(A('avatarCopy.media'), A('avatarCopy.mediaHelp')), rights()],
+      current === 'video' && [address(t('a:avatarCopy.media'), t('a:avatarCopy.mediaHelp')), rights()],
     ];
   }
 
@@ -195,7 +195,7 @@ export function appearanceTab(editor: Editor, preparation: Preparation) {
     draw: (): Child => [
       !open().avatar.id && starters(),
       field(
-        A('avatarCopy.name'),
+        t('a:avatarCopy.name'),
         textBox('name', config().name, (text) => change('name', text), { maxLength: 100 }),
       ),
       engines(),

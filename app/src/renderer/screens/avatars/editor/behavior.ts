@@ -1,6 +1,6 @@
 // What the avatar is told, what it knows, and its first words.
 import { field } from '../../kits/making/index.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import { languageChoice, textBox } from './controls.ts';
 import type { Editor } from './editor.ts';
 
@@ -10,15 +10,18 @@ export function behaviorTab({ config, change, isRivedo }: Editor) {
     textBox(name, value, (text) => change(name, text), { rows, maxLength, placeholder });
   return [
     field(
-      A('avatarCopy.instructions'),
-      box('instructions', instructions, 8, 16_000, A('avatarCopy.instructionsHint')),
+      t('a:avatarCopy.instructions'),
+      box('instructions', instructions, 8, 16_000, t('a:avatarCopy.instructionsHint')),
     ),
-    field(A('avatarCopy.knowledge'), box('knowledge', knowledge, 8, 24_000, A('avatarCopy.knowledgeHint'))),
-    field(A('avatarCopy.greeting'), box('greeting', greeting, 3, 600)),
     field(
-      A('avatarCopy.language'),
+      t('a:avatarCopy.knowledge'),
+      box('knowledge', knowledge, 8, 24_000, t('a:avatarCopy.knowledgeHint')),
+    ),
+    field(t('a:avatarCopy.greeting'), box('greeting', greeting, 3, 600)),
+    field(
+      t('a:avatarCopy.language'),
       languageChoice(language, (code) => change('language', code), isRivedo()),
-      isRivedo() ? A('rivedoCopy.englishOnly') : undefined,
+      isRivedo() ? t('a:rivedoCopy.englishOnly') : undefined,
     ),
   ];
 }

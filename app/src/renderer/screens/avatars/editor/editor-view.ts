@@ -5,7 +5,7 @@ import { h, repaint } from '../../host/index.ts';
 import { button, livePart, tabs, type Child } from '../../kits/making/index.ts';
 import { tabKeys, type TabKey } from '../config.ts';
 import { watchPreparation } from '../voice/preparation.ts';
-import { A, T, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { activityTab } from '../activity/activity-tab.ts';
 import { appearanceTab } from './appearance.ts';
 import { behaviorTab } from './behavior.ts';
@@ -37,14 +37,14 @@ const tabIcons: Record<TabKey, string> = {
 
 const tabLabel = (tab: TabKey): string =>
   ({
-    appearance: A('avatarCopy.appearance'),
-    behavior: A('avatarCopy.behavior'),
-    experience: T('cr_av_tab_experience'),
-    interactions: A('interactionCopy.interactions'),
-    live: A('avatarCopy.live'),
-    activity: A('interactionCopy.activityTab'),
-    embed: A('avatarCopy.embed'),
-    review: A('operationsCopy.review'),
+    appearance: t('a:avatarCopy.appearance'),
+    behavior: t('a:avatarCopy.behavior'),
+    experience: t('cr_av_tab_experience'),
+    interactions: t('a:interactionCopy.interactions'),
+    live: t('a:avatarCopy.live'),
+    activity: t('a:interactionCopy.activityTab'),
+    embed: t('a:avatarCopy.embed'),
+    review: t('a:operationsCopy.review'),
   })[tab];
 
 /** One for each avatar that is opened: what its tabs have loaded goes with it. */
@@ -76,15 +76,15 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
   function pill() {
     const { avatar } = open();
     const { status, publishedRevision } = avatar.runtime;
-    if (editor.isDirty()) return h('span.ns-badge.warn', { role: 'status' }, A('operationsCopy.unsaved'));
+    if (editor.isDirty()) return h('span.ns-badge.warn', { role: 'status' }, t('a:operationsCopy.unsaved'));
     const isPublished = !!publishedRevision && publishedRevision === avatar.revision;
     const text = !avatar.id
-      ? A('operationsCopy.notSaved')
+      ? t('a:operationsCopy.notSaved')
       : !isPublished
-        ? A('operationsCopy.draftSaved')
+        ? t('a:operationsCopy.draftSaved')
         : status === 'active'
-          ? A('operationsCopy.live')
-          : word(`avatarCopy.${status}`) || A('operationsCopy.draftSaved');
+          ? t('a:operationsCopy.live')
+          : word(`a:avatarCopy.${status}`) || t('a:operationsCopy.draftSaved');
     const tone = isPublished && status === 'active' ? 'ok' : '';
     return h('span.ns-badge', { class: tone, role: 'status' }, text);
   }
@@ -99,11 +99,11 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     () => [
       h(
         '.ns-grow',
-        h('p.ns-faint', A('avatarCopy.title')),
-        h('h2', { dir: 'auto' }, editor.name() || A('avatarCopy.new')),
+        h('p.ns-faint', t('a:avatarCopy.title')),
+        h('h2', { dir: 'auto' }, editor.name() || t('a:avatarCopy.new')),
       ),
       pill(),
-      button(A('avatarCopy.close'), editor.close, { icon: 'close', disabled: open().isBusy }),
+      button(t('a:avatarCopy.close'), editor.close, { icon: 'close', disabled: open().isBusy }),
     ],
   );
 
@@ -115,12 +115,15 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
       h(
         '.ns-card.ns-stack',
         { role: 'alert' },
-        h('strong', A('avatarCopy.newerTitle')),
-        h('p', A('avatarCopy.newerHelp')),
+        h('strong', t('a:avatarCopy.newerTitle')),
+        h('p', t('a:avatarCopy.newerHelp')),
         h(
           '.ns-row',
-          button(A('avatarCopy.takeNewer'), editor.takeNewer, { kind: 'plain', disabled: open().isBusy }),
-          button(A('avatarCopy.saveOver'), editor.saveOverNewer, { kind: 'danger', disabled: open().isBusy }),
+          button(t('a:avatarCopy.takeNewer'), editor.takeNewer, { kind: 'plain', disabled: open().isBusy }),
+          button(t('a:avatarCopy.saveOver'), editor.saveOverNewer, {
+            kind: 'danger',
+            disabled: open().isBusy,
+          }),
         ),
       ),
   );
@@ -136,7 +139,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
       const { tab, avatar } = open();
       const { publishedRevision } = avatar.runtime;
       const isStale = tab !== 'live' && !!publishedRevision && publishedRevision !== avatar.revision;
-      return isStale && h('p.ns-faint', A('avatarCopy.stale'));
+      return isStale && h('p.ns-faint', t('a:avatarCopy.stale'));
     },
   );
   const footer = editorFooter(editor, preparation, openMinutes);
@@ -164,7 +167,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     if (!isOther)
       for (const fold of body.querySelectorAll<HTMLDetailsElement>('details[data-fold]'))
         fold.open = fold.open || !!folds.get(fold.dataset.fold);
-    ctx.setPlace(`${editor.name() || A('avatarCopy.new')} · ${tabLabel(tab)}`);
+    ctx.setPlace(`${editor.name() || t('a:avatarCopy.new')} · ${tabLabel(tab)}`);
   }
 
   /** A refusal leads to its field; the first one takes the focus once. */

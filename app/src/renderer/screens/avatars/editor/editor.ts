@@ -15,7 +15,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
-import { A, codeOf, Issue, word, type AvatarWord } from '../words.ts';
+import { codeOf, Issue, t, word, type AvatarWord } from '../words.ts';
 import { interactionIssue } from './interaction-rules.ts';
 import { openedAvatar, type OpenAvatar } from './open-avatar.ts';
 
@@ -160,7 +160,7 @@ export function makeEditor(library: Library) {
     act(async (of) => {
       of.notice = undefined;
       await persist(of);
-      of.notice = of.recording.file ? 'avatarCopy.savedWithLocalVoice' : 'avatarCopy.saved';
+      of.notice = of.recording.file ? 'a:avatarCopy.savedWithLocalVoice' : 'a:avatarCopy.saved';
     });
 
   const publish = () =>
@@ -170,8 +170,8 @@ export function makeEditor(library: Library) {
       const live = await routes.publish(id);
       accept(of, live, sent);
       const { status } = live.runtime;
-      const told = `avatarCopy.${status}`;
-      of.notice = word(told) ? (told as AvatarWord) : 'avatarCopy.done';
+      const told = `a:avatarCopy.${status}`;
+      of.notice = word(told) ? (told as AvatarWord) : 'a:avatarCopy.done';
       if (status === 'active') of.tab = 'live';
     });
 
@@ -199,7 +199,7 @@ export function makeEditor(library: Library) {
     const isOther = row.revision > of.avatar.revision;
     if (isOther && changedFields(of.avatar.config, of.saved).length) of.newer = row;
     else if (isOther) {
-      Object.assign(of, { avatar: row, saved: row.config, notice: 'avatarCopy.updatedElsewhere' });
+      Object.assign(of, { avatar: row, saved: row.config, notice: 'a:avatarCopy.updatedElsewhere' });
       of.drawing++;
     } else of.avatar = { ...row, config: of.avatar.config };
   });
@@ -231,9 +231,9 @@ export function makeEditor(library: Library) {
     if (of.isBusy) return;
     if (isDirty(of)) {
       const isSure = await ctx.confirmDo(
-        A('operationsCopy.leave'),
-        A('operationsCopy.leaveHelp'),
-        A('operationsCopy.discard'),
+        t('a:operationsCopy.leave'),
+        t('a:operationsCopy.leaveHelp'),
+        t('a:operationsCopy.discard'),
       );
       if (!isSure) return;
     }

@@ -5,7 +5,7 @@ import { linesOf } from '../config.ts';
 import { componentCode, embedCode, embeddedAvatar } from '../embed/snippet.ts';
 import { sharePanel } from '../sharing/share-panel.ts';
 import { copyQuietly, site } from '../site.ts';
-import { A, T } from '../words.ts';
+import { t } from '../words.ts';
 import { choice, group, hint, languageChoice, numberBox, textBox } from './controls.ts';
 import type { Editor } from './editor.ts';
 
@@ -21,29 +21,29 @@ export function embedTab(editor: Editor) {
   const isRestricted = origins.length > 0;
 
   const websites = () => {
-    const isPlain = isRestricted ? 'avatarCopy.originsHelp' : 'avatarCopy.allWebsitesHelp';
+    const isPlain = isRestricted ? 'a:avatarCopy.originsHelp' : 'a:avatarCopy.allWebsitesHelp';
     return [
       field(
-        A('avatarCopy.origins'),
+        t('a:avatarCopy.origins'),
         choice(
           '',
           [
-            { value: 'all', label: A('avatarCopy.allWebsites') },
-            { value: 'restricted', label: A('avatarCopy.selectedWebsites') },
+            { value: 'all', label: t('a:avatarCopy.allWebsites') },
+            { value: 'restricted', label: t('a:avatarCopy.selectedWebsites') },
           ],
           isRestricted ? 'restricted' : 'all',
           (value) => change('allowed_origins', value === 'all' ? [] : [''], { isDrawn: true }),
         ),
-        A(isManaged ? 'avatarCopy.managedOriginsHelp' : isPlain),
+        t(isManaged ? 'a:avatarCopy.managedOriginsHelp' : isPlain),
       ),
       isRestricted &&
         field(
-          A('avatarCopy.selectedWebsites'),
+          t('a:avatarCopy.selectedWebsites'),
           textBox(
             'allowed_origins',
             origins.join('\n'),
             (text) => change('allowed_origins', text.split('\n')),
-            { rows: 3, dir: 'ltr', placeholder: A('avatarCopy.originsHint') },
+            { rows: 3, dir: 'ltr', placeholder: t('a:avatarCopy.originsHint') },
           ),
         ),
     ];
@@ -54,32 +54,32 @@ export function embedTab(editor: Editor) {
       ? h(
           '.av-pair',
           field(
-            A('avatarCopy.callLength'),
+            t('a:avatarCopy.callLength'),
             choice(
               'max_call_duration',
               MANAGED_LENGTHS.map((seconds) => ({
                 value: String(seconds),
-                label: A('avatarCopy.callLengthOption', { minutes: seconds / 60 }),
+                label: t('a:avatarCopy.callLengthOption', { minutes: seconds / 60 }),
               })),
               MANAGED_LENGTHS.includes(asNumber(max_call_duration)) ? max_call_duration : 300,
               (value) => change('max_call_duration', Number(value)),
             ),
-            A('avatarCopy.callLengthHelp'),
+            t('a:avatarCopy.callLengthHelp'),
           ),
-          group(A('avatarCopy.daily'), h('p', A('avatarCopy.visitorCallsFixed'))),
+          group(t('a:avatarCopy.daily'), h('p', t('a:avatarCopy.visitorCallsFixed'))),
         )
       : h(
           '.av-pair',
           field(
-            A('avatarCopy.duration'),
+            t('a:avatarCopy.duration'),
             numberBox('max_call_duration', max_call_duration, (value) => change('max_call_duration', value), {
               min: 60,
               max: isRivedo ? 600 : 3600,
-              title: isRivedo && A('rivedoCopy.callLength'),
+              title: isRivedo && t('a:rivedoCopy.callLength'),
             }),
           ),
           field(
-            A('avatarCopy.daily'),
+            t('a:avatarCopy.daily'),
             numberBox(
               'daily_call_limit_per_user',
               daily_call_limit_per_user,
@@ -92,9 +92,9 @@ export function embedTab(editor: Editor) {
   return [
     avatar.id && sharePanel(library, avatar),
     field(
-      T('cr_av_embed_language'),
+      t('cr_av_embed_language'),
       languageChoice(language, (code) => change('language', code), isRivedo),
-      isRivedo ? A('rivedoCopy.englishOnly') : T('cr_av_embed_language_help'),
+      isRivedo ? t('a:rivedoCopy.englishOnly') : t('cr_av_embed_language_help'),
     ),
     !isRivedo && websites(),
     limits(),
@@ -105,15 +105,15 @@ export function embedTab(editor: Editor) {
 function codes(editor: Editor) {
   const { avatar } = editor.open();
   const embedded = embeddedAvatar(avatar);
-  if (!embedded) return hint(A(editor.isRivedo() ? 'rivedoCopy.noEmbed' : 'avatarCopy.embedHelp'));
+  if (!embedded) return hint(t(editor.isRivedo() ? 'a:rivedoCopy.noEmbed' : 'a:avatarCopy.embedHelp'));
 
   let latest: HTMLElement | undefined;
   const block = (name: 'external' | 'internal', drawing: string, code: string, help?: string) => {
-    const label = h('span', A('avatarCopy.copy'));
+    const label = h('span', t('a:avatarCopy.copy'));
     const copy = button(label, async () => {
       const isCopied = await copyQuietly(code);
-      if (latest) latest.textContent = A('avatarCopy.copy');
-      if (isCopied) (latest = label).textContent = A('avatarCopy.copied');
+      if (latest) latest.textContent = t('a:avatarCopy.copy');
+      if (isCopied) (latest = label).textContent = t('a:avatarCopy.copied');
       if (!isCopied) editor.fail(new Error('error'));
     });
     copy.prepend(icon('copy', 14));
@@ -121,17 +121,17 @@ function codes(editor: Editor) {
     return h(
       'section.ns-stack',
       { 'data-named-row': '' },
-      h('.ns-row', icon(drawing), h('h3.ns-grow', A(`avatarCopy.${name}`)), copy),
+      h('.ns-row', icon(drawing), h('h3.ns-grow', t(`a:avatarCopy.${name}`)), copy),
       help && hint(help),
-      h('pre.ns-code.av-code', { dir: 'ltr', tabIndex: 0, ariaLabel: A(`avatarCopy.${name}`) }, code),
+      h('pre.ns-code.av-code', { dir: 'ltr', tabIndex: 0, ariaLabel: t(`a:avatarCopy.${name}`) }, code),
     );
   };
   return [
     block('external', 'globe', embedCode(embedded, site.playerScript)),
-    block('internal', 'file', componentCode(embedded), A('avatarCopy.internalHelp')),
+    block('internal', 'file', componentCode(embedded), t('a:avatarCopy.internalHelp')),
     h(
       '.ns-row',
-      button(A('avatarCopy.live'), () => editor.goTo('live'), { kind: 'plain', icon: 'camera' }),
+      button(t('a:avatarCopy.live'), () => editor.goTo('live'), { kind: 'plain', icon: 'camera' }),
     ),
   ];
 }

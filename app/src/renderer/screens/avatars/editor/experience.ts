@@ -4,11 +4,11 @@ import { field } from '../../kits/making/index.ts';
 import { isCentered, startWords, widgetWords } from '../embed/widget-words.ts';
 import { avatarLocale } from '../languages.ts';
 import type { Config } from '../records.ts';
-import { A, T } from '../words.ts';
+import { t } from '../words.ts';
 import { check, choice, fold, hint, languageChoice, numberBox, textBox } from './controls.ts';
 import type { Editor } from './editor.ts';
 
-type Word = Parameters<typeof T>[0];
+type Word = Parameters<typeof t>[0];
 
 const shapes: Record<string, string> = { '9:16': '9 / 16', '4:3': '4 / 3' };
 const styles = ['basic', 'silk', 'wireframe', 'cyberpunk', 'retro', 'lemonade'] as const;
@@ -26,7 +26,7 @@ export function experienceTab(editor: Editor) {
   }
   const text = (key: string, label: Word, maxLength: number, placeholder: string) =>
     field(
-      T(label),
+      t(label),
       textBox(`experience.${key}`, settings()[key], (value) => set(key, value), {
         rows: 2,
         maxLength,
@@ -35,7 +35,7 @@ export function experienceTab(editor: Editor) {
     );
   const oneOf = (key: string, label: Word, options: [value: string, label: string][]) =>
     field(
-      T(label),
+      t(label),
       choice(
         `experience.${key}`,
         options.map(([value, name]) => ({ value, label: name })),
@@ -44,7 +44,7 @@ export function experienceTab(editor: Editor) {
       ),
     );
   const toggle = (key: string, label: Word) =>
-    check(`experience.${key}`, T(label), settings()[key] !== false, (isOn) => set(key, isOn));
+    check(`experience.${key}`, t(label), settings()[key] !== false, (isOn) => set(key, isOn));
 
   function paintPreview() {
     const { dir } = avatarLocale(String(config().language));
@@ -58,7 +58,7 @@ export function experienceTab(editor: Editor) {
           dataset: { theme: theme === 'dark' ? 'dark' : 'light' },
           style: { 'aspect-ratio': shapes[String(aspect_ratio)] ?? '16 / 9' },
         },
-        h('strong', { dir: 'auto' }, editor.name() || A('avatarCopy.new')),
+        h('strong', { dir: 'auto' }, editor.name() || t('a:avatarCopy.new')),
         h(
           '.av-preview-start',
           { class: isCentered(settings()) ? '' : 'bottom' },
@@ -71,69 +71,69 @@ export function experienceTab(editor: Editor) {
   paintPreview();
 
   return [
-    h('div', h('h2', T('cr_av_exp_title')), hint(T('cr_av_exp_intro'))),
+    h('div', h('h2', t('cr_av_exp_title')), hint(t('cr_av_exp_intro'))),
     field(
-      T('cr_av_exp_language'),
+      t('cr_av_exp_language'),
       languageChoice(language, (code) => change('language', code, { isDrawn: true }), isRivedo()),
     ),
     field(
-      T('cr_av_exp_greeting'),
+      t('cr_av_exp_greeting'),
       textBox('greeting', greeting, (value) => change('greeting', value), { rows: 3, maxLength: 600 }),
     ),
-    fold('preview', A('operationsCopy.preview'), false, hint(A('operationsCopy.previewHint')), preview),
+    fold('preview', t('a:operationsCopy.preview'), false, hint(t('a:operationsCopy.previewHint')), preview),
     fold(
       'starting',
-      T('cr_av_exp_starting'),
+      t('cr_av_exp_starting'),
       true,
-      text('verbal_disclosure', 'cr_av_exp_verbal', 600, T('cr_av_exp_default')),
+      text('verbal_disclosure', 'cr_av_exp_verbal', 600, t('cr_av_exp_default')),
       text('visual_disclosure', 'cr_av_exp_visual', 300, avatarLocale(String(language)).words.disclosure),
       h(
         '.av-pair',
         text('start_label', 'cr_av_exp_start_label', 80, words.preview.btn_title),
         oneOf('start_position', 'cr_av_exp_start_position', [
-          ['center', T('cr_av_exp_center')],
-          ['bottom', T('cr_av_exp_bottom')],
+          ['center', t('cr_av_exp_center')],
+          ['bottom', t('cr_av_exp_bottom')],
         ]),
       ),
     ),
     fold(
       'layout',
-      T('cr_av_exp_layout'),
+      t('cr_av_exp_layout'),
       true,
       h(
         '.av-pair',
         oneOf('theme', 'cr_av_exp_theme', [
-          ['system', T('cr_av_exp_theme_system')],
-          ['light', T('cr_av_exp_theme_light')],
-          ['dark', T('cr_av_exp_theme_dark')],
+          ['system', t('cr_av_exp_theme_system')],
+          ['light', t('cr_av_exp_theme_light')],
+          ['dark', t('cr_av_exp_theme_dark')],
         ]),
         oneOf(
           'style',
           'cr_av_exp_style',
-          styles.map((style) => [style, T(`cr_av_exp_style_${style}`)]),
+          styles.map((style) => [style, t(`cr_av_exp_style_${style}`)]),
         ),
         oneOf('display_mode', 'cr_av_exp_display', [
-          ['inline', T('cr_av_exp_inline')],
-          ['modal', T('cr_av_exp_modal')],
+          ['inline', t('cr_av_exp_inline')],
+          ['modal', t('cr_av_exp_modal')],
         ]),
         oneOf('aspect_ratio', 'cr_av_exp_aspect', [
-          ['16:9', T('cr_av_exp_landscape')],
-          ['9:16', T('cr_av_exp_portrait')],
+          ['16:9', t('cr_av_exp_landscape')],
+          ['9:16', t('cr_av_exp_portrait')],
           ['4:3', '4:3'],
         ]),
         field(
-          T('cr_av_exp_height'),
+          t('cr_av_exp_height'),
           numberBox('experience.height', settings().height ?? 560, (value) => set('height', value), {
             min: 320,
             max: 1000,
           }),
-          T('cr_av_exp_height_help'),
+          t('cr_av_exp_height_help'),
         ),
       ),
     ),
     fold(
       'preparation',
-      T('cr_av_exp_prep'),
+      t('cr_av_exp_prep'),
       false,
       toggle('show_device_check', 'cr_av_exp_device_check'),
       toggle('camera_on_start', 'cr_av_exp_camera'),

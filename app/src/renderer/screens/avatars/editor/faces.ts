@@ -4,7 +4,7 @@ import { asNumber, asRecord, asText, h, listIn, repaint } from '../../host/index
 import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { pagedList } from '../pages.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editor } from './editor.ts';
 
 interface Face {
@@ -30,7 +30,7 @@ const readFace = (value: unknown): Face => {
 
 export function facePicker(editor: Editor) {
   const { ctx, config, routes, library } = editor;
-  const section = h('section.ns-stack', { ariaLabel: A('avatarCopy.face') });
+  const section = h('section.ns-stack', { ariaLabel: t('a:avatarCopy.face') });
   let playing = '';
   const faces = pagedList(
     ctx,
@@ -62,7 +62,7 @@ export function facePicker(editor: Editor) {
       referrerPolicy: 'no-referrer',
       onerror: () => void (picture.hidden = true),
     });
-    const label = A('avatarCopy.previewFace');
+    const label = t('a:avatarCopy.previewFace');
     return h(
       '.av-face-photo',
       icon('person', 28),
@@ -97,8 +97,8 @@ export function facePicker(editor: Editor) {
         },
         h(
           'span',
-          h('span', { dir: 'auto' }, face.name || A('avatarCopy.unnamedFace')),
-          h('span.ns-faint', A(`avatarCopy.${kind}`)),
+          h('span', { dir: 'auto' }, face.name || t('a:avatarCopy.unnamedFace')),
+          h('span.ns-faint', t(`a:avatarCopy.${kind}`)),
         ),
         isChosen && icon('check', 14),
       ),
@@ -108,29 +108,29 @@ export function facePicker(editor: Editor) {
   function content(): Child {
     const { items, isLoading, hasFailed } = faces.state;
     const chosen = asText(config().face_id);
-    const name = items.find(({ id }) => id === chosen)?.name || A('avatarCopy.savedFace');
+    const name = items.find(({ id }) => id === chosen)?.name || t('a:avatarCopy.savedFace');
     const head = [
-      h('div', h('h3', A('avatarCopy.face')), h('p.ns-faint', A('avatarCopy.faceHelp'))),
+      h('div', h('h3', t('a:avatarCopy.face')), h('p.ns-faint', t('a:avatarCopy.faceHelp'))),
       chosen &&
         h(
           'p.ck-ok',
           { role: 'status' },
           icon('check', 14),
-          ` ${A('avatarCopy.selectedFace')}: `,
+          ` ${t('a:avatarCopy.selectedFace')}: `,
           h('bdi', name),
         ),
     ];
-    if (!library.memory.isConnected) return [head, note(A('avatarCopy.connection_required'), 'warn')];
+    if (!library.memory.isConnected) return [head, note(t('a:avatarCopy.connection_required'), 'warn')];
     return [
       head,
       h('ul.av-faces', items.map(card)),
-      isLoading && waiting(A('avatarCopy.loadingFaces')),
+      isLoading && waiting(t('a:avatarCopy.loadingFaces')),
       hasFailed && [
-        h('p.failure', { role: 'alert' }, A('avatarCopy.faceLoadError')),
-        h('.ns-row', button(A('avatarCopy.retry'), faces.retry, { kind: 'plain', small: true })),
+        h('p.failure', { role: 'alert' }, t('a:avatarCopy.faceLoadError')),
+        h('.ns-row', button(t('a:avatarCopy.retry'), faces.retry, { kind: 'plain', small: true })),
       ],
-      !isLoading && !hasFailed && !items.length && note(A('avatarCopy.noFaces')),
-      faces.hasMore() && h('.ns-row', button(A('avatarCopy.moreFaces'), faces.more, { kind: 'plain' })),
+      !isLoading && !hasFailed && !items.length && note(t('a:avatarCopy.noFaces')),
+      faces.hasMore() && h('.ns-row', button(t('a:avatarCopy.moreFaces'), faces.more, { kind: 'plain' })),
     ];
   }
   function paint() {

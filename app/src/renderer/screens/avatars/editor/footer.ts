@@ -4,7 +4,7 @@ import { button, icon, livePart, type Child } from '../../kits/making/index.ts';
 import { openedOutside, site } from '../site.ts';
 import { makeVoice } from '../voice/make-voice.ts';
 import type { Preparation } from '../voice/preparation.ts';
-import { A, errorWords, type AvatarWord } from '../words.ts';
+import { errorWords, t, type AvatarWord } from '../words.ts';
 import type { Editor } from './editor.ts';
 
 export function editorFooter(editor: Editor, preparation: Preparation, openMinutes: () => unknown) {
@@ -21,14 +21,14 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     const isOfInteractions = fields.some((field) => field.startsWith('interaction'));
     const text =
       code === 'validation_error' && isOfInteractions
-        ? A('interactionCopy.interaction_invalid')
+        ? t('a:interactionCopy.interaction_invalid')
         : errorWords(code, failure);
     return h(
       '.ns-row',
       h('p.failure.ns-grow', { role: 'alert', dataset: { code } }, text),
       code === 'provider_payment_required' &&
         !memory.isManaged &&
-        button(A('avatarCopy.openTavusAccount'), () => openedOutside(ctx, site.providerConsole), {
+        button(t('a:avatarCopy.openTavusAccount'), () => openedOutside(ctx, site.providerConsole), {
           kind: 'plain',
           icon: 'external',
           small: true,
@@ -37,26 +37,26 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     );
   }
   const minutes = () =>
-    button(A('minutesCopy.title'), openMinutes, { kind: 'plain', icon: 'clock', small: true });
+    button(t('a:minutesCopy.title'), openMinutes, { kind: 'plain', icon: 'clock', small: true });
 
   function awaitedVoice(): Child {
     if (!preparation.isAwaited()) return null;
     const { state, hasFailed, isPaused, isChecking } = preparation.observed()!;
     const told: AvatarWord = hasFailed
-      ? 'avatarCopy.voiceStatusCheckFailed'
+      ? 'a:avatarCopy.voiceStatusCheckFailed'
       : state === 'failed'
-        ? 'avatarCopy.voice_creation_failed'
+        ? 'a:avatarCopy.voice_creation_failed'
         : state === 'pending'
-          ? 'avatarCopy.voicePendingActivation'
+          ? 'a:avatarCopy.voicePendingActivation'
           : state === 'unavailable'
-            ? 'avatarCopy.voiceStatusUnavailableHelp'
-            : 'avatarCopy.voiceCheckBeforeActivation';
+            ? 'a:avatarCopy.voiceStatusUnavailableHelp'
+            : 'a:avatarCopy.voiceCheckBeforeActivation';
     const mayCheck = hasFailed || isPaused || state === 'unavailable';
     return h(
       '.ns-row',
-      h('p.ns-grow', { role: 'status' }, A(told)),
+      h('p.ns-grow', { role: 'status' }, t(told)),
       mayCheck &&
-        button(A('avatarCopy.checkVoiceStatus'), preparation.recheck, {
+        button(t('a:avatarCopy.checkVoiceStatus'), preparation.recheck, {
           kind: 'plain',
           small: true,
           disabled: isChecking,
@@ -70,9 +70,9 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     const isNamed = !!editor.name().trim();
     const isThere = isRivedo ? memory.hasRivedo : memory.isConnected;
     const publishing = isRivedo
-      ? A('rivedoCopy.publish')
-      : A(hasRecording() ? 'avatarCopy.createVoice' : 'avatarCopy.publish');
-    const working = voice.stage ? A(`avatarCopy.${voice.stage}`) : A('avatarCopy.working');
+      ? t('a:rivedoCopy.publish')
+      : t(hasRecording() ? 'a:avatarCopy.createVoice' : 'a:avatarCopy.publish');
+    const working = voice.stage ? t(`a:avatarCopy.${voice.stage}`) : t('a:avatarCopy.working');
     const act = (name: string, label: string, work: () => unknown, options: Parameters<typeof button>[2]) => {
       const made = button(label, work, options);
       made.dataset.act = name;
@@ -81,8 +81,12 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     return h(
       '.ns-row.ns-end',
       avatar.runtime.status === 'active' &&
-        act('pause', A('avatarCopy.pause'), editor.pause, { kind: 'plain', icon: 'pause', disabled: isBusy }),
-      act('save', isBusy ? A('avatarCopy.working') : A('avatarCopy.save'), editor.save, {
+        act('pause', t('a:avatarCopy.pause'), editor.pause, {
+          kind: 'plain',
+          icon: 'pause',
+          disabled: isBusy,
+        }),
+      act('save', isBusy ? t('a:avatarCopy.working') : t('a:avatarCopy.save'), editor.save, {
         kind: 'plain',
         disabled: isBusy || !isNamed,
       }),
@@ -107,11 +111,11 @@ export function editorFooter(editor: Editor, preparation: Preparation, openMinut
     },
     () => [
       trouble(),
-      open().notice && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', A(open().notice!)),
+      open().notice && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', t(open().notice!)),
       awaitedVoice(),
       open().avatar.runtime.status === 'needs_minutes' &&
-        h('.ns-row', h('p.ns-grow', { role: 'status' }, A('avatarCopy.needs_minutes')), minutes()),
-      h('p.ns-faint', A(editor.isRivedo() ? 'rivedoCopy.publishNotice' : 'avatarCopy.publishNotice')),
+        h('.ns-row', h('p.ns-grow', { role: 'status' }, t('a:avatarCopy.needs_minutes')), minutes()),
+      h('p.ns-faint', t(editor.isRivedo() ? 'a:rivedoCopy.publishNotice' : 'a:avatarCopy.publishNotice')),
       actions(),
     ],
   );

@@ -1,7 +1,7 @@
 // What the avatar does in a call besides talking: it shows things, fills a form, asks an agent, and follows up.
 import { asList, asRecord, asText, h, listIn, repaint } from '../../host/index.ts';
 import { button, field, note, type Child } from '../../kits/making/index.ts';
-import { A, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { check, choice, group, hint, textBox } from './controls.ts';
 import type { Editor } from './editor.ts';
 import {
@@ -38,7 +38,7 @@ export function interactionsTab(editor: Editor) {
   function issueLine(name: string) {
     const { problem } = open();
     if (!problem?.fields.includes(`interaction.${name}`)) return null;
-    const said = word(`interactionCopy.${problem.code}`) || A('interactionCopy.interaction_invalid');
+    const said = word(`a:interactionCopy.${problem.code}`) || t('a:interactionCopy.interaction_invalid');
     return h('p.failure', { role: 'alert' }, said);
   }
   const lines = (key: string, label: string, placeholder: string) =>
@@ -57,49 +57,53 @@ export function interactionsTab(editor: Editor) {
     const now = block();
     const kinds = asList(now.canvas_components);
     const card = [
-      h('h3', A('interactionCopy.canvasTitle')),
-      hint(A('interactionCopy.canvasHelp')),
-      toggle('canvas_enabled', A('interactionCopy.canvasToggle')),
+      h('h3', t('a:interactionCopy.canvasTitle')),
+      hint(t('a:interactionCopy.canvasHelp')),
+      toggle('canvas_enabled', t('a:interactionCopy.canvasToggle')),
     ];
     if (!now.canvas_enabled) return card;
     const kindBox = (kind: (typeof canvasKinds)[number]) =>
       check(
         'interaction.canvas_components',
-        A(`interactionCopy.canvasLabels.${kind}`),
+        t(`a:interactionCopy.canvasLabels.${kind}`),
         kinds.includes(kind),
         (isOn) =>
           set('canvas_components', isOn ? [...kinds, kind] : kinds.filter((one) => one !== kind), true),
       );
     return [
       ...card,
-      group(A('interactionCopy.canvasTypes'), h('.av-checks', canvasKinds.map(kindBox))),
+      group(t('a:interactionCopy.canvasTypes'), h('.av-checks', canvasKinds.map(kindBox))),
       issueLine('canvas_components'),
       kinds.includes('image') && [
         field(
-          A('interactionCopy.imageDomains'),
+          t('a:interactionCopy.imageDomains'),
           textBox(
             'interaction.image_domains',
             asList(now.image_domains).join('\n'),
             (text) => set('image_domains', text.split('\n')),
             { rows: 3, dir: 'ltr', placeholder: 'images.example.com' },
           ),
-          A('interactionCopy.imageDomainsHelp'),
+          t('a:interactionCopy.imageDomainsHelp'),
         ),
         issueLine('image_domains'),
       ],
       kinds.includes('scheduling_embed') && [
         field(
-          A('interactionCopy.schedulingUrl'),
+          t('a:interactionCopy.schedulingUrl'),
           textBox('interaction.scheduling_url', now.scheduling_url, (text) => set('scheduling_url', text), {
             type: 'url',
             dir: 'ltr',
             placeholder: 'https://calendly.com/your-name/meeting',
           }),
-          A('interactionCopy.schedulingHelp'),
+          t('a:interactionCopy.schedulingHelp'),
         ),
         issueLine('scheduling_url'),
       ],
-      lines('canvas_guidance', A('interactionCopy.canvasGuidance'), A('interactionCopy.canvasGuidanceHint')),
+      lines(
+        'canvas_guidance',
+        t('a:interactionCopy.canvasGuidance'),
+        t('a:interactionCopy.canvasGuidanceHint'),
+      ),
     ];
   }
 
@@ -107,9 +111,9 @@ export function interactionsTab(editor: Editor) {
     const now = block();
     const fields = asList(now.capture_fields) as CaptureField[];
     const card = [
-      h('h3', A('interactionCopy.captureTitle')),
-      hint(A('interactionCopy.captureHelp')),
-      toggle('capture_enabled', A('interactionCopy.captureToggle')),
+      h('h3', t('a:interactionCopy.captureTitle')),
+      hint(t('a:interactionCopy.captureHelp')),
+      toggle('capture_enabled', t('a:interactionCopy.captureToggle')),
     ];
     if (!now.capture_enabled) return card;
     const setField = (at: number, values: Partial<CaptureField>) => {
@@ -121,27 +125,27 @@ export function interactionsTab(editor: Editor) {
     };
     const row = ({ label, type, required }: CaptureField, at: number) => {
       const name = `interaction.capture_fields.${at}`;
-      const removal = A('interactionCopy.removeField');
+      const removal = t('a:interactionCopy.removeField');
       return h(
         'li.av-capture',
         field(
-          A('interactionCopy.fieldLabel'),
+          t('a:interactionCopy.fieldLabel'),
           textBox(`${name}.label`, label, (text) => setField(at, { label: text }), {
             maxLength: 120,
-            placeholder: A('interactionCopy.fieldLabelHint'),
+            placeholder: t('a:interactionCopy.fieldLabelHint'),
             'data-row-name': '',
           }),
         ),
         field(
-          A('interactionCopy.fieldType'),
+          t('a:interactionCopy.fieldType'),
           choice(
             `${name}.type`,
-            fieldTypes.map((one) => ({ value: one, label: A(`interactionCopy.fieldTypes.${one}`) })),
+            fieldTypes.map((one) => ({ value: one, label: t(`a:interactionCopy.fieldTypes.${one}`) })),
             type,
             (value) => setField(at, { type: value as CaptureField['type'] }),
           ),
         ),
-        check(`${name}.required`, A('interactionCopy.fieldRequired'), required, (isOn) =>
+        check(`${name}.required`, t('a:interactionCopy.fieldRequired'), required, (isOn) =>
           setField(at, { required: isOn }),
         ),
         button(
@@ -158,32 +162,32 @@ export function interactionsTab(editor: Editor) {
       );
     };
     const contact = () => [
-      newField('text', A('interactionCopy.presetName')),
-      newField('email', A('interactionCopy.presetEmail')),
-      newField('phone', A('interactionCopy.presetPhone')),
+      newField('text', t('a:interactionCopy.presetName')),
+      newField('email', t('a:interactionCopy.presetEmail')),
+      newField('phone', t('a:interactionCopy.presetPhone')),
     ];
     return [
       ...card,
-      group(A('interactionCopy.captureFields'), h('ul.ns-stack', fields.map(row))),
+      group(t('a:interactionCopy.captureFields'), h('ul.ns-stack', fields.map(row))),
       issueLine('capture_fields'),
       h(
         '.ns-row',
-        button(A('interactionCopy.addField'), () => set('capture_fields', [...fields, newField()], true), {
+        button(t('a:interactionCopy.addField'), () => set('capture_fields', [...fields, newField()], true), {
           kind: 'plain',
           icon: 'plus',
           small: true,
           disabled: fields.length >= MOST_FIELDS,
         }),
         !fields.length &&
-          button(A('interactionCopy.contactPreset'), () => set('capture_fields', contact(), true), {
+          button(t('a:interactionCopy.contactPreset'), () => set('capture_fields', contact(), true), {
             kind: 'plain',
             small: true,
           }),
       ),
       lines(
         'capture_instructions',
-        A('interactionCopy.captureInstructions'),
-        A('interactionCopy.captureInstructionsHint'),
+        t('a:interactionCopy.captureInstructions'),
+        t('a:interactionCopy.captureInstructionsHint'),
       ),
     ];
   }
@@ -203,15 +207,15 @@ export function interactionsTab(editor: Editor) {
     const listed = Array.isArray(agents) ? agents : [];
     const agent = listed.find(({ id }) => id === chosen);
     const options = [
-      { value: '', label: A('interactionCopy.agentNone') },
-      ...(chosen && !agent ? [{ value: chosen, label: A('interactionCopy.agentUnavailable') }] : []),
+      { value: '', label: t('a:interactionCopy.agentNone') },
+      ...(chosen && !agent ? [{ value: chosen, label: t('a:interactionCopy.agentUnavailable') }] : []),
       ...listed.map(({ id, name }) => ({ value: id, label: name })),
     ];
     return [
-      h('h3', A('interactionCopy.agentTitle')),
-      hint(A('interactionCopy.agentHelp')),
+      h('h3', t('a:interactionCopy.agentTitle')),
+      hint(t('a:interactionCopy.agentHelp')),
       field(
-        A('interactionCopy.agentChoose'),
+        t('a:interactionCopy.agentChoose'),
         choice(
           'interaction.agent_id',
           options,
@@ -223,23 +227,23 @@ export function interactionsTab(editor: Editor) {
           { disabled: agents === 'asked' },
         ),
       ),
-      agents === 'asked' && hint(A('interactionCopy.agentsLoading')),
+      agents === 'asked' && hint(t('a:interactionCopy.agentsLoading')),
       agents === 'failed' &&
         h(
           '.ns-row',
-          h('p.failure', { role: 'alert' }, A('interactionCopy.agentsError')),
-          button(A('interactionCopy.retry'), askForAgents, { kind: 'plain', small: true }),
+          h('p.failure', { role: 'alert' }, t('a:interactionCopy.agentsError')),
+          button(t('a:interactionCopy.retry'), askForAgents, { kind: 'plain', small: true }),
         ),
-      Array.isArray(agents) && !agents.length && hint(A('interactionCopy.agentsEmpty')),
+      Array.isArray(agents) && !agents.length && hint(t('a:interactionCopy.agentsEmpty')),
       Array.isArray(agents) &&
         chosen &&
         !agent &&
-        h('p.failure', { role: 'alert' }, A('interactionCopy.agentUnavailable')),
+        h('p.failure', { role: 'alert' }, t('a:interactionCopy.agentUnavailable')),
       issueLine('agent_id'),
       agent?.description && h('p.ns-faint', { dir: 'auto' }, agent.description),
       h(
         '.ns-row',
-        button(A('interactionCopy.agentsManage'), () => ctx.openOutside('/agents?tab=team'), {
+        button(t('a:interactionCopy.agentsManage'), () => ctx.openOutside('/agents?tab=team'), {
           icon: 'external',
           small: true,
         }),
@@ -247,27 +251,27 @@ export function interactionsTab(editor: Editor) {
       chosen &&
         lines(
           'agent_instructions',
-          A('interactionCopy.agentInstructions'),
-          A('interactionCopy.agentInstructionsHint'),
+          t('a:interactionCopy.agentInstructions'),
+          t('a:interactionCopy.agentInstructionsHint'),
         ),
     ];
   }
   const paintAgents = () => repaint(agentCard, agentPart);
 
   function draw(): Child {
-    if (editor.isRivedo()) return note(A('rivedoCopy.noInteractions'));
+    if (editor.isRivedo()) return note(t('a:rivedoCopy.noInteractions'));
     if (!agents) void askForAgents();
     paintAgents();
     return [
-      hint(A('interactionCopy.interactionsIntro')),
+      hint(t('a:interactionCopy.interactionsIntro')),
       h('section.ns-card.ns-stack', canvas()),
       h('section.ns-card.ns-stack', capture()),
       agentCard,
       h(
         'section.ns-card.ns-stack',
-        h('h3', A('interactionCopy.followupTitle')),
-        toggle('handoff_enabled', A('interactionCopy.handoffToggle'), A('interactionCopy.handoffHelp')),
-        toggle('post_call_summary', A('interactionCopy.summaryToggle'), A('interactionCopy.summaryHelp')),
+        h('h3', t('a:interactionCopy.followupTitle')),
+        toggle('handoff_enabled', t('a:interactionCopy.handoffToggle'), t('a:interactionCopy.handoffHelp')),
+        toggle('post_call_summary', t('a:interactionCopy.summaryToggle'), t('a:interactionCopy.summaryHelp')),
       ),
     ];
   }

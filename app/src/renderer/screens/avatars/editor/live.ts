@@ -5,7 +5,7 @@ import { button, errorText, icon } from '../../kits/making/index.ts';
 import { linesOf } from '../config.ts';
 import { isDeploymentId } from '../embed/snippet.ts';
 import { linkTo } from '../site.ts';
-import { A, T, type AvatarWord } from '../words.ts';
+import { t, type AvatarWord } from '../words.ts';
 import { hint } from './controls.ts';
 import type { Editor } from './editor.ts';
 
@@ -24,11 +24,11 @@ export interface LiveFacts {
 /** The first thing that keeps the avatar from being called; nothing when it is ready. */
 export function liveBlock(facts: LiveFacts): AvatarWord | undefined {
   const { isRivedo, isConnected, status, hasDeployment, isChanged, isOriginBlocked } = facts;
-  if (!isConnected) return 'avatarCopy.connection_required';
-  if (status === 'inactive') return 'avatarCopy.livePaused';
-  if (status !== 'active' || (!isRivedo && !hasDeployment)) return 'avatarCopy.liveNeedsActivation';
-  if (isChanged) return 'avatarCopy.liveUnpublished';
-  if (!isRivedo && isOriginBlocked) return 'avatarCopy.liveOriginBlocked';
+  if (!isConnected) return 'a:avatarCopy.connection_required';
+  if (status === 'inactive') return 'a:avatarCopy.livePaused';
+  if (status !== 'active' || (!isRivedo && !hasDeployment)) return 'a:avatarCopy.liveNeedsActivation';
+  if (isChanged) return 'a:avatarCopy.liveUnpublished';
+  if (!isRivedo && isOriginBlocked) return 'a:avatarCopy.liveOriginBlocked';
   return undefined;
 }
 
@@ -60,24 +60,24 @@ export function liveTab(editor: Editor) {
   const allow = () =>
     origins.length < MOST_ORIGINS
       ? button(
-          A('avatarCopy.liveAllowOrigin'),
+          t('a:avatarCopy.liveAllowOrigin'),
           () => editor.change('allowed_origins', [...origins, origin], { isDrawn: true }),
           { kind: 'plain', icon: 'plus' },
         )
-      : button(A('avatarCopy.embed'), () => editor.goTo('embed'), { kind: 'plain', icon: 'globe' });
+      : button(t('a:avatarCopy.embed'), () => editor.goTo('embed'), { kind: 'plain', icon: 'globe' });
 
   return [
-    h('div', h('h2', A('avatarCopy.liveTitle')), hint(A('avatarCopy.liveIntro'))),
+    h('div', h('h2', t('a:avatarCopy.liveTitle')), hint(t('a:avatarCopy.liveIntro'))),
     h(
       'section.ns-card.ns-stack.av-live',
       { dataset: { state: blocked ? 'blocked' : 'ready' } },
       !blocked && icon('camera', 28),
-      h('p', { role: blocked ? 'status' : undefined }, A(blocked ?? 'avatarCopy.liveReadyHelp')),
-      blocked === 'avatarCopy.liveOriginBlocked'
+      h('p', { role: blocked ? 'status' : undefined }, t(blocked ?? 'a:avatarCopy.liveReadyHelp')),
+      blocked === 'a:avatarCopy.liveOriginBlocked'
         ? [h('code', { dir: 'ltr' }, origin), allow()]
-        : button(A('avatarCopy.test'), call, { kind: 'primary', icon: 'external', disabled: !!blocked }),
+        : button(t('a:avatarCopy.test'), call, { kind: 'primary', icon: 'external', disabled: !!blocked }),
     ),
-    hint(A('avatarCopy.testHelp')),
-    hint(T('cr_av_live_window')),
+    hint(t('a:avatarCopy.testHelp')),
+    hint(t('cr_av_live_window')),
   ];
 }

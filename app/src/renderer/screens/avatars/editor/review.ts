@@ -4,29 +4,29 @@ import { button, field, icon, input, type Child } from '../../kits/making/index.
 import { joined } from '../../../words/figures.ts';
 import { changedFields, same } from '../config.ts';
 import type { Avatar, Config } from '../records.ts';
-import { A, T, word } from '../words.ts';
+import { t, word } from '../words.ts';
 import { fold, hint, waiting } from './controls.ts';
 import type { Editor } from './editor.ts';
 
 const labels: Record<string, () => string> = {
-  name: () => A('avatarCopy.name'),
-  instructions: () => A('avatarCopy.instructions'),
-  knowledge: () => A('avatarCopy.knowledge'),
-  greeting: () => A('avatarCopy.greeting'),
-  language: () => A('avatarCopy.language'),
-  source: () => A('avatarCopy.appearance'),
-  media_url: () => A('avatarCopy.media'),
-  voice_name: () => A('avatarCopy.voice'),
-  voice_id: () => A('avatarCopy.voice'),
-  face_id: () => A('avatarCopy.face'),
-  rights_confirmed: () => T('cr_av_field_rights'),
-  interaction: () => A('interactionCopy.interactions'),
-  experience: () => T('cr_av_tab_experience'),
-  allowed_origins: () => A('avatarCopy.origins'),
-  max_call_duration: () => A('avatarCopy.duration'),
-  daily_call_limit_per_user: () => A('avatarCopy.daily'),
-  engine: () => A('rivedoCopy.engine'),
-  persona_id: () => A('rivedoCopy.persona'),
+  name: () => t('a:avatarCopy.name'),
+  instructions: () => t('a:avatarCopy.instructions'),
+  knowledge: () => t('a:avatarCopy.knowledge'),
+  greeting: () => t('a:avatarCopy.greeting'),
+  language: () => t('a:avatarCopy.language'),
+  source: () => t('a:avatarCopy.appearance'),
+  media_url: () => t('a:avatarCopy.media'),
+  voice_name: () => t('a:avatarCopy.voice'),
+  voice_id: () => t('a:avatarCopy.voice'),
+  face_id: () => t('a:avatarCopy.face'),
+  rights_confirmed: () => t('cr_av_field_rights'),
+  interaction: () => t('a:interactionCopy.interactions'),
+  experience: () => t('cr_av_tab_experience'),
+  allowed_origins: () => t('a:avatarCopy.origins'),
+  max_call_duration: () => t('a:avatarCopy.duration'),
+  daily_call_limit_per_user: () => t('a:avatarCopy.daily'),
+  engine: () => t('a:rivedoCopy.engine'),
+  persona_id: () => t('a:rivedoCopy.persona'),
 };
 const labelOf = (field: string) => (Object.hasOwn(labels, field) ? labels[field]!() : field);
 
@@ -102,9 +102,9 @@ export function reviewTab(editor: Editor) {
   function changes(): Child {
     const { avatar, saved } = open();
     const published = publishedConfig(avatar, saved);
-    if (!published) return hint(A('operationsCopy.baselineMissing'));
+    if (!published) return hint(t('a:operationsCopy.baselineMissing'));
     const changed = [...new Set(changedFields(config(), published).map(labelOf))];
-    if (!changed.length) return hint(A('operationsCopy.noChanges'));
+    if (!changed.length) return hint(t('a:operationsCopy.noChanges'));
     return [
       h(
         'ul.av-bullets',
@@ -112,17 +112,17 @@ export function reviewTab(editor: Editor) {
       ),
       h(
         '.ns-row',
-        button(A('operationsCopy.restore'), () => editor.restore(published), {
+        button(t('a:operationsCopy.restore'), () => editor.restore(published), {
           kind: 'plain',
           icon: 'rewind',
         }),
       ),
-      hint(A('operationsCopy.restoreHint')),
+      hint(t('a:operationsCopy.restoreHint')),
     ];
   }
 
   function copy(): Child {
-    copyName ??= `${editor.name()} — ${A('operationsCopy.draft')}`;
+    copyName ??= `${editor.name()} — ${t('a:operationsCopy.draft')}`;
     const name = input({
       maxLength: 100,
       value: copyName,
@@ -131,38 +131,42 @@ export function reviewTab(editor: Editor) {
         act.disabled = !copyName.trim();
       },
     });
-    const act = button(A('operationsCopy.duplicateAction'), () => editor.duplicate((copyName ?? '').trim()), {
-      kind: 'plain',
-      icon: 'copy',
-      disabled: !copyName.trim(),
-    });
+    const act = button(
+      t('a:operationsCopy.duplicateAction'),
+      () => editor.duplicate((copyName ?? '').trim()),
+      {
+        kind: 'plain',
+        icon: 'copy',
+        disabled: !copyName.trim(),
+      },
+    );
     return fold(
       'duplicate',
-      A('operationsCopy.duplicate'),
+      t('a:operationsCopy.duplicate'),
       false,
-      hint(A('operationsCopy.duplicateHelp')),
-      field(A('operationsCopy.duplicateName'), name),
+      hint(t('a:operationsCopy.duplicateHelp')),
+      field(t('a:operationsCopy.duplicateName'), name),
       h('.ns-row', act),
     );
   }
 
   function events(): Child {
-    if (history === 'failed') return h('p.failure', { role: 'alert' }, A('operationsCopy.loadError'));
-    if (!history) return waiting(A('operationsCopy.loading'));
-    if (!history.events.length) return hint(A('operationsCopy.auditEmpty'));
+    if (history === 'failed') return h('p.failure', { role: 'alert' }, t('a:operationsCopy.loadError'));
+    if (!history) return waiting(t('a:operationsCopy.loading'));
+    if (!history.events.length) return hint(t('a:operationsCopy.auditEmpty'));
     return [
       h(
         'ol.ns-stack',
         history.events.map(({ action, revision, createdAt, fields }) =>
           h(
             'li',
-            h('strong', word(`operationsCopy.${action}`) || A('operationsCopy.edited')),
-            ` ${joined(`${A('operationsCopy.revision')} ${revision}`, fmtDate(createdAt))}`,
+            h('strong', word(`a:operationsCopy.${action}`) || t('a:operationsCopy.edited')),
+            ` ${joined(`${t('a:operationsCopy.revision')} ${revision}`, fmtDate(createdAt))}`,
             fields.length > 0 && h('p.ns-faint', fields.map(labelOf).join(' · ')),
           ),
         ),
       ),
-      history.isPartial && hint(A('operationsCopy.partial')),
+      history.isPartial && hint(t('a:operationsCopy.partial')),
     ];
   }
 
@@ -172,18 +176,18 @@ export function reviewTab(editor: Editor) {
       if (avatar.id && askedFor !== avatar.revision) void askForHistory(avatar);
       const isReady = ready && same(ready, config());
       return [
-        h('div', h('h2', A('operationsCopy.setup')), hint(A('operationsCopy.checkHint'))),
+        h('div', h('h2', t('a:operationsCopy.setup')), hint(t('a:operationsCopy.checkHint'))),
         h(
           '.ns-row',
-          button(A(isChecking ? 'operationsCopy.loading' : 'operationsCopy.check'), check, {
+          button(t(isChecking ? 'a:operationsCopy.loading' : 'a:operationsCopy.check'), check, {
             kind: 'plain',
             icon: 'check',
           }),
         ),
-        isReady && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', A('operationsCopy.ready')),
-        h('section.ns-stack', h('h3', A('operationsCopy.changed')), changes()),
+        isReady && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', t('a:operationsCopy.ready')),
+        h('section.ns-stack', h('h3', t('a:operationsCopy.changed')), changes()),
         avatar.id && copy(),
-        avatar.id && fold('audit', A('operationsCopy.audit'), false, events()),
+        avatar.id && fold('audit', t('a:operationsCopy.audit'), false, events()),
       ];
     },
   };

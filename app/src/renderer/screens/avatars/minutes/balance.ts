@@ -2,7 +2,7 @@
 import { formatMoney } from '../../../words/figures.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import { asList, asNumber, asRecord, asText } from '../../host/index.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 
 export interface Balance {
   publicSeconds: number;
@@ -58,7 +58,7 @@ export function readMinutes(answer: unknown): Minutes {
 export const wholeMinutes = (seconds: number) => Math.max(0, Math.floor(seconds / 60));
 
 /** Cents are shown only where there are any. */
-export function money(cents: number, currency: string): string {
+export function formatCents(cents: number, currency: string): string {
   const digits = cents % 100 ? 2 : 0;
   const format = {
     currency: currency.toUpperCase(),
@@ -73,9 +73,9 @@ export function money(cents: number, currency: string): string {
 }
 
 export function chipLabel(balance?: Balance): string {
-  if (!balance) return A('minutesCopy.title');
+  if (!balance) return t('a:minutesCopy.title');
   const { publicSeconds, trialSeconds } = balance;
   return publicSeconds > 0
-    ? A('minutesCopy.chip', { minutes: wholeMinutes(publicSeconds) })
-    : A('minutesCopy.chipTrial', { minutes: wholeMinutes(trialSeconds) });
+    ? t('a:minutesCopy.chip', { minutes: wholeMinutes(publicSeconds) })
+    : t('a:minutesCopy.chipTrial', { minutes: wholeMinutes(trialSeconds) });
 }

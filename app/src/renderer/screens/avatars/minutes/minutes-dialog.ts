@@ -4,12 +4,12 @@ import { fmtDate, h, repaint } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
 import { openedOutside } from '../site.ts';
-import { A, T, word } from '../words.ts';
-import { money, readMinutes, wholeMinutes, type Minutes } from './balance.ts';
+import { t, word } from '../words.ts';
+import { formatCents, readMinutes, wholeMinutes, type Minutes } from './balance.ts';
 
 const MOST_CALLS = 10;
 
-const nameOf = (id: string) => word(`minutesCopy.names.${id}`) || id;
+const nameOf = (id: string) => word(`a:minutesCopy.names.${id}`) || id;
 const dayOf = (time: string) => fmtDate(time, { day: 'numeric', month: 'long' });
 
 /** Resolves when it is closed. */
@@ -52,18 +52,18 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
     return [
       h(
         '.av-left',
-        h('span.ns-faint', A('minutesCopy.left')),
+        h('span.ns-faint', t('a:minutesCopy.left')),
         h('strong', [paid]),
-        h('span', A('minutesCopy.minutesUnit')),
+        h('span', t('a:minutesCopy.minutesUnit')),
       ),
       trial > 0 &&
-        h('p.ns-faint', A(paid ? 'minutesCopy.trialLeft' : 'minutesCopy.trialOnly', { minutes: trial })),
+        h('p.ns-faint', t(paid ? 'a:minutesCopy.trialLeft' : 'a:minutesCopy.trialOnly', { minutes: trial })),
       h(
         'p',
         current
-          ? A('minutesCopy.package', { name: nameOf(current), minutes: size })
-          : A('minutesCopy.noPackage'),
-        !!current && !!renews && ` · ${A('minutesCopy.renews', { date: dayOf(renews) })}`,
+          ? t('a:minutesCopy.package', { name: nameOf(current), minutes: size })
+          : t('a:minutesCopy.noPackage'),
+        !!current && !!renews && ` · ${t('a:minutesCopy.renews', { date: dayOf(renews) })}`,
       ),
     ];
   }
@@ -77,43 +77,46 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
         'li.ns-card.ns-stack',
         { class: isCurrent && 'chosen' },
         h('h4', nameOf(id)),
-        h('p', A('minutesCopy.minutesMonth', { minutes })),
-        h('strong', A('minutesCopy.perMonth', { price: money(cents, currency) })),
+        h('p', t('a:minutesCopy.minutesMonth', { minutes })),
+        h('strong', t('a:minutesCopy.perMonth', { price: formatCents(cents, currency) })),
         h(
           'p.ns-faint',
-          A('minutesCopy.perMinute', { price: money(Math.round(cents / (minutes || 1)), currency) }),
+          t('a:minutesCopy.perMinute', { price: formatCents(Math.round(cents / (minutes || 1)), currency) }),
         ),
         button(
-          A(buying === id ? 'minutesCopy.redirecting' : `minutesCopy.${label}`),
+          t(buying === id ? 'a:minutesCopy.redirecting' : `a:minutesCopy.${label}`),
           leadTo(id, () => routes.checkout('package', id)),
           { kind: isCurrent ? 'plain' : 'primary', disabled: isCurrent || !canBuy },
         ),
       );
     };
     return [
-      h('h3', A('minutesCopy.packagesTitle')),
+      h('h3', t('a:minutesCopy.packagesTitle')),
       h('ul.ns-cards.av-packages', packages.map(card)),
-      current && h('p.ns-faint', A('minutesCopy.switchHelp')),
+      current && h('p.ns-faint', t('a:minutesCopy.switchHelp')),
       h(
         '.ns-row',
         h(
           '.ns-grow',
-          h('h4', A('minutesCopy.topupTitle', { minutes: topup.minutes })),
-          h('p.ns-faint', A('minutesCopy.topupHelp', { price: money(topup.cents, currency) })),
+          h('h4', t('a:minutesCopy.topupTitle', { minutes: topup.minutes })),
+          h('p.ns-faint', t('a:minutesCopy.topupHelp', { price: formatCents(topup.cents, currency) })),
         ),
         button(
-          A(buying === 'topup' ? 'minutesCopy.redirecting' : 'minutesCopy.buyTopup'),
+          t(buying === 'topup' ? 'a:minutesCopy.redirecting' : 'a:minutesCopy.buyTopup'),
           leadTo('topup', () => routes.checkout('topup')),
           { kind: 'plain', icon: 'plus', disabled: !canBuy },
         ),
       ),
       current &&
-        h('.ns-row', button(A('minutesCopy.manage'), leadTo('portal', routes.portal), { icon: 'external' })),
+        h(
+          '.ns-row',
+          button(t('a:minutesCopy.manage'), leadTo('portal', routes.portal), { icon: 'external' }),
+        ),
     ];
   }
 
   const usage = ({ usage: calls }: Minutes): Child => [
-    h('h3', A('minutesCopy.usageTitle')),
+    h('h3', t('a:minutesCopy.usageTitle')),
     calls.length
       ? h(
           'ul.av-usage',
@@ -123,7 +126,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
               h('span', dayOf(endedAt)),
               h(
                 'span',
-                A('minutesCopy.seconds', {
+                t('a:minutesCopy.seconds', {
                   minutes: wholeMinutes(seconds),
                   seconds: String(Math.floor(seconds % 60)).padStart(2, '0'),
                 }),
@@ -131,28 +134,28 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
             ),
           ),
         )
-      : h('p.ns-faint', A('minutesCopy.usageEmpty')),
+      : h('p.ns-faint', t('a:minutesCopy.usageEmpty')),
   ];
 
   function content(): Child {
-    if (!told) return !hasFailed && waiting(A('minutesCopy.loading'));
-    if (!told.isManaged) return h('p', A('minutesCopy.ownAccount'));
+    if (!told) return !hasFailed && waiting(t('a:minutesCopy.loading'));
+    if (!told.isManaged) return h('p', t('a:minutesCopy.ownAccount'));
     return [
       left(told),
       !told.hasPaidPlan &&
         h(
           '.ns-row',
-          h('p.ns-grow', A('minutesCopy.needsPlan')),
-          button(A('minutesCopy.seePlans'), () => ctx.openOutside('/pricing'), { icon: 'external' }),
+          h('p.ns-grow', t('a:minutesCopy.needsPlan')),
+          button(t('a:minutesCopy.seePlans'), () => ctx.openOutside('/pricing'), { icon: 'external' }),
         ),
       offers(told),
-      h('h3', A('minutesCopy.rulesTitle')),
+      h('h3', t('a:minutesCopy.rulesTitle')),
       h(
         'ul.av-rules',
-        h('li', A('minutesCopy.ruleLength')),
-        h('li', A('minutesCopy.ruleVisitor', { calls: told.callsADay })),
-        h('li', A('minutesCopy.ruleEmpty')),
-        h('li', A('minutesCopy.ruleNotice')),
+        h('li', t('a:minutesCopy.ruleLength')),
+        h('li', t('a:minutesCopy.ruleVisitor', { calls: told.callsADay })),
+        h('li', t('a:minutesCopy.ruleEmpty')),
+        h('li', t('a:minutesCopy.ruleNotice')),
       ),
       usage(told),
     ];
@@ -161,14 +164,14 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   function paint() {
     if (!ctx.alive) return;
     repaint(body, () => [
-      h('p.muted', A('minutesCopy.intro')),
-      hasOpened && note(T('cr_av_minutes_browser'), 'ok'),
-      hasFailed && note(A('minutesCopy.failed'), 'error'),
+      h('p.muted', t('a:minutesCopy.intro')),
+      hasOpened && note(t('cr_av_minutes_browser'), 'ok'),
+      hasFailed && note(t('a:minutesCopy.failed'), 'error'),
       content(),
     ]);
   }
 
   paint();
   void load();
-  await ctx.dialog(A('minutesCopy.title'), body, [{ label: A('minutesCopy.close'), value: null }]);
+  await ctx.dialog(t('a:minutesCopy.title'), body, [{ label: t('a:minutesCopy.close'), value: null }]);
 }

@@ -6,7 +6,7 @@ import { embedCode, embeddedAvatar } from '../embed/snippet.ts';
 import type { Library } from '../library.ts';
 import type { Avatar } from '../records.ts';
 import { copyQuietly, linkTo, site } from '../site.ts';
-import { A, codeOf, T } from '../words.ts';
+import { codeOf, t } from '../words.ts';
 
 type Kind = 'embed' | 'link';
 
@@ -19,7 +19,7 @@ const landingErrors = {
 } as const;
 
 const landingError = (code: string) =>
-  T(
+  t(
     Object.hasOwn(landingErrors, code)
       ? landingErrors[code as keyof typeof landingErrors]
       : 'cr_av_landing_error',
@@ -31,7 +31,7 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
   const embedded = isRivedo ? undefined : embeddedAvatar(avatar);
   const snippet = embedded && embedCode(embedded, site.playerScript);
   const link = sharing.status === 'ready' ? linkTo(ctx, sharing.url) : '';
-  const panel = h('section.ns-stack.av-share', { ariaLabel: T('cr_av_card_sharing') });
+  const panel = h('section.ns-stack.av-share', { ariaLabel: t('cr_av_card_sharing') });
 
   let copied: Kind | undefined;
   /** What the clipboard didn't take. */
@@ -64,8 +64,8 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
 
   function state(): string {
     const missing =
-      sharing.status === 'unavailable' ? T('cr_av_share_unavailable') : T('cr_av_share_required');
-    if (isRivedo) return link ? A('rivedoCopy.share') : missing;
+      sharing.status === 'unavailable' ? t('cr_av_share_unavailable') : t('cr_av_share_required');
+    if (isRivedo) return link ? t('a:rivedoCopy.share') : missing;
     return snippet ? '' : missing;
   }
 
@@ -73,8 +73,8 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
     landingPath
       ? h(
           '.ns-row',
-          h('p.ck-ok', { role: 'status' }, T('cr_av_landing_ready')),
-          button(T('cr_av_landing_open'), () => ctx.openOutside(landingPath), {
+          h('p.ck-ok', { role: 'status' }, t('cr_av_landing_ready')),
+          button(t('cr_av_landing_open'), () => ctx.openOutside(landingPath), {
             kind: 'plain',
             icon: 'external',
             small: true,
@@ -83,7 +83,7 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
       : h(
           '.ns-row',
           button(
-            T(
+            t(
               isMaking
                 ? 'cr_av_landing_working'
                 : runtime.landingAppId
@@ -99,8 +99,8 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
             },
           ),
         ),
-    h('p.ns-faint', T('cr_av_landing_help')),
-    landingPath && linesOf(config.allowed_origins).length > 0 && h('p.ns-faint', T('cr_av_landing_origins')),
+    h('p.ns-faint', t('cr_av_landing_help')),
+    landingPath && linesOf(config.allowed_origins).length > 0 && h('p.ns-faint', t('cr_av_landing_origins')),
     error && h('p.failure', { role: 'alert' }, error),
   ];
 
@@ -110,10 +110,10 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
       dir: 'ltr',
       rows: kind === 'embed' ? 5 : 2,
       value: text,
-      ariaLabel: T('cr_av_share_manual'),
+      ariaLabel: t('cr_av_share_manual'),
       onfocus: () => box.select(),
     });
-    return [h('p.failure', { role: 'alert' }, T('cr_av_share_manual')), box];
+    return [h('p.failure', { role: 'alert' }, t('cr_av_share_manual')), box];
   }
 
   const paint = () =>
@@ -122,25 +122,25 @@ export function sharePanel({ ctx, routes }: Library, avatar: Avatar): HTMLElemen
         '.ns-row',
         !isRivedo &&
           button(
-            copied === 'embed' ? A('avatarCopy.copied') : T('cr_av_share_embed'),
+            copied === 'embed' ? t('a:avatarCopy.copied') : t('cr_av_share_embed'),
             copy('embed', snippet ?? ''),
             { kind: 'plain', icon: 'copy', small: true, disabled: !snippet },
           ),
-        button(copied === 'link' ? A('avatarCopy.copied') : T('cr_av_share_link'), copy('link', link), {
+        button(copied === 'link' ? t('a:avatarCopy.copied') : t('cr_av_share_link'), copy('link', link), {
           kind: 'plain',
           icon: 'link',
           small: true,
           disabled: !link,
         }),
-        link && button(T('cr_av_share_open'), () => ctx.openOutside(link), { icon: 'external', small: true }),
+        link && button(t('cr_av_share_open'), () => ctx.openOutside(link), { icon: 'external', small: true }),
       ),
-      copied && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', A('avatarCopy.copied')),
+      copied && h('p.ck-ok', { role: 'status' }, icon('check', 14), ' ', t('a:avatarCopy.copied')),
       state() && h('p.ns-faint', state()),
       sharing.status === 'origin_restricted' && [
-        h('p.ns-faint', T('cr_av_share_restricted')),
+        h('p.ns-faint', t('cr_av_share_restricted')),
         h('code', { dir: 'ltr' }, sharing.origin),
       ],
-      snippet && revision !== runtime.publishedRevision && h('p.ns-faint', T('cr_av_share_draft')),
+      snippet && revision !== runtime.publishedRevision && h('p.ns-faint', t('cr_av_share_draft')),
       manual && manualBox(manual),
       !isRivedo && id && landing(),
     ]);

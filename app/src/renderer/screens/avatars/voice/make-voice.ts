@@ -36,7 +36,7 @@ export async function makeVoice(editor: Editor): Promise<void> {
       of.avatar = { ...of.avatar, config: { ...of.avatar.config, voice_id, voice_name } };
       of.attempt = undefined;
       of.recording = noRecording;
-      of.voice = { code: '', stage: '', notice: 'avatarCopy.voiceCreated' };
+      of.voice = { code: '', stage: '', notice: 'a:avatarCopy.voiceCreated' };
     } catch (failure) {
       of.voice = { code: '', stage: '' };
       const code = codeOf(failure);

@@ -15,7 +15,7 @@ import { check, group, hint } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { openedOutside, site } from '../site.ts';
-import { A, errorWords } from '../words.ts';
+import { errorWords, t } from '../words.ts';
 import { makeVoice } from './make-voice.ts';
 import { isTooShort, LARGEST_RECORDING, recordingIssue, withChange, type Recording } from './recording.ts';
 
@@ -34,7 +34,7 @@ export function newVoiceForm(editor: Editor) {
   const player = h('audio', {
     controls: true,
     preload: 'metadata',
-    ariaLabel: A('avatarCopy.voiceRecording'),
+    ariaLabel: t('a:avatarCopy.voiceRecording'),
   });
   ctx.onClose(() => endMedia(player));
   let played: File | undefined;
@@ -79,9 +79,9 @@ export function newVoiceForm(editor: Editor) {
         player.pause();
         player.ontimeupdate = null;
       };
-      await player.play().catch(() => (summary.textContent = A('avatarCopy.voiceSample.error.preview')));
+      await player.play().catch(() => (summary.textContent = t('a:avatarCopy.voiceSample.error.preview')));
     };
-    const preview = button(A('avatarCopy.voiceSample.previewSelection'), play, {
+    const preview = button(t('a:avatarCopy.voiceSample.previewSelection'), play, {
       kind: 'plain',
       icon: 'play',
       small: true,
@@ -90,12 +90,12 @@ export function newVoiceForm(editor: Editor) {
       const isValid = isValidSegment(now, duration);
       preview.disabled = !isValid;
       summary.textContent = isValid
-        ? A('avatarCopy.voiceSample.selectionSummary', {
+        ? t('a:avatarCopy.voiceSample.selectionSummary', {
             start: clock(now.start),
             end: clock(now.end),
             seconds: rounded(now.end - now.start),
           })
-        : A('avatarCopy.voiceSample.error.invalid_selection');
+        : t('a:avatarCopy.voiceSample.error.invalid_selection');
     }
     function edge(key: 'start' | 'end', label: string) {
       const set = (box: HTMLInputElement, other: HTMLInputElement | undefined) => () => {
@@ -113,18 +113,18 @@ export function newVoiceForm(editor: Editor) {
     }
     tell();
     return group(
-      A('avatarCopy.voiceSample.selectionTitle'),
+      t('a:avatarCopy.voiceSample.selectionTitle'),
       hint(
-        A(
+        t(
           duration > LONGEST_SAMPLE
-            ? 'avatarCopy.voiceSample.longSampleHint'
-            : 'avatarCopy.voiceSample.selectionHint',
+            ? 'a:avatarCopy.voiceSample.longSampleHint'
+            : 'a:avatarCopy.voiceSample.selectionHint',
         ),
       ),
       h(
         '.av-pair',
-        edge('start', A('avatarCopy.voiceSample.selectionStart')),
-        edge('end', A('avatarCopy.voiceSample.selectionEnd')),
+        edge('start', t('a:avatarCopy.voiceSample.selectionStart')),
+        edge('end', t('a:avatarCopy.voiceSample.selectionEnd')),
       ),
       summary,
       h(
@@ -132,7 +132,7 @@ export function newVoiceForm(editor: Editor) {
         preview,
         duration > 0 &&
           duration <= LONGEST_SAMPLE &&
-          button(A('avatarCopy.voiceSample.useWholeSample'), () => trim(undefined), { small: true }),
+          button(t('a:avatarCopy.voiceSample.useWholeSample'), () => trim(undefined), { small: true }),
       ),
     );
   }
@@ -145,18 +145,18 @@ export function newVoiceForm(editor: Editor) {
     const { file, duration, isBroken, segment } = open().recording;
     if (file && file !== played) void measure(file);
     repaint(facts, () => {
-      if (isBroken) return h('p.failure', { role: 'alert' }, A('avatarCopy.voiceSample.error.preview'));
+      if (isBroken) return h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceSample.error.preview'));
       const told =
-        duration > 0 && hint(A('avatarCopy.voiceSample.sourceDuration', { seconds: rounded(duration) }));
+        duration > 0 && hint(t('a:avatarCopy.voiceSample.sourceDuration', { seconds: rounded(duration) }));
       if (isTooShort({ duration }))
-        return [told, h('p.failure', { role: 'alert' }, A('avatarCopy.voiceSample.error.sample_duration'))];
+        return [told, h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceSample.error.sample_duration'))];
       if (segment) return [told, segmentPart(segment)];
       const end = Math.min(60, duration ? Math.floor(duration * 10) / 10 : 60);
       return [
         told,
         h(
           '.ns-row',
-          button(A('avatarCopy.voiceSample.chooseSegment'), () => trim({ start: 0, end }), {
+          button(t('a:avatarCopy.voiceSample.chooseSegment'), () => trim({ start: 0, end }), {
             kind: 'plain',
             small: true,
           }),
@@ -173,24 +173,24 @@ export function newVoiceForm(editor: Editor) {
     const alert = (text: string) => h('p.failure', { role: 'alert' }, text);
     const isLarge = !!recording.file && recording.file.size > LARGEST_RECORDING;
     repaint(foot, () => [
-      !editor.name().trim() && hint(A('avatarCopy.voiceNeedsAvatarName')),
-      isVoiceUncertain && alert(A('avatarCopy.voice_confirmation_required')),
-      isLarge && voice.code !== 'voice_file_too_large' && alert(A('avatarCopy.voice_file_too_large')),
+      !editor.name().trim() && hint(t('a:avatarCopy.voiceNeedsAvatarName')),
+      isVoiceUncertain && alert(t('a:avatarCopy.voice_confirmation_required')),
+      isLarge && voice.code !== 'voice_file_too_large' && alert(t('a:avatarCopy.voice_file_too_large')),
       voice.code && alert(errorWords(voice.code, voice.failure)),
       voice.code === 'provider_payment_required' &&
         h(
           '.ns-row',
-          button(A('avatarCopy.openTavusAccount'), () => openedOutside(ctx, site.providerConsole), {
+          button(t('a:avatarCopy.openTavusAccount'), () => openedOutside(ctx, site.providerConsole), {
             icon: 'external',
             small: true,
           }),
         ),
-      voice.stage && hint(A(`avatarCopy.${voice.stage}`)),
-      voice.notice && h('p.ck-ok', { role: 'status' }, A(voice.notice)),
+      voice.stage && hint(t(`a:avatarCopy.${voice.stage}`)),
+      voice.notice && h('p.ck-ok', { role: 'status' }, t(voice.notice)),
       h(
         '.ns-row',
         button(
-          A(voice.stage ? `avatarCopy.${voice.stage}` : 'avatarCopy.createVoice'),
+          t(voice.stage ? `a:avatarCopy.${voice.stage}` : 'a:avatarCopy.createVoice'),
           () => makeVoice(editor),
           {
             kind: 'plain',
@@ -212,29 +212,33 @@ export function newVoiceForm(editor: Editor) {
       oninput: () => changeRecording({ name: name.value }),
     });
     repaint(form, () => [
-      hint(A('avatarCopy.newVoiceHelp')),
-      field(A('avatarCopy.personalVoiceName'), name),
+      hint(t('a:avatarCopy.newVoiceHelp')),
+      field(t('a:avatarCopy.personalVoiceName'), name),
       group(
-        A('avatarCopy.voiceRecording'),
+        t('a:avatarCopy.voiceRecording'),
         h(
           '.ns-row',
-          button(A(recording.file ? 'avatarCopy.replaceRecording' : 'avatarCopy.chooseRecording'), choose, {
-            kind: 'plain',
-            icon: 'file',
-          }),
+          button(
+            t(recording.file ? 'a:avatarCopy.replaceRecording' : 'a:avatarCopy.chooseRecording'),
+            choose,
+            {
+              kind: 'plain',
+              icon: 'file',
+            },
+          ),
         ),
         recording.file &&
           h(
             'p.ns-faint',
             { role: 'status' },
-            `${A('avatarCopy.recordingSelected')}: `,
+            `${t('a:avatarCopy.recordingSelected')}: `,
             h('bdi', recording.file.name),
-            `. ${A('avatarCopy.recordingPendingHelp')}`,
+            `. ${t('a:avatarCopy.recordingPendingHelp')}`,
           ),
       ),
       picker,
-      hint(A('avatarCopy.voiceUploadPrivacy')),
-      check('voice_consent', A('avatarCopy.voiceConsent'), recording.hasConsent, (isOn) =>
+      hint(t('a:avatarCopy.voiceUploadPrivacy')),
+      check('voice_consent', t('a:avatarCopy.voiceConsent'), recording.hasConsent, (isOn) =>
         changeRecording({ hasConsent: isOn }),
       ),
       foot,
@@ -250,7 +254,7 @@ export function newVoiceForm(editor: Editor) {
       return h(
         'details.av-fold.ns-card',
         { dataset: { fold: 'new-voice' }, open: !!(recording.file || voice.code || voice.notice) },
-        h('summary', A('avatarCopy.newVoice')),
+        h('summary', t('a:avatarCopy.newVoice')),
         form,
       );
     },

@@ -6,7 +6,7 @@ import { buttons, hint, waiting } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { pagedList } from '../pages.ts';
 import { openedOutside, site } from '../site.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import type { Preparation } from './preparation.ts';
 
 interface Voice {
@@ -67,9 +67,9 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
 
   function sample({ id, name, sample: address }: Voice, status: string): Child {
     if (status !== 'completed')
-      return hint(A(`avatarCopy.${status === 'error' ? 'voiceFailed' : 'voicePreparing'}`));
-    if (!address) return hint(A('avatarCopy.noVoicePreview'));
-    const label = A('avatarCopy.listenVoice');
+      return hint(t(`a:avatarCopy.${status === 'error' ? 'voiceFailed' : 'voicePreparing'}`));
+    if (!address) return hint(t('a:avatarCopy.noVoicePreview'));
+    const label = t('a:avatarCopy.listenVoice');
     if (id !== playing)
       return button(label, () => listen(id), { icon: 'play', small: true, title: `${label}: ${name}` });
     return h('audio', {
@@ -116,30 +116,30 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
       h(
         '.ns-row',
         buttons(
-          A('avatarCopy.voice'),
+          t('a:avatarCopy.voice'),
           [
-            ['stock', A('avatarCopy.stockVoices')],
-            ['user', A('avatarCopy.personalVoices')],
+            ['stock', t('a:avatarCopy.stockVoices')],
+            ['user', t('a:avatarCopy.personalVoices')],
           ],
           source,
           begin,
         ),
-        button(A('avatarCopy.refreshVoices'), () => begin(source), { icon: 'refresh', small: true }),
+        button(t('a:avatarCopy.refreshVoices'), () => begin(source), { icon: 'refresh', small: true }),
       ),
       h('ul.av-voices', items.map(card)),
-      isMute && h('p.failure', { role: 'alert' }, A('avatarCopy.voicePreviewFailed')),
-      isLoading && waiting(A('avatarCopy.loadingVoices')),
+      isMute && h('p.failure', { role: 'alert' }, t('a:avatarCopy.voicePreviewFailed')),
+      isLoading && waiting(t('a:avatarCopy.loadingVoices')),
       hasFailed && [
-        h('p.failure', { role: 'alert' }, A('avatarCopy.voiceLoadError')),
-        h('.ns-row', button(A('avatarCopy.retry'), voices.retry, { kind: 'plain', small: true })),
+        h('p.failure', { role: 'alert' }, t('a:avatarCopy.voiceLoadError')),
+        h('.ns-row', button(t('a:avatarCopy.retry'), voices.retry, { kind: 'plain', small: true })),
       ],
-      !isLoading && !hasFailed && !items.length && note(A('avatarCopy.noVoices')),
-      voices.hasMore() && h('.ns-row', button(A('avatarCopy.moreVoices'), voices.more, { kind: 'plain' })),
+      !isLoading && !hasFailed && !items.length && note(t('a:avatarCopy.noVoices')),
+      voices.hasMore() && h('.ns-row', button(t('a:avatarCopy.moreVoices'), voices.more, { kind: 'plain' })),
       source === 'user' && [
-        hint(A('avatarCopy.personalVoiceHelp')),
+        hint(t('a:avatarCopy.personalVoiceHelp')),
         h(
           '.ns-row',
-          button(A('avatarCopy.previewInTavus'), () => openedOutside(ctx, site.providerConsole), {
+          button(t('a:avatarCopy.previewInTavus'), () => openedOutside(ctx, site.providerConsole), {
             icon: 'external',
             small: true,
           }),

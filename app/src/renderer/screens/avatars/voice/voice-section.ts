@@ -4,7 +4,7 @@ import { button, icon, note, type Child } from '../../kits/making/index.ts';
 import { hint } from '../editor/controls.ts';
 import type { Editor } from '../editor/editor.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
-import { A } from '../words.ts';
+import { t } from '../words.ts';
 import { newVoiceForm } from './new-voice.ts';
 import type { Preparation, VoiceState } from './preparation.ts';
 import { voiceList } from './voice-list.ts';
@@ -37,16 +37,16 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
     return h(
       '.ns-card.av-voice-state',
       { role: 'status', dataset: { state: told.state } },
-      h('strong', A(`avatarCopy.${title}`)),
-      h('p', A(`avatarCopy.${help}`)),
-      started && hint(A('avatarCopy.voicePreparationStartedAt', { time: started })),
-      told.isPaused && hint(A('avatarCopy.voiceStatusPaused')),
+      h('strong', t(`a:avatarCopy.${title}`)),
+      h('p', t(`a:avatarCopy.${help}`)),
+      started && hint(t('a:avatarCopy.voicePreparationStartedAt', { time: started })),
+      told.isPaused && hint(t('a:avatarCopy.voiceStatusPaused')),
       h(
         '.ns-row',
         told.checkedAt &&
-          h('span.ns-faint', A('avatarCopy.voiceStatusCheckedAt', { time: clock(told.checkedAt) })),
+          h('span.ns-faint', t('a:avatarCopy.voiceStatusCheckedAt', { time: clock(told.checkedAt) })),
         button(
-          A(told.isChecking ? 'avatarCopy.voiceChecking' : 'avatarCopy.checkVoiceStatus'),
+          t(told.isChecking ? 'a:avatarCopy.voiceChecking' : 'a:avatarCopy.checkVoiceStatus'),
           preparation.recheck,
           { kind: 'plain', small: true },
         ),
@@ -58,14 +58,14 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
     if (!ctx.alive) return;
     const { voice_id, voice_name } = config();
     const id = asText(voice_id) || asText(voice_name);
-    const name = preparation.observed()?.name || list.nameOf(id) || A('avatarCopy.savedFace');
+    const name = preparation.observed()?.name || list.nameOf(id) || t('a:avatarCopy.savedFace');
     repaint(chosen, () => [
       id &&
         h(
           'p.ck-ok',
           { role: 'status' },
           icon('check', 14),
-          ` ${A('avatarCopy.selectedVoice')}: `,
+          ` ${t('a:avatarCopy.selectedVoice')}: `,
           h('bdi', name),
         ),
       statusBox(),
@@ -79,12 +79,12 @@ export function voiceSection(editor: Editor, preparation: Preparation) {
       paint();
       return h(
         'section.ns-stack',
-        { ariaLabel: A('avatarCopy.voice') },
-        h('div', h('h3', A('avatarCopy.voice')), hint(A('avatarCopy.voiceHelp'))),
+        { ariaLabel: t('a:avatarCopy.voice') },
+        h('div', h('h3', t('a:avatarCopy.voice')), hint(t('a:avatarCopy.voiceHelp'))),
         chosen,
         isConnected
           ? [!editor.isLocked() && form.node(), list.draw()]
-          : note(A('avatarCopy.connection_required'), 'warn'),
+          : note(t('a:avatarCopy.connection_required'), 'warn'),
       );
     },
     /** While the tab stands: what is known of the voice may have changed, or what the form needs. */

@@ -1,5 +1,5 @@
 // What was said in a meeting, and what came of it.
-import { md } from '../../../shared/md/md.ts';
+import { md } from '../../../shared/screen-markdown/md.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';

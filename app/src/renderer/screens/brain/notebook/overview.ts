@@ -1,6 +1,6 @@
 // What the notebook knows, in the platform's words, and how its sources are doing.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { mdView } from '../../../shared/md/md.ts';
+import { mdView } from '../../../shared/screen-markdown/md.ts';
 import { badge, fill, fmtDate, h } from '../../host/index.ts';
 import { t } from '../words.ts';
 import { addSources } from './add-sources.ts';

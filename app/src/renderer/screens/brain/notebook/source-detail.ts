@@ -1,7 +1,7 @@
 // One source: its state, its summary, its text, and what can be done with it.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';
-import { md } from '../../../shared/md/md.ts';
+import { md } from '../../../shared/screen-markdown/md.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { fill, h } from '../../host/index.ts';

@@ -1,6 +1,6 @@
 // Short notes of the owner's own, and answers that were worth keeping.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { md } from '../../../shared/md/md.ts';
+import { md } from '../../../shared/screen-markdown/md.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { h } from '../../host/index.ts';
 import type { TabParts, TabView } from '../notebook/tab-view.ts';

@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { button } from '../../../shared/element.ts';
-import { md } from '../../../shared/md/md.ts';
+import { md } from '../../../shared/screen-markdown/md.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { fill, h } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';

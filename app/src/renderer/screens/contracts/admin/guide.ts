@@ -1,20 +1,20 @@
 // How another system calls the contracts interface, with examples that work as they stand once the key is put in.
 import { h } from '../../kits/making/index.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 /** `site` is the platform's own address. */
 export function guide(site: string): HTMLElement {
   const base = `${site}/api/contracts/v1`;
   const code = (...lines: string[]) => h('pre.ns-code', { dir: 'ltr', tabIndex: 0 }, lines.join('\n'));
   const part = (title: string, ...content: (Node | string)[]) => [
-    h('h4', C(title)),
-    content.map((one) => (typeof one === 'string' ? h('p', C(one)) : one)),
+    h('h4', t(title)),
+    content.map((one) => (typeof one === 'string' ? h('p', t(one)) : one)),
   ];
   const KEY = `-H "Authorization: Bearer $KEY"`;
 
   return h(
     'section.ns-card.ns-stack.ct-guide',
-    h('h3', C('Guide and examples')),
+    h('h3', t('Guide and examples')),
     part(
       'Authentication',
       'Send the key with every request, from your server only. Never in a browser or public page.',

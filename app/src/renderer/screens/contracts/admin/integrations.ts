@@ -7,20 +7,20 @@ import { check, errNote, loading, muted, pill, textInput, type View } from '../p
 import { problem } from '../errors.ts';
 import type { AccessKey } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { guide } from './guide.ts';
 
 export function integrationsView(shell: Shell): View {
   const card = (title: string, note: string, box: Node) =>
-    h('section.ns-card.ns-stack', h('h4', C(title)), muted(C(note)), box);
-  const way = (title: string, text: string) => h('li', h('b', C(title)), ' ', C(text));
+    h('section.ns-card.ns-stack', h('h4', t(title)), muted(t(note)), box);
+  const way = (title: string, text: string) => h('li', h('b', t(title)), ' ', t(text));
   return {
     node: h(
       '.ns-stack',
       h(
         'section.ns-card.ns-stack',
-        h('h3', C('Connect other systems')),
-        h('p', C('Your contracts can talk to your CRM, website or automations, in both directions:')),
+        h('h3', t('Connect other systems')),
+        h('p', t('Your contracts can talk to your CRM, website or automations, in both directions:')),
         h(
           'ul',
           way(
@@ -33,19 +33,19 @@ export function integrationsView(shell: Shell): View {
           ),
         ),
       ),
-      h('h3', C('Step 1: an access key')),
+      h('h3', t('Step 1: an access key')),
       card(
         'Connect systems through the API',
         'Another system, such as a CRM, can create contracts with filled-in details, read status and answers, and download the signed documents. A key acts with the permissions of the person who made it.',
         keysBox(shell),
       ),
-      h('h3', C('Step 2: your templates')),
+      h('h3', t('Step 2: your templates')),
       card(
         'Templates',
         'The template id is what you pass to create a contract from it.',
         templatesBox(shell),
       ),
-      h('h3', C('Step 3: an update when a contract is signed')),
+      h('h3', t('Step 3: an update when a contract is signed')),
       card(
         'Run an external system after signing',
         'After all recipients finish and the signed copies are stored, a signed event is sent to your endpoint. Delivery failures are retried without undoing the signature.',
@@ -80,16 +80,16 @@ function loadedBox<Answer>(
 
 const onceShown = (title: string) =>
   secretPanel({
-    title: C(title),
-    dismiss: C('Close'),
-    copyButton: (secret) => button(C('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
+    title: t(title),
+    dismiss: t('Close'),
+    copyButton: (secret) => button(t('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
   });
 
 function keysBox(shell: Shell): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
   const reveal = onceShown('Save this key now. It is shown only once.');
-  const name = textInput('', () => {}, { maxLength: 80, placeholder: C('For example: CRM') });
+  const name = textInput('', () => {}, { maxLength: 80, placeholder: t('For example: CRM') });
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
@@ -102,8 +102,8 @@ function keysBox(shell: Shell): HTMLElement {
     });
   }
   async function revoke({ id }: AccessKey) {
-    const word = C('Revoke');
-    const text = C('Revoke this key? Systems using it will stop working.');
+    const word = t('Revoke');
+    const text = t('Revoke this key? Systems using it will stop working.');
     if (!(await ctx.confirmDo(word, text, word))) return;
     await shell.attempt(async () => {
       await api.revokeKey(wid, id);
@@ -121,14 +121,14 @@ function keysBox(shell: Shell): HTMLElement {
           h(
             'li',
             h('span.ns-grow', h('bdi', key.name), ' ', h('code', { dir: 'ltr' }, `…${key.last4}`)),
-            key.revoked_at ? pill(C('Revoked')) : button(C('Revoke'), () => revoke(key), { small: true }),
+            key.revoked_at ? pill(t('Revoked')) : button(t('Revoke'), () => revoke(key), { small: true }),
           ),
         ),
       ),
   );
   return h(
     '.ns-stack',
-    h('.ct-inline', field(C('Key name'), name), button(C('Create key'), create, { kind: 'primary' })),
+    h('.ct-inline', field(t('Key name'), name), button(t('Create key'), create, { kind: 'primary' })),
     reveal.node,
     list.node,
   );
@@ -147,11 +147,11 @@ function templatesBox(shell: Shell): HTMLElement {
               h(
                 'li',
                 h('span.ns-grow', h('bdi', name), ' ', h('code', { dir: 'ltr' }, id)),
-                button(C('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
+                button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
               ),
             ),
           )
-        : muted(C('No templates yet. Save a document as a template and it appears here.')),
+        : muted(t('No templates yet. Save a document as a template and it appears here.')),
   ).node;
 }
 
@@ -178,21 +178,21 @@ function webhookBox(shell: Shell): HTMLElement {
             .catch((failure: unknown) => {
               throw isUnanswered(failure) ? problem('secret_not_shown') : failure;
             });
-          toast(C('Integration saved'), 'ok');
+          toast(t('Integration saved'), 'ok');
           reveal.hide();
           if (secret) reveal.show(secret);
           await box.reload();
         });
       return [
-        field(C('Webhook URL'), url),
-        check(settings.enabled === true, C('Enable integration'), keep('enabled')),
+        field(t('Webhook URL'), url),
+        check(settings.enabled === true, t('Enable integration'), keep('enabled')),
         check(
           settings.include_values === true,
-          C('Also send names, emails and form answers to the external system'),
+          t('Also send names, emails and form answers to the external system'),
           keep('include_values'),
         ),
-        check(false, C('Generate a new verification secret'), keep('rotate_secret')),
-        h('div', button(C('Save integration'), save, { kind: 'primary' })),
+        check(false, t('Generate a new verification secret'), keep('rotate_secret')),
+        h('div', button(t('Save integration'), save, { kind: 'primary' })),
       ];
     },
   );

@@ -4,7 +4,7 @@ import { codeOf } from '../errors.ts';
 import { errNote, loading, muted, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { choicesOf, roleLabel, ROLES } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export function teamView(shell: Shell): View {
   const { api, ctx } = shell;
@@ -25,7 +25,7 @@ export function teamView(shell: Shell): View {
     h(
       'li',
       h('span.ns-grow', h('b', h('bdi', email)), ' ', h('span.muted', roleLabel(role))),
-      role !== 'owner' && button(C('Remove access'), () => remove(email), { small: true }),
+      role !== 'owner' && button(t('Remove access'), () => remove(email), { small: true }),
     );
   const change = (email: string, role: string) =>
     shell.attempt(async () => {
@@ -33,11 +33,11 @@ export function teamView(shell: Shell): View {
       await load();
     });
   async function remove(email: string) {
-    const word = C('Remove access');
+    const word = t('Remove access');
     if (await ctx.confirmDo(word, email, word)) await change(email, 'remove');
   }
 
-  const name = C('Email of a team member with an existing account');
+  const name = t('Email of a team member with an existing account');
   const address = input({
     type: 'email',
     dir: 'ltr',
@@ -45,11 +45,11 @@ export function teamView(shell: Shell): View {
     ariaLabel: name,
     class: 'ns-grow',
   });
-  const role = select(choicesOf(ROLES), 'viewer', { ariaLabel: C('Role') });
+  const role = select(choicesOf(ROLES), 'viewer', { ariaLabel: t('Role') });
   async function add() {
     const email = address.value.trim();
     if (!validEmail(email)) {
-      toast(C('Enter a valid email address.'), 'error');
+      toast(t('Enter a valid email address.'), 'error');
       return address.focus();
     }
     try {
@@ -57,7 +57,7 @@ export function teamView(shell: Shell): View {
     } catch (failure) {
       // the address is valid, so it's its account that is missing
       if (codeOf(failure) !== 'invalid_email') return shell.fail(failure);
-      toast(C('This address has no account yet. Ask them to sign up first.'), 'error');
+      toast(t('This address has no account yet. Ask them to sign up first.'), 'error');
       return address.focus();
     }
     address.value = '';
@@ -68,13 +68,13 @@ export function teamView(shell: Shell): View {
   return {
     node: h(
       '.ns-stack',
-      h('h3', C('Team access')),
+      h('h3', t('Team access')),
       muted(
-        C(
+        t(
           'Admins manage permissions; editors prepare documents; senders authorize sending; viewers have read-only access. The business owner retains all permissions.',
         ),
       ),
-      h('.ct-inline', address, role, button(C('Add / update access'), add, { kind: 'primary' })),
+      h('.ct-inline', address, role, button(t('Add / update access'), add, { kind: 'primary' })),
       members,
     ),
   };

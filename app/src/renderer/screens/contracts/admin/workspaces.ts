@@ -2,7 +2,7 @@ import { button, field, h, livePart, select } from '../../kits/making/index.ts';
 import { muted, textInput, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { roleLabel } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export function workspacesView(shell: Shell): View {
   const { state, api } = shell;
@@ -12,7 +12,7 @@ export function workspacesView(shell: Shell): View {
     () => state.businesses,
     () =>
       select(
-        state.businesses.map(({ id, name }) => ({ value: id, label: name || C('My business') })),
+        state.businesses.map(({ id, name }) => ({ value: id, label: name || t('My business') })),
         chosen || state.businesses[0]?.id,
         { onchange: ({ target }: Event) => void (chosen = (target as HTMLSelectElement).value) },
       ),
@@ -34,7 +34,7 @@ export function workspacesView(shell: Shell): View {
       state.workspaces.length > 0 &&
       h(
         'section.ns-card.ns-stack',
-        h('h3', C('Workspaces')),
+        h('h3', t('Workspaces')),
         state.workspaces.map(({ id, name: title, access_role }) => {
           const made = button(
             h('span.meta', h('span.name', { dir: 'auto' }, title), h('span.sub', roleLabel(access_role))),
@@ -52,14 +52,14 @@ export function workspacesView(shell: Shell): View {
       '.ns-stack',
       h(
         'section.ns-card.ns-stack',
-        h('h3', C('A contract workspace for your business')),
+        h('h3', t('A contract workspace for your business')),
         muted(
-          C(
+          t(
             'Each business has its own documents and access permissions. Invite team members after creating the workspace.',
           ),
         ),
-        h('.ct-fields', field(C('Existing business'), business.node), field(C('Workspace name'), name)),
-        h('div', button(C('Create workspace'), create, { kind: 'primary' })),
+        h('.ct-fields', field(t('Existing business'), business.node), field(t('Workspace name'), name)),
+        h('div', button(t('Create workspace'), create, { kind: 'primary' })),
       ),
       list.node,
     ),

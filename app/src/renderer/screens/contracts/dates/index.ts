@@ -7,7 +7,7 @@ import type { QueueItem, Tracked } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { lifecycleState, MILESTONES, wordIn } from '../tables.ts';
 import { readingOf } from '../reading.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { selectTracked, type DateFilter } from './milestones.ts';
 
 const FILTERS: Record<DateFilter, string> = {
@@ -41,7 +41,7 @@ function datesView(shell: Shell): View {
       tabs(
         (Object.keys(FILTERS) as DateFilter[]).map((key) => ({
           key,
-          label: C(FILTERS[key]),
+          label: t(FILTERS[key]),
           badge: state.answer && selectTracked(state.answer, key).length,
         })),
         (key) => key !== filter && choose(key),
@@ -76,12 +76,12 @@ function datesView(shell: Shell): View {
       if (filter === 'all')
         return h(
           'p.empty',
-          C('No contracts to show. Open a contract and configure its term or obligations.'),
+          t('No contracts to show. Open a contract and configure its term or obligations.'),
         );
       return h(
         '.empty',
-        h('strong', C('No dates match this filter.')),
-        button(C('Show all'), () => choose('all'), { kind: 'plain' }),
+        h('strong', t('No dates match this filter.')),
+        button(t('Show all'), () => choose('all'), { kind: 'plain' }),
       );
     },
   );
@@ -91,13 +91,13 @@ function datesView(shell: Shell): View {
       '.ns-stack',
       h(
         '.ns-row',
-        h('h3.ns-grow', C('Dates and obligations')),
-        button(C('Export to calendar'), () => shell.save(api.paths.calendar(wid), 'contracts.ics'), {
+        h('h3.ns-grow', t('Dates and obligations')),
+        button(t('Export to calendar'), () => shell.save(api.paths.calendar(wid), 'contracts.ics'), {
           kind: 'plain',
         }),
       ),
       muted(
-        C('Track all contracts configured in this workspace. Dates follow the tracking terms you confirmed.'),
+        t('Track all contracts configured in this workspace. Dates follow the tracking terms you confirmed.'),
       ),
       bar.node,
       part.node,
@@ -129,7 +129,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
       () => part.update(),
     );
 
-    const search = input({ type: 'search', placeholder: C('Search'), ariaLabel: C('Search') });
+    const search = input({ type: 'search', placeholder: t('Search'), ariaLabel: t('Search') });
     search.oninput = () => part.update();
 
     function shown(): QueueItem[] {
@@ -152,13 +152,13 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
           ),
           isQueue
             ? [
-                h('span', `${C('Open requests')}: ${item.open_requests}`),
-                h('span', plainDate(item.follow_up) || C('No follow-up date')),
-                h('span', h('bdi', item.assignee_name || C('Unassigned'))),
+                h('span', `${t('Open requests')}: ${item.open_requests}`),
+                h('span', plainDate(item.follow_up) || t('No follow-up date')),
+                h('span', h('bdi', item.assignee_name || t('Unassigned'))),
               ]
             : [
-                h('span', C(TURNS[item.state] ?? 'Awaiting signature')),
-                h('span', item.hours === null ? C('Unknown') : C('hours', { n: item.hours })),
+                h('span', t(TURNS[item.state] ?? 'Awaiting signature')),
+                h('span', item.hours === null ? t('Unknown') : t('hours', { n: item.hours })),
               ],
         ],
         () => shell.openDetail(item.id),
@@ -173,8 +173,8 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         if (state.failure) return errNote(state.failure, read);
         if (state.isLoading) return loading();
         return [
-          shown().length ? shown().map(row) : h('p.empty', C('No items to display')),
-          state.answer?.truncated && muted(C('Only 200 items are shown')),
+          shown().length ? shown().map(row) : h('p.empty', t('No items to display')),
+          state.answer?.truncated && muted(t('Only 200 items are shown')),
         ];
       },
     );
@@ -184,11 +184,11 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         '.ns-stack',
         h(
           '.ns-row',
-          h('h3.ns-grow', C(isQueue ? 'Work queue' : 'Processing times')),
-          button(C('Refresh'), read, { kind: 'plain', icon: 'refresh' }),
+          h('h3.ns-grow', t(isQueue ? 'Work queue' : 'Processing times')),
+          button(t('Refresh'), read, { kind: 'plain', icon: 'refresh' }),
         ),
         muted(
-          C(
+          t(
             isQueue
               ? 'Open requests, case owners and follow-up dates in one place.'
               : "Up to the latest 200 contracts. Waiting time starts at the recipient's turn, not contract creation. Missing information is shown as unknown.",
@@ -197,7 +197,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         h(
           '.ct-search',
           search,
-          check(false, C(isQueue ? 'Open requests only' : 'Waiting only'), (on) => {
+          check(false, t(isQueue ? 'Open requests only' : 'Waiting only'), (on) => {
             isNarrow = on;
             part.update();
           }),

@@ -5,7 +5,7 @@ import { section } from '../parts.ts';
 import { signerName } from '../readings.ts';
 import type { Contract, ContractEvent } from '../records.ts';
 import { DELIVERY_KINDS, DELIVERY_STATES, EVENTS, wordIn } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export function activitySection(shown: () => Contract) {
   const part = livePart(
@@ -14,7 +14,7 @@ export function activitySection(shown: () => Contract) {
     () => [
       h(
         'p',
-        C(
+        t(
           shown().chain_valid
             ? 'The event chain passed its integrity check.'
             : 'The integrity check failed. Contact the platform administrator.',
@@ -33,7 +33,7 @@ export function activitySection(shown: () => Contract) {
       ),
     ],
   );
-  return { node: section(C('Activity & evidence'), (body) => body.append(part.node)), update: part.update };
+  return { node: section(t('Activity & evidence'), (body) => body.append(part.node)), update: part.update };
 }
 
 export function eventLabel(
@@ -48,12 +48,12 @@ export function eventLabel(
   const ofDelivery = deliveries.find(({ id }) => id === detail.delivery_id)?.kind;
   const about = step === 'finalization' ? ['finalize'] : [detail.kind, ofDelivery];
   const words = about.flatMap((one = '') => wordIn(DELIVERY_KINDS, one) ?? []);
-  return `${words[0] ?? C('Sending and delivery')}: ${outcome}`;
+  return `${words[0] ?? t('Sending and delivery')}: ${outcome}`;
 }
 
 export function actorName(contract: Contract, actor: string): string {
   const recipient = contract.spec.recipients.find(({ id }) => id === actor);
   if (recipient) return signerName(contract, recipient);
-  if (actor === 'platform') return C('The system');
-  return /^[\da-f]{8}-[\da-f-]{20,}$/i.test(actor) ? C('Your team') : actor;
+  if (actor === 'platform') return t('The system');
+  return /^[\da-f]{8}-[\da-f-]{20,}$/i.test(actor) ? t('Your team') : actor;
 }

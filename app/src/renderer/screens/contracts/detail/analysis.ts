@@ -3,18 +3,18 @@ import { button, field, h, note, textarea, type Child } from '../../kits/making/
 import { errNote, muted, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 type Analysis = Awaited<ReturnType<Shell['api']['analyze']>>;
 
 export function analysisSection(shell: Shell, shown: () => Contract): HTMLElement {
-  return section(C('Contract AI assistant'), (body) => {
+  return section(t('Contract AI assistant'), (body) => {
     const question = textarea({ rows: 3, maxLength: 2000 });
     const result = h('.ns-stack', { 'aria-live': 'polite' });
     const begin = shell.ctx.newest();
     async function analyze() {
       const isWanted = begin();
-      result.replaceChildren(note(C('Reading and reviewing the document…')));
+      result.replaceChildren(note(t('Reading and reviewing the document…')));
       try {
         const analysis = await shell.api.analyze(shown().id, question.value);
         if (isWanted()) result.replaceChildren(h('.ns-stack', findings(analysis)));
@@ -24,24 +24,24 @@ export function analysisSection(shell: Shell, shown: () => Contract): HTMLElemen
     }
     body.append(
       muted(
-        C(
+        t(
           'Review and questions with a page reference and source quotation. Verify the interpretation. Results do not change terms or execute actions.',
         ),
       ),
-      field(C('What would you like to check? Leave empty for a review'), question),
-      h('div', button(C('Analyze contract'), analyze, { kind: 'primary', icon: 'sparkle', small: true })),
+      field(t('What would you like to check? Leave empty for a review'), question),
+      h('div', button(t('Analyze contract'), analyze, { kind: 'primary', icon: 'sparkle', small: true })),
       result,
     );
   });
 }
 
 function findings({ unreadable, findings: found }: Analysis): Child {
-  const partial = C(
+  const partial = t(
     'Some pages are scanned or have no accessible text. This analysis is partial and excludes them.',
   );
   return [
     unreadable.length > 0 && note(`${partial} ${unreadable.join(', ')}`, 'warn'),
-    !found.length && muted(C('No answer supported by the document text was found.')),
+    !found.length && muted(t('No answer supported by the document text was found.')),
     found.map(({ text, citations }) =>
       h(
         '.ns-card.ns-stack',
@@ -49,7 +49,7 @@ function findings({ unreadable, findings: found }: Analysis): Child {
         citations.map(({ document_name, page, quote }) =>
           h(
             'details.ct-fold',
-            h('summary', h('bdi', document_name), ` · ${C('Page')} ${page}`),
+            h('summary', h('bdi', document_name), ` · ${t('Page')} ${page}`),
             h('blockquote', { dir: 'auto' }, quote),
           ),
         ),

@@ -3,13 +3,13 @@ import { button, field, fill, h, livePart, textarea } from '../../kits/making/in
 import { liveRows, muted, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 type Request = Awaited<ReturnType<Shell['api']['requests']>>[number];
 
 export function changeRequests(shell: Shell, shown: () => Contract) {
   const { api } = shell;
-  const node = section(C('Signer requests'), async (body) => {
+  const node = section(t('Signer requests'), async (body) => {
     let requests: Request[] = [];
     const list = h('.ns-stack');
     const rows = liveRows<Request>(list, ({ id }) => {
@@ -22,14 +22,14 @@ export function changeRequests(shell: Shell, shown: () => Contract) {
           const isOpen = status === 'open';
           return [
             h('p', { dir: 'auto' }, message),
-            h('.ns-faint', C(isOpen ? "Awaiting the business's reply" : 'Replied')),
+            h('.ns-faint', t(isOpen ? "Awaiting the business's reply" : 'Replied')),
             response && h('blockquote', { dir: 'auto' }, response),
             isOpen &&
               shell.canSend() && [
-                field(C('Reply to the signer'), box),
+                field(t('Reply to the signer'), box),
                 h(
                   'div',
-                  button(C('Save reply'), () => reply(id, box.value), { kind: 'primary', small: true }),
+                  button(t('Save reply'), () => reply(id, box.value), { kind: 'primary', small: true }),
                 ),
               ],
           ];
@@ -53,13 +53,13 @@ export function changeRequests(shell: Shell, shown: () => Contract) {
     fill(
       body,
       muted(
-        C(
+        t(
           'Ask a question or request a correction without declining. The request does not change the agreement. Sign only when the details are correct.',
         ),
       ),
       h(
         'div',
-        button(C('Refresh'), () => shell.attempt(load), { kind: 'plain', icon: 'refresh', small: true }),
+        button(t('Refresh'), () => shell.attempt(load), { kind: 'plain', icon: 'refresh', small: true }),
       ),
       list,
     );

@@ -7,7 +7,7 @@ import { muted, pill, section } from '../parts.ts';
 import type { Contract, Delivery } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { DELIVERY_KINDS, DELIVERY_STATES, wordIn } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 const FAILED = ['failed', 'unknown', 'bounced'];
 const hasFailed = ({ deliveries }: Contract) => deliveries.some(({ status }) => FAILED.includes(status));
@@ -20,13 +20,13 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
       const { deliveries } = shown();
       return deliveries.length
         ? h('ul.ct-lines', deliveries.map(row))
-        : muted(C('No deliveries recorded yet.'));
+        : muted(t('No deliveries recorded yet.'));
     },
   );
 
   function row(delivery: Delivery) {
     const { kind, channel, destination, recipient_id, status, error_code, updated_at } = delivery;
-    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: C('Email'), webhook: 'Webhook' };
+    const channels: Record<string, string> = { whatsapp: 'WhatsApp', email: t('Email'), webhook: 'Webhook' };
     const name = shown().spec.recipients.find(({ id }) => id === recipient_id)?.name;
     const isBad = FAILED.includes(status);
     return h(
@@ -41,7 +41,7 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
         error_code &&
           h(
             'details.ct-fold',
-            h('summary', C('Error details')),
+            h('summary', t('Error details')),
             h('p', errorWords(error_code)),
             h('code', { dir: 'ltr' }, error_code),
           ),
@@ -50,13 +50,13 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
       h('span.ns-faint', dayTime(updated_at)),
       isBad &&
         shell.canSend() &&
-        firstClickOnly(button(C('Retry'), () => retry(delivery), { kind: 'plain', small: true })),
+        firstClickOnly(button(t('Retry'), () => retry(delivery), { kind: 'plain', small: true })),
     );
   }
 
   async function retry({ id, status }: Delivery) {
-    const word = C('Retry');
-    const text = C('This message may already have been sent. Have you reviewed it and want to resend?');
+    const word = t('Retry');
+    const text = t('This message may already have been sent. Have you reviewed it and want to resend?');
     if (status === 'unknown' && !(await shell.ctx.confirmDo(word, text, word, 'primary'))) return;
     await shell.attempt(async () => {
       await shell.api.retryDelivery(shown().id, id);
@@ -66,10 +66,10 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
 
   /** Once the owner has opened or closed it, it stays as they left it. */
   let isOwners = false;
-  const node = section(C('Sending and delivery'), (body) =>
+  const node = section(t('Sending and delivery'), (body) =>
     body.append(
       muted(
-        C(
+        t(
           'Provider acceptance is not proof that the recipient read the message. Review unknown outcomes before retrying.',
         ),
       ),

@@ -7,7 +7,7 @@ import { muted } from '../parts.ts';
 import { answers, contractFiles, shownField, signerName, signers, type AnswerRow } from '../readings.ts';
 import type { Contract, ContractFile } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 /** Pages of a file that are there at first. */
 const FIRST = 4;
@@ -32,10 +32,10 @@ export function documentsView(shell: Shell, shown: () => Contract) {
 
   function labelOf({ id, name }: ContractFile): string {
     const { signed, originals } = contractFiles(shown());
-    const own = (word: string, isAlone: boolean) => (isAlone ? C(word) : `${C(word)}: ${name}`);
+    const own = (word: string, isAlone: boolean) => (isAlone ? t(word) : `${t(word)}: ${name}`);
     if (signed.some((file) => file.id === id)) return own('Signed document', signed.length === 1);
     if (signed.length) return own('Original document', originals.length === 1);
-    return originals.length === 1 ? C('The document') : name;
+    return originals.length === 1 ? t('The document') : name;
   }
 
   const choice = livePart(
@@ -64,10 +64,10 @@ export function documentsView(shell: Shell, shown: () => Contract) {
       for (const page of drawn) page.forget();
       drawn = [];
       const file = current();
-      if (!file) return muted(C('This contract has no pages to show. You can download its files.'));
+      if (!file) return muted(t('This contract has no pages to show. You can download its files.'));
       const isSigned = file.kind === 'signed';
       drawn = Array.from({ length: Math.min(file.pages, pages) }, (_, at) => {
-        const page = loader.pageView(file.id, at, `${file.name} · ${C('Page')} ${at + 1}`);
+        const page = loader.pageView(file.id, at, `${file.name} · ${t('Page')} ${at + 1}`);
         page.node.tabIndex = -1;
         if (!isSigned)
           page.layer.append(
@@ -81,7 +81,7 @@ export function documentsView(shell: Shell, shown: () => Contract) {
         drawn.map(({ node }) => node),
         hidden > 0 &&
           button(
-            `${C('Show the remaining pages')} (${hidden})`,
+            `${t('Show the remaining pages')} (${hidden})`,
             () => {
               pages = file.pages;
               update();
@@ -131,17 +131,17 @@ export function documentsView(shell: Shell, shown: () => Contract) {
     const many = viewable().length > 1;
     return h(
       'section.ns-card.ns-stack',
-      h('h3', C('Files')),
+      h('h3', t('Files')),
       all.map(([word, file]) =>
         h(
           '.ct-file',
-          h('div', h('b', C(word)), h('.ns-faint', { dir: 'auto' }, file.name)),
+          h('div', h('b', t(word)), h('.ns-faint', { dir: 'auto' }, file.name)),
           h(
             '.ns-row',
             many &&
               viewable().some(({ id }) => id === file.id) &&
-              button(C('Show'), () => show(file), { small: true }),
-            button(C('Download'), () => shell.save(shell.api.paths.file(file.id), file.name), {
+              button(t('Show'), () => show(file), { small: true }),
+            button(t('Download'), () => shell.save(shell.api.paths.file(file.id), file.name), {
               small: true,
             }),
           ),
@@ -167,7 +167,7 @@ function answerCards(contract: Contract): Child {
   return people.map((recipient) => {
     const { signed, rows } = answers(contract, recipient);
     if (!rows.length) return null;
-    const title = C(signed ? 'Details from the form' : 'Details filled in ahead');
+    const title = t(signed ? 'Details from the form' : 'Details filled in ahead');
     return h(
       'section.ns-card.ns-stack',
       h('h3', title, people.length > 1 && [' · ', h('bdi', signerName(contract, recipient))]),
@@ -193,13 +193,13 @@ function recipientsCard(contract: Contract): Child {
   if (!signers(contract).length) return null;
   return h(
     'section.ns-card.ns-stack',
-    h('h3', C('Recipients')),
+    h('h3', t('Recipients')),
     contract.spec.recipients.map((recipient) =>
       h(
         'div',
         h('b', { dir: 'auto' }, signerName(contract, recipient)),
         recipient.name && recipient.email && h('.ns-faint', { dir: 'auto' }, recipient.email),
-        recipient.role === 'cc' && h('.ns-faint', C('Copy on completion')),
+        recipient.role === 'cc' && h('.ns-faint', t('Copy on completion')),
       ),
     ),
   );

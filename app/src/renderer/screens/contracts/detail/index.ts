@@ -8,7 +8,7 @@ import { contractFiles, knownNames, signers, statusFacts } from '../readings.ts'
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { downloadSigned } from '../list/table.ts';
 import { activitySection } from './activity.ts';
 import { changeRequests } from './change-requests.ts';
@@ -70,7 +70,7 @@ export function detailView(shell: Shell): View {
     node: h(
       '.ct-detail.ns-stack',
       { dataset: { record: shown().id } },
-      button(C('Back to list'), shell.leaveDetail, { small: true }),
+      button(t('Back to list'), shell.leaveDetail, { small: true }),
       heading.node,
       status.node,
       links.node,
@@ -124,7 +124,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
   const remind = () =>
     shell.attempt(async () => {
       await api.remind(id);
-      toast(C('Reminder queued for sending.'), 'ok');
+      toast(t('Reminder queued for sending.'), 'ok');
       await shell.refreshDetail();
     });
   const askToSend = () => {
@@ -145,27 +145,27 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
           h(
             'li',
             { class: done && 'done' },
-            h('span', done && '✓ ', C(word), note && ` ${note}`),
+            h('span', done && '✓ ', t(word), note && ` ${note}`),
             done && at && h('.ns-faint', dayTime(at)),
           ),
         ),
       ),
     h(
       '.ns-row',
-      isDraft && shell.canEdit() && button(C('Edit and send'), edit, { kind: 'primary' }),
+      isDraft && shell.canEdit() && button(t('Edit and send'), edit, { kind: 'primary' }),
       isDraft &&
         shell.canSend() &&
         !shell.canEdit() &&
-        button(C('Review and send draft'), askToSend, { kind: 'primary' }),
+        button(t('Review and send draft'), askToSend, { kind: 'primary' }),
       status === 'completed' &&
         contractFiles(contract).signed.length > 0 &&
-        button(C('Download signed document'), () => downloadSigned(shell, id), {
+        button(t('Download signed document'), () => downloadSigned(shell, id), {
           kind: 'primary',
           icon: 'file',
         }),
       status === 'completed' &&
         button(
-          C('Download evidence package'),
+          t('Download evidence package'),
           () => shell.save(api.paths.evidence(id), `${id}-evidence.zip`),
           {
             kind: 'plain',
@@ -174,7 +174,7 @@ function statusCard(shell: Shell, contract: Contract): HTMLElement {
         ),
       shell.canSend() &&
         canRemind(contract) &&
-        firstClickOnly(button(C('Send reminder'), remind, { kind: 'plain' })),
+        firstClickOnly(button(t('Send reminder'), remind, { kind: 'plain' })),
     ),
   );
 }
@@ -191,16 +191,16 @@ function sendDraftCard(shell: Shell): HTMLElement {
   };
   return h(
     'section.ns-card.ns-stack',
-    h('h3', C('Confirm sending')),
+    h('h3', t('Confirm sending')),
     muted(
-      C(
+      t(
         'Review the documents and recipients. The content will be frozen and sent for verification and signing, valid for 30 days with reminders every 3 days.',
       ),
     ),
     h(
       '.ns-row',
-      button(C('Send invitations'), send, { kind: 'primary', icon: 'send' }),
-      button(C('Cancel'), cancel, { kind: 'plain' }),
+      button(t('Send invitations'), send, { kind: 'primary', icon: 'send' }),
+      button(t('Cancel'), cancel, { kind: 'plain' }),
     ),
   );
 }

@@ -8,7 +8,7 @@ import { liveRows, muted, pill } from '../parts.ts';
 import type { Contract, Recipient } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive, recipientState } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export function signingLinks(shell: Shell, shown: () => Contract) {
   const hint = livePart(
@@ -17,12 +17,12 @@ export function signingLinks(shell: Shell, shown: () => Contract) {
     () =>
       isActive(shown()) &&
       shell.canSend() &&
-      muted(C('Copy the link and send it to the signer, or share it through WhatsApp or email.')),
+      muted(t('Copy the link and send it to the signer, or share it through WhatsApp or email.')),
   );
   const list = h('ul.ct-people');
   const rows = liveRows<Recipient>(list, ({ id }) => recipientRow(shell, shown, id));
   return {
-    node: h('section.ns-card.ns-stack', h('h3', C('Recipients and signing links')), hint.node, list),
+    node: h('section.ns-card.ns-stack', h('h3', t('Recipients and signing links')), hint.node, list),
     update() {
       hint.update();
       rows.show(shown().spec.recipients);
@@ -52,8 +52,8 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
     });
   };
   async function replace() {
-    const word = C('Replace link and revoke previous links');
-    const text = C(
+    const word = t('Replace link and revoke previous links');
+    const text = t(
       'Previous links and open signing sessions for this recipient will stop working. Replace the link?',
     );
     if (await shell.ctx.confirmDo(word, text, word)) await askLink(true);
@@ -61,7 +61,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
   const remind = () =>
     shell.attempt(async () => {
       await api.remindOne(shown().id, id);
-      toast(C('Reminder queued for sending.'), 'ok');
+      toast(t('Reminder queued for sending.'), 'ok');
       await shell.refreshDetail();
     });
 
@@ -70,29 +70,29 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
   function drawActs(link: string | undefined, canBeReminded: boolean) {
     const more = h(
       'details.ct-fold',
-      h('summary', C('More actions')),
+      h('summary', t('More actions')),
       h(
         '.ns-row',
-        button(C('Replace link and revoke previous links'), replace, { kind: 'plain', small: true }),
+        button(t('Replace link and revoke previous links'), replace, { kind: 'plain', small: true }),
         canBeReminded &&
           firstClickOnly(
-            button(C('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
+            button(t('Remind this recipient'), remind, { kind: 'plain', small: true, icon: 'bell' }),
           ),
       ),
     );
     if (!link)
       return [
-        button(C('Show signing link'), () => askLink(false), { kind: 'plain', small: true, icon: 'link' }),
+        button(t('Show signing link'), () => askLink(false), { kind: 'plain', small: true, icon: 'link' }),
         more,
       ];
     return [
       h(
         'details.ct-fold',
-        h('summary', C('Personalize the sharing message')),
+        h('summary', t('Personalize the sharing message')),
         field(
-          C('Message accompanying the link'),
+          t('Message accompanying the link'),
           message,
-          C('The link is included automatically. This message does not change the contract.'),
+          t('The link is included automatically. This message does not change the contract.'),
         ),
       ),
       sharing(link),
@@ -101,13 +101,13 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
   }
 
   function sharing(link: string) {
-    const box = input({ value: link, readOnly: true, dir: 'ltr', ariaLabel: C('Signing link') });
+    const box = input({ value: link, readOnly: true, dir: 'ltr', ariaLabel: t('Signing link') });
     box.onfocus = () => box.select();
     const text = () => `${message.value.trim()}\n${link}`;
     async function copy() {
-      if (await qv2.copyText(link).catch(() => false)) return toast(C('Link copied'), 'ok');
+      if (await qv2.copyText(link).catch(() => false)) return toast(t('Link copied'), 'ok');
       box.focus();
-      toast(C('Select and copy the link from the field.'));
+      toast(t('Select and copy the link from the field.'));
     }
     async function share(target: 'whatsapp' | 'email') {
       const { title } = shown().spec;
@@ -119,9 +119,9 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
     return h(
       '.ct-share',
       box,
-      button(C('Copy'), copy, { kind: 'plain', icon: 'copy' }),
+      button(t('Copy'), copy, { kind: 'plain', icon: 'copy' }),
       button('WhatsApp', () => share('whatsapp'), { kind: 'plain' }),
-      button(C('Share by email'), () => share('email'), { kind: 'plain' }),
+      button(t('Share by email'), () => share('email'), { kind: 'plain' }),
     );
   }
 
@@ -137,7 +137,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
           about,
           h(
             'div',
-            h('b', { dir: 'auto' }, known || C('The signer will fill in their details')),
+            h('b', { dir: 'auto' }, known || t('The signer will fill in their details')),
             email && h('.ns-faint', { dir: 'auto' }, email),
           ),
           pill(recipientState(state), state === 'signed' ? 'ok' : ''),

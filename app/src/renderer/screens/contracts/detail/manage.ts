@@ -5,7 +5,7 @@ import { muted, pill, section } from '../parts.ts';
 import { withoutPeople, type Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { analysisSection } from './analysis.ts';
 import { managementSection } from './management.ts';
 import { trackingSection } from './tracking.ts';
@@ -20,12 +20,12 @@ export function manageSection(shell: Shell, shown: () => Contract) {
     });
 
   async function copy() {
-    const word = C('New contract from this one');
-    const text = C(
+    const word = t('New contract from this one');
+    const text = t(
       'Recipient identities and signatures will not be copied. File content stays unchanged: check for previous customer details and review the fields again.',
     );
     const answer = await ctx.dialog<boolean>(word, muted(text), [
-      { label: C('Cancel'), value: false },
+      { label: t('Cancel'), value: false },
       { label: word, value: true, kind: 'primary' },
     ]);
     if (answer) await openEditor(shell, { mode: 'copy', contract: shown() });
@@ -37,20 +37,20 @@ export function manageSection(shell: Shell, shown: () => Contract) {
     () => [
       isActive(shown()) &&
         shell.canSend() &&
-        button(C('Void request'), () => voidContract(shell, shown().id), { kind: 'danger', small: true }),
+        button(t('Void request'), () => voidContract(shell, shown().id), { kind: 'danger', small: true }),
       shell.canEdit() &&
-        button(C(shown().archived ? 'Restore from archive' : 'Archive'), archive, {
+        button(t(shown().archived ? 'Restore from archive' : 'Archive'), archive, {
           kind: 'plain',
           small: true,
         }),
-      shell.canEdit() && button(C('New contract from this one'), copy, { kind: 'plain', small: true }),
+      shell.canEdit() && button(t('New contract from this one'), copy, { kind: 'plain', small: true }),
     ],
   );
 
   const name = input({
     maxLength: 200,
-    placeholder: C('Template name'),
-    ariaLabel: C('Save as a reusable template'),
+    placeholder: t('Template name'),
+    ariaLabel: t('Save as a reusable template'),
   });
   async function saveTemplate() {
     const title = name.value.trim();
@@ -59,7 +59,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
       // the contract's own title may name its customer
       await api.createTemplate(shell.state.wid, title, { ...withoutPeople(shown().spec), title });
       name.value = '';
-      shell.notice(C('Template saved'));
+      shell.notice(t('Template saved'));
       await shell.reload();
     });
   }
@@ -67,8 +67,8 @@ export function manageSection(shell: Shell, shown: () => Contract) {
     shell.canEdit()
       ? h(
           '.ct-inline',
-          field(C('Save as a reusable template'), name),
-          button(C('Save template'), saveTemplate, { kind: 'plain' }),
+          field(t('Save as a reusable template'), name),
+          button(t('Save template'), saveTemplate, { kind: 'plain' }),
         )
       : null,
   );
@@ -77,7 +77,7 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   const management = managementSection(shell, shown);
   const tracking = trackingSection(shell, shown);
   const analysis = analysisSection(shell, shown);
-  const node = section(C('Manage contract'), (body) =>
+  const node = section(t('Manage contract'), (body) =>
     body.append(
       acts.node,
       password.node,
@@ -104,7 +104,7 @@ function voidContract(shell: Shell, id: string) {
   const why = h('p.failure', { role: 'alert' });
   async function confirm() {
     const text = reason.value.trim();
-    why.textContent = text ? '' : C('Enter a reason.');
+    why.textContent = text ? '' : t('Enter a reason.');
     if (!text) return reason.focus();
     const isDone = await shell.attempt(() => shell.api.void(id, text));
     if (!isDone) return;
@@ -112,11 +112,11 @@ function voidContract(shell: Shell, id: string) {
     await shell.refreshDetail();
   }
   const dialog = shell.ctx.host.dialog({
-    title: C('Void request'),
-    body: [field(C('Reason · all signing links will be revoked'), reason), why],
+    title: t('Void request'),
+    body: [field(t('Reason · all signing links will be revoked'), reason), why],
     actions: [
-      button(C('Cancel'), () => dialog.close(), { kind: 'plain' }),
-      button(C('Confirm void'), confirm, { kind: 'danger' }),
+      button(t('Cancel'), () => dialog.close(), { kind: 'plain' }),
+      button(t('Confirm void'), confirm, { kind: 'danger' }),
     ],
   });
 }
@@ -145,17 +145,17 @@ function passwordSection(shell: Shell, shown: () => Contract) {
       if (shown().status !== 'draft' || !shell.canEdit()) {
         const isByLink = shown().spec.signing_options?.authentication === 'link';
         const without = isByLink ? 'Personal link, no email code' : 'This document uses email verification.';
-        return h('p', C(configured ? 'This document uses an additional password.' : without));
+        return h('p', t(configured ? 'This document uses an additional password.' : without));
       }
       return [
-        configured && h('div', pill(C('Enabled'), 'ok')),
-        !available && muted(C('Additional password setup is currently unavailable.')),
+        configured && h('div', pill(t('Enabled'), 'ok')),
+        !available && muted(t('Additional password setup is currently unavailable.')),
         available &&
           h(
             '.ct-inline',
-            field(C('New password'), box),
-            button(C('Save password'), save, { kind: 'primary' }),
-            configured && button(C('Remove password'), () => set(null), { kind: 'plain' }),
+            field(t('New password'), box),
+            button(t('Save password'), save, { kind: 'primary' }),
+            configured && button(t('Remove password'), () => set(null), { kind: 'plain' }),
           ),
       ];
     },
@@ -163,7 +163,7 @@ function passwordSection(shell: Shell, shown: () => Contract) {
 
   async function save() {
     const text = box.value;
-    if (text.length < 8) return toast(C('Choose a password between 8 and 128 characters.'), 'error');
+    if (text.length < 8) return toast(t('Choose a password between 8 and 128 characters.'), 'error');
     if (await set(text)) box.value = '';
   }
   const set = (password: string | null) =>
@@ -174,12 +174,12 @@ function passwordSection(shell: Shell, shown: () => Contract) {
       part.update();
     });
 
-  const node = section(C('Additional document password'), async (body) => {
+  const node = section(t('Additional document password'), async (body) => {
     state = await api.password(shown().id);
     part.update();
     body.replaceChildren(
       muted(
-        C(
+        t(
           'A password protects opening the link. Share it with the recipient through a separate channel. It cannot be changed after sending.',
         ),
       ),

@@ -5,13 +5,13 @@ import type { Contract } from '../records.ts';
 import type { Assignee } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 /** The present one stays a choice, also when the list couldn't be read. */
 export function assigneeChoices(people: readonly Assignee[], present: string) {
   const isMissing = present && !people.some(({ user_id }) => user_id === present);
   return [
-    { value: '', label: C('Unassigned') },
+    { value: '', label: t('Unassigned') },
     ...people.map(({ user_id, email }) => ({ value: user_id, label: email || user_id })),
     ...(isMissing ? [{ value: present, label: present }] : []),
   ];
@@ -64,20 +64,20 @@ export function managementSection(shell: Shell, shown: () => Contract) {
           assignee_id: owner.value,
         });
         filled = given();
-        toast(C('Changes saved'), 'ok');
+        toast(t('Changes saved'), 'ok');
         await shell.refreshDetail();
       });
     const node = h(
       '.ns-stack',
       h(
         '.ct-fields',
-        field(C('Case owner'), owner),
-        field(C('Folder'), folder),
-        field(C('Tags, separated by commas'), tags),
-        field(C('Follow-up date'), followUp),
+        field(t('Case owner'), owner),
+        field(t('Folder'), folder),
+        field(t('Tags, separated by commas'), tags),
+        field(t('Follow-up date'), followUp),
       ),
-      field(C('Internal notes'), notes),
-      !disabled && h('div', button(C('Save management details'), save, { kind: 'primary', small: true })),
+      field(t('Internal notes'), notes),
+      !disabled && h('div', button(t('Save management details'), save, { kind: 'primary', small: true })),
     );
     return { node, fillIn };
   }
@@ -87,7 +87,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
   const saveReminders = () =>
     shell.attempt(async () => {
       await api.setReminders(shown().id, days);
-      toast(C('Changes saved'), 'ok');
+      toast(t('Changes saved'), 'ok');
       await shell.refreshDetail();
     });
 
@@ -100,20 +100,20 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       return h(
         '.ct-inline',
         field(
-          C('Automatic reminder interval in days (0 to pause)'),
+          t('Automatic reminder interval in days (0 to pause)'),
           box,
-          C('Changes apply to future reminders. A message already queued may still be sent.'),
+          t('Changes apply to future reminders. A message already queued may still be sent.'),
         ),
-        button(C('Update reminders'), saveReminders, { kind: 'plain', small: true }),
+        button(t('Update reminders'), saveReminders, { kind: 'plain', small: true }),
       );
     },
   );
-  const node = section(C('Organization and internal follow-up'), async (body) => {
+  const node = section(t('Organization and internal follow-up'), async (body) => {
     const people = shell.canEdit() ? await api.assignees(shown().workspace_id).catch(() => []) : [];
     form = buildForm(people);
     body.replaceChildren(
       muted(
-        C(
+        t(
           'These details are for your workspace team and are not sent to signers. The follow-up date appears in the follow-up filter; it does not send an automatic notification.',
         ),
       ),

@@ -7,7 +7,7 @@ import type { Contract } from '../records.ts';
 import type { Assignee, Obligation, Tracking, TrackingSettings } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { lifecycleState } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { assigneeChoices } from './management.ts';
 
 const MOST_OBLIGATIONS = 100;
@@ -35,11 +35,11 @@ const RENEWALS = {
 const DUTIES = { open: 'Open', done: 'Done', waived: 'Waived' };
 
 const optionsOf = (words: Record<string, string>) =>
-  Object.entries(words).map(([value, word]) => ({ value, label: C(word) }));
+  Object.entries(words).map(([value, word]) => ({ value, label: t(word) }));
 
 /** Its form is built once; nothing but its own saving changes it. */
 export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
-  return section(C('Contract term and obligations'), async (body) => {
+  return section(t('Contract term and obligations'), async (body) => {
     const { api } = shell;
     const { id, workspace_id } = shown();
     const [record, people] = await Promise.all([
@@ -48,7 +48,7 @@ export function trackingSection(shell: Shell, shown: () => Contract): HTMLElemen
     ]);
     body.replaceChildren(
       muted(
-        C(
+        t(
           'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
         ),
       ),
@@ -73,7 +73,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
       ];
       return [
         h('strong', lifecycleState(record.state)),
-        dates.map(([word, date]) => date && h('span', `${C(word)}: ${plainDate(date)}`)),
+        dates.map(([word, date]) => date && h('span', `${t(word)}: ${plainDate(date)}`)),
       ];
     },
   );
@@ -81,12 +81,12 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
   type TextKey = 'effective_date' | 'end_date' | 'terminated_on';
   const date = (key: TextKey, label: string) =>
     field(
-      C(label),
+      t(label),
       dateInput(settings[key], (value) => (settings[key] = value), { disabled }),
     );
   const number = (key: 'duration_months' | 'notice_days' | 'reminder_days', label: string, most: number) =>
     field(
-      C(label),
+      t(label),
       numberInput(settings[key], 0, most, (value) => (settings[key] = value), { disabled }),
     );
   const choice = (key: 'start_mode' | 'renewal', label: string, words: Record<string, string>) => {
@@ -95,7 +95,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
       settings[key] = box.value;
       showFitting();
     };
-    return field(C(label), box);
+    return field(t(label), box);
   };
 
   const effective = date('effective_date', 'Effective date');
@@ -111,7 +111,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
   const isUnavailable = !record.reminders_available;
   const notify = check(
     settings.notify_owner,
-    C('Internal email reminders to the owner after signing'),
+    t('Internal email reminders to the owner after signing'),
     (on) => {
       settings.notify_owner = on;
       showFitting();
@@ -120,7 +120,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
   );
 
   const list = h('.ns-stack');
-  const add = button(C('Add obligation'), addObligation, { kind: 'plain', icon: 'plus', small: true });
+  const add = button(t('Add obligation'), addObligation, { kind: 'plain', icon: 'plus', small: true });
   const rows = liveRows<Obligation>(list, (duty) => ({ row: obligationCard(duty) }), add);
   function showObligations() {
     rows.show(settings.obligations);
@@ -143,24 +143,24 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
     return h(
       '.ns-card.ns-stack',
       field(
-        C('Obligation'),
+        t('Obligation'),
         textInput(duty.title, (value) => (duty.title = value), { maxLength: 200, disabled }),
       ),
       h(
         '.ct-fields',
         field(
-          C('Due date'),
+          t('Due date'),
           dateInput(duty.due_date, (value) => (duty.due_date = value), { disabled }),
         ),
-        field(C('Assignee'), assignee),
-        field(C('Status'), status),
+        field(t('Assignee'), assignee),
+        field(t('Status'), status),
       ),
-      field(C('Notes'), notes),
+      field(t('Notes'), notes),
       !disabled &&
         h(
           'div',
           button(
-            C('Remove'),
+            t('Remove'),
             () => {
               settings.obligations = settings.obligations.filter((one) => one !== duty);
               showObligations();
@@ -176,7 +176,7 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
     shell.attempt(async () => {
       const sent = structuredClone(settings);
       record = await shell.api.saveTracking(id, sent, record.revision);
-      toast(C('Tracking details saved'), 'ok');
+      toast(t('Tracking details saved'), 'ok');
       term.update();
     });
 
@@ -193,15 +193,15 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
       number('duration_months', 'Or duration in months (0 for no limit)', 1200),
       choice('renewal', 'Renewal terms in the document', RENEWALS),
       notice,
-      field(C('Time zone'), zone),
+      field(t('Time zone'), zone),
       date('terminated_on', 'Actual termination date (if agreed)'),
       remindBefore,
     ),
     notify,
-    isUnavailable && muted(C('Email reminders are currently unavailable.')),
-    h('h4', C('Obligations to fulfill')),
+    isUnavailable && muted(t('Email reminders are currently unavailable.')),
+    h('h4', t('Obligations to fulfill')),
     list,
     !disabled &&
-      h('.ns-row', add, button(C('Save contract tracking'), save, { kind: 'primary', small: true })),
+      h('.ns-row', add, button(t('Save contract tracking'), save, { kind: 'primary', small: true })),
   );
 }

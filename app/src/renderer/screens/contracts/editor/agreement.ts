@@ -2,7 +2,7 @@
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { loading, muted, textInput } from '../parts.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { AgreementArea } from './agreement-area.ts';
 import type { Editing } from './editing.ts';
 import { addDocument } from './state.ts';
@@ -24,8 +24,8 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   const tables = h('p.ck-warn', { role: 'status' });
   const why = h('p.failure', { role: 'alert' });
   const tools = toolbar(() => area);
-  const clauses = select([{ value: '', label: C('Insert from clause library') }], '', {
-    ariaLabel: C('Insert from clause library'),
+  const clauses = select([{ value: '', label: t('Insert from clause library') }], '', {
+    ariaLabel: t('Insert from clause library'),
   });
 
   /** Closes only after success: until then the text exists nowhere else. */
@@ -34,7 +34,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     const missing = !name ? 'title_required' : area?.text() ? '' : 'document_text_missing';
     why.textContent =
       missing === 'document_text_missing'
-        ? C('Write the agreement first.')
+        ? t('Write the agreement first.')
         : missing && errorWords(problem(missing));
     if (missing) return name ? area?.focus() : title.focus();
     try {
@@ -50,33 +50,33 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
   }
 
   const dialog = ctx.host.dialog({
-    title: C('Write or paste a contract'),
+    title: t('Write or paste a contract'),
     class: 'wide ct-agreement',
     body: [
-      field(C('Contract title'), title),
+      field(t('Contract title'), title),
       h(
         '.field',
-        h('span', C('Agreement content')),
-        h('.ct-toolbar', { role: 'toolbar', ariaLabel: C('Text formatting') }, tools, clauses),
+        h('span', t('Agreement content')),
+        h('.ct-toolbar', { role: 'toolbar', ariaLabel: t('Text formatting') }, tools, clauses),
         paper,
       ),
       tables,
       muted(
-        C('Format text and change paragraph direction. Preview the document before adding signature fields.'),
+        t('Format text and change paragraph direction. Preview the document before adding signature fields.'),
       ),
       why,
     ],
     actions: [
-      button(C('Cancel'), leave, { kind: 'plain' }),
-      button(C('Create document'), create, { kind: 'primary' }),
+      button(t('Cancel'), leave, { kind: 'plain' }),
+      button(t('Create document'), create, { kind: 'primary' }),
     ],
     mayClose,
   });
   dialog.node.dataset.kept = '';
   async function mayClose() {
     if (!editor.writing) return true;
-    const word = C('Discard text');
-    if (!(await ctx.confirmDo(word, C('The text you wrote isn’t saved yet.'), word))) return false;
+    const word = t('Discard text');
+    if (!(await ctx.confirmDo(word, t('The text you wrote isn’t saved yet.'), word))) return false;
     editor.writing = undefined;
     changed();
     return true;
@@ -102,11 +102,11 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     if (!dialog.node.open) return;
     paper.replaceChildren();
     area = openArea(paper, {
-      label: C('Agreement content'),
-      placeholder: C('Write or paste your agreement here'),
+      label: t('Agreement content'),
+      placeholder: t('Write or paste your agreement here'),
       dir: RTL.includes(spec.language) ? 'rtl' : 'ltr',
       onTable: () =>
-        (tables.textContent = C('Pasted tables are arranged as paragraphs. Review the text and layout.')),
+        (tables.textContent = t('Pasted tables are arranged as paragraphs. Review the text and layout.')),
       content: editor.writing?.text,
       onEdit: keep,
     });
@@ -127,9 +127,9 @@ function toolbar(area: () => AgreementArea | undefined) {
         const one = area();
         if (one) run(one);
       },
-      { title: C(word), small: true },
+      { title: t(word), small: true },
     );
-    made.ariaLabel = C(word);
+    made.ariaLabel = t(word);
     made.onmousedown = (event) => event.preventDefault();
     return made;
   };
@@ -139,9 +139,9 @@ function toolbar(area: () => AgreementArea | undefined) {
     run: (one: AgreementArea, value: string) => unknown,
   ) => {
     const box = select(
-      [{ value: '', label: C(word) }, ...options.map(([value, label]) => ({ value, label: C(label) }))],
+      [{ value: '', label: t(word) }, ...options.map(([value, label]) => ({ value, label: t(label) }))],
       '',
-      { ariaLabel: C(word) },
+      { ariaLabel: t(word) },
     );
     box.onchange = () => {
       const { value } = box;

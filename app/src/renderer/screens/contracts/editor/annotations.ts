@@ -12,7 +12,7 @@ import {
 import { problem } from '../errors.ts';
 import { muted, numberInput, textInput } from '../parts.ts';
 import type { Annotation, ContractFile } from '../records.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import { newId } from './state.ts';
 
@@ -51,7 +51,7 @@ export function annotationsPanel(
     if (!KINDS.includes(file.type) || file.size > LARGEST)
       return shell.fail(problem('annotation_image_invalid'));
     const image = await readDataUrl(file).catch(() => '');
-    if (!image) return toast(C('The image could not be loaded.'), 'error');
+    if (!image) return toast(t('The image could not be loaded.'), 'error');
     add({ type: 'image', image, label: file.name.slice(0, 150) });
   }
 
@@ -62,7 +62,7 @@ export function annotationsPanel(
       const chosen = all().find(({ id }) => id === editor.annotation);
       const isFull = all().length >= MOST;
       const choice = select(
-        [{ value: '', label: C('Select element') }, ...all().map(({ id, label }) => ({ value: id, label }))],
+        [{ value: '', label: t('Select element') }, ...all().map(({ id, label }) => ({ value: id, label }))],
         chosen?.id ?? '',
       );
       choice.onchange = () => {
@@ -72,20 +72,20 @@ export function annotationsPanel(
       return [
         h(
           'div',
-          h('h3', C('Document images and links')),
-          muted(C('Fixed business content, not a recipient input field.')),
+          h('h3', t('Document images and links')),
+          muted(t('Fixed business content, not a recipient input field.')),
         ),
         h(
           '.ns-row',
-          button(C('Image'), addImage, { kind: 'plain', icon: 'image', small: true, disabled: isFull }),
-          button(C('Link'), () => add({ type: 'link', label: C('Link'), url: '' }), {
+          button(t('Image'), addImage, { kind: 'plain', icon: 'image', small: true, disabled: isFull }),
+          button(t('Link'), () => add({ type: 'link', label: t('Link'), url: '' }), {
             kind: 'plain',
             icon: 'link',
             small: true,
             disabled: isFull,
           }),
         ),
-        all().length > 0 && field(C('Select element'), choice),
+        all().length > 0 && field(t('Select element'), choice),
         chosen && settings(chosen),
       ];
     },
@@ -98,7 +98,7 @@ export function annotationsPanel(
     };
     const place = (key: 'x' | 'y' | 'width' | 'height', label: string) =>
       field(
-        C(label),
+        t(label),
         numberInput(Math.round(chosen[key] * 100), key === 'x' || key === 'y' ? 0 : 1, 100, (value) =>
           set({ [key]: Math.max(0, Math.min(value / 100, 1)) }),
         ),
@@ -111,7 +111,7 @@ export function annotationsPanel(
     const pages = documents().find(({ id }) => id === chosen.document_id)?.pages || 1;
     return [
       field(
-        C('Label'),
+        t('Label'),
         textInput(chosen.label, (label) => set({ label }), { maxLength: 150 }),
       ),
       chosen.type === 'link' &&
@@ -125,9 +125,9 @@ export function annotationsPanel(
         ),
       h(
         '.ct-fields',
-        field(C('Document'), document),
+        field(t('Document'), document),
         field(
-          C('Page'),
+          t('Page'),
           numberInput(chosen.page + 1, 1, pages, (value) => set({ page: Math.max(0, value - 1) })),
         ),
         place('x', 'Horizontal position'),
@@ -137,9 +137,9 @@ export function annotationsPanel(
       ),
       h(
         '.ns-row',
-        button(C('Apply'), changed, { kind: 'plain', small: true }),
+        button(t('Apply'), changed, { kind: 'plain', small: true }),
         button(
-          C('Delete'),
+          t('Delete'),
           () => {
             spec.annotations = all().filter((one) => one !== chosen);
             editor.annotation = '';

@@ -2,7 +2,7 @@
 import { field, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { check, errNote, loading, muted, section } from '../parts.ts';
 import type { DeliverySettings, WhatsAppCopy } from '../records.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 
 /** Lines, commas and semicolons part them. */
@@ -56,7 +56,7 @@ export function copiesCard({ shell, editor, edited }: Editing) {
     const senders = choices.senders.filter(({ can_send }) => can_send);
     const number = select(
       [
-        { value: '', label: C('Select') },
+        { value: '', label: t('Select') },
         ...senders.map(({ phone_number_id, display_phone }) => ({
           value: phone_number_id,
           label: display_phone || phone_number_id,
@@ -71,7 +71,7 @@ export function copiesCard({ shell, editor, edited }: Editing) {
     };
     const template = select(
       [
-        { value: '|', label: C('Select') },
+        { value: '|', label: t('Select') },
         ...choices.templates.map(({ name, language }) => ({
           value: `${name}|${language}`,
           label: `${name} (${language})`,
@@ -98,25 +98,25 @@ export function copiesCard({ shell, editor, edited }: Editing) {
     };
     return [
       !!choices.error && errNote(choices.error, retry),
-      field(C('Sender number'), number),
+      field(t('Sender number'), number),
       !choices.error &&
         !senders.length &&
-        muted(C('Connect WhatsApp Business to your account to send copies.')),
-      field(C('Approved template'), template),
+        muted(t('Connect WhatsApp Business to your account to send copies.')),
+      field(t('Approved template'), template),
       muted(
-        C(
+        t(
           'Outside the conversation window, an approved template with one body variable is required for the document link.',
         ),
       ),
-      field(C('Recipient numbers with country code'), numbers),
+      field(t('Recipient numbers with country code'), numbers),
     ];
   }
 
   const onWhatsApp = section(
-    C('WhatsApp copy'),
+    t('WhatsApp copy'),
     (body) =>
       body.append(
-        check(!!settings.whatsapp, C('Send a secure link to signed documents on WhatsApp'), (on) => {
+        check(!!settings.whatsapp, t('Send a secure link to signed documents on WhatsApp'), (on) => {
           if (on)
             settings.whatsapp = {
               recipients: [],
@@ -136,19 +136,19 @@ export function copiesCard({ shell, editor, edited }: Editing) {
   return {
     node: h(
       'section.ns-card.ns-stack',
-      h('h3', C('Copies after signing is complete')),
+      h('h3', t('Copies after signing is complete')),
       muted(
-        C(
+        t(
           'The business owner automatically receives the signed document and signing evidence by email. The signer can download them and request an email copy.',
         ),
       ),
       check(
         settings.signer_email_copy !== false,
-        C('Automatically email a copy to signers with an email address'),
+        t('Automatically email a copy to signers with an email address'),
         (on) => keep({ signer_email_copy: on }),
       ),
       field(
-        C('Additional email copy recipients'),
+        t('Additional email copy recipients'),
         lines(settings.copy_emails, (copy_emails) => keep({ copy_emails }), 'name@company.example'),
       ),
       onWhatsApp,

@@ -4,7 +4,7 @@ import { problem } from '../errors.ts';
 import { check, follow, liveRows, muted, numberInput, textInput, type View } from '../parts.ts';
 import { withoutCopies, type DeliveryDefaults, type Recipient, type SigningOptions } from '../records.ts';
 import { LANGS } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { copyLine } from '../copy-line.ts';
 import { copiesCard } from './copies.ts';
 import type { Editing } from './editing.ts';
@@ -24,7 +24,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
 
   function card(title: string, hint: string, isChosen: boolean, choose: () => void) {
     const made = button(
-      [h('b', C(title)), hint && h('span.ns-faint', C(hint))],
+      [h('b', t(title)), hint && h('span.ns-faint', t(hint))],
       () => {
         choose();
         edited();
@@ -74,17 +74,17 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
           ),
         ),
         muted(
-          C(
+          t(
             isByLink
               ? 'Anyone holding the link can view and sign as the recipient. Share it only with the intended signer.'
               : 'A code sent to the recipient email is required before signing.',
           ),
         ),
-        check(isMailed(), C('Send email invitation'), (on) => {
+        check(isMailed(), t('Send email invitation'), (on) => {
           options().email_invitation = on;
           edited();
         }),
-        muted(C('After creating the request, copy a personal link for each signer and share it yourself.')),
+        muted(t('After creating the request, copy a personal link for each signer and share it yourself.')),
       ];
     },
   );
@@ -112,17 +112,17 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
         dataset: { theme: 'light' },
         sandbox: '',
         referrerPolicy: 'no-referrer',
-        title: C('Preview invitation email'),
+        title: t('Preview invitation email'),
         srcdoc: withoutAddresses(html),
       });
       await ctx.dialog(
-        C('Preview invitation email'),
+        t('Preview invitation email'),
         [
           h('p', h('strong', { dir: 'auto' }, subject)),
-          muted(C('Preview only. No email is sent and the signing link is inactive.')),
+          muted(t('Preview only. No email is sent and the signing link is inactive.')),
           frame,
         ],
-        [{ label: C('Close'), value: null, kind: 'primary' }],
+        [{ label: t('Close'), value: null, kind: 'primary' }],
       );
     });
 
@@ -143,12 +143,12 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
           delivery_defaults: saved.defaults,
           delivery_defaults_revision: saved.revision,
         });
-      shell.notice(C('Defaults saved for new contracts. Existing contracts are unchanged.'));
+      shell.notice(t('Defaults saved for new contracts. Existing contracts are unchanged.'));
     });
 
   const expiry = numberInput(editor.expiry, 1, 365, (days) => (editor.expiry = days));
   const reminders = field(
-    C('Reminder interval in days (0 to disable)'),
+    t('Reminder interval in days (0 to disable)'),
     numberInput(editor.reminders, 0, 30, (days) => (editor.reminders = days)),
   );
 
@@ -159,19 +159,19 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
       Number.isInteger(number) && number >= least && number <= most;
     if (!isWithin(days, 1, 365)) return shell.fail(problem('invalid_expiry'));
     if (isMailed() && !isWithin(every, 0, 30)) return shell.fail(problem('invalid_reminder_interval'));
-    if (await ctx.dialog(C('Review and finish'), reviewOf(editor, isMailed()), reviewActs(isMailed())))
+    if (await ctx.dialog(t('Review and finish'), reviewOf(editor, isMailed()), reviewActs(isMailed())))
       await saving.send();
   }
   const last = livePart('ns-row ct-last', isMailed, () => [
     button(
-      C('Back'),
+      t('Back'),
       () => {
         editor.step = 'prepare';
         changed();
       },
       { kind: 'plain' },
     ),
-    shell.canSend() && button(C(sendWord(isMailed())), send, { kind: 'primary', icon: 'send' }),
+    shell.canSend() && button(t(sendWord(isMailed())), send, { kind: 'primary', icon: 'send' }),
   ]);
 
   if (!editor.contacts) {
@@ -186,7 +186,7 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
   }
 
   const part = (title: string, ...content: (Node | false)[]) =>
-    h('section.ns-card.ns-stack', h('h3', C(title)), content);
+    h('section.ns-card.ns-stack', h('h3', t(title)), content);
   return {
     node: h(
       '.ct-delivery.ns-stack',
@@ -194,24 +194,24 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
       part(
         'Who needs to sign?',
         people,
-        h('div', button(C('Add recipient'), addRecipient, { kind: 'plain', icon: 'plus' })),
+        h('div', button(t('Add recipient'), addRecipient, { kind: 'plain', icon: 'plus' })),
       ),
       part('Opening the signing document', access.node),
       copies.node,
       part(
         'Language and customer message',
-        field(C('Invitation and signing language'), language),
-        field(C('Invitation message'), message),
+        field(t('Invitation and signing language'), language),
+        field(t('Invitation message'), message),
         h(
           '.ns-row',
-          button(C('Preview invitation email'), preview, { kind: 'plain' }),
+          button(t('Preview invitation email'), preview, { kind: 'plain' }),
           shell.canAdmin() &&
-            button(C('Save settings for future contracts'), saveDefaults, { kind: 'plain' }),
+            button(t('Save settings for future contracts'), saveDefaults, { kind: 'plain' }),
         ),
       ),
       part(
         'Link expiry and reminders',
-        h('.ct-fields', field(C('Days to complete signing (not the contract term)'), expiry), reminders),
+        h('.ct-fields', field(t('Days to complete signing (not the contract term)'), expiry), reminders),
       ),
       last.node,
     ),
@@ -229,13 +229,13 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
 const sendWord = (isMailed: boolean) => (isMailed ? 'Send signing invitations' : 'Create link to copy');
 
 const reviewActs = (isMailed: boolean) => [
-  { label: C('Back'), value: false },
-  { label: C(sendWord(isMailed)), value: true, kind: 'primary' as const },
+  { label: t('Back'), value: false },
+  { label: t(sendWord(isMailed)), value: true, kind: 'primary' as const },
 ];
 
 function reviewOf({ spec, expiry, reminders }: Editor, isMailed: boolean) {
   const isByLink = spec.signing_options?.authentication === 'link';
-  const line = (word: string, answer: string) => h('p', h('span.muted', `${C(word)} `), h('b', C(answer)));
+  const line = (word: string, answer: string) => h('p', h('span.muted', `${t(word)} `), h('b', t(answer)));
   return [
     line('Sharing method', isMailed ? 'Send to a specific customer' : 'A unique link to copy'),
     line('Access method', isByLink ? 'Personal link, no email code' : 'Link and email verification code'),
@@ -244,13 +244,13 @@ function reviewOf({ spec, expiry, reminders }: Editor, isMailed: boolean) {
       spec.recipients.map(({ name, slot_label, email }, at) =>
         h(
           'li',
-          h('bdi', name || slot_label || `${C('Signer')} ${at + 1}`),
+          h('bdi', name || slot_label || `${t('Signer')} ${at + 1}`),
           email && [' · ', h('bdi', email)],
         ),
       ),
     ),
     copyLine(spec),
-    muted(`${C('Link expiry and reminders')}: ${expiry} · ${isMailed ? reminders : 0}`),
+    muted(`${t('Link expiry and reminders')}: ${expiry} · ${isMailed ? reminders : 0}`),
   ];
 }
 
@@ -275,9 +275,9 @@ function recipientCard({ editor, edited }: Editing, id: string) {
     'ns-row',
     () => [recipient()?.slot_label, place(), spec.recipients.length > 1],
     () => [
-      h('h4.ns-grow', { dir: 'auto' }, recipient().slot_label || `${C('Recipient')} ${place()}`),
+      h('h4.ns-grow', { dir: 'auto' }, recipient().slot_label || `${t('Recipient')} ${place()}`),
       spec.recipients.length > 1 &&
-        button('', remove, { icon: 'trash', title: C('Remove recipient'), small: true }),
+        button('', remove, { icon: 'trash', title: t('Remove recipient'), small: true }),
     ],
   );
   function remove() {
@@ -294,7 +294,7 @@ function recipientCard({ editor, edited }: Editing, id: string) {
     maxLength: 254,
   });
   const roleBox = select(
-    Object.entries(ROLES).map(([value, word]) => ({ value, label: C(word) })),
+    Object.entries(ROLES).map(([value, word]) => ({ value, label: t(word) })),
     role,
   );
   roleBox.onchange = () => {
@@ -309,14 +309,14 @@ function recipientCard({ editor, edited }: Editing, id: string) {
       if (!editor.contacts?.length) return null;
       const box = select(
         [
-          { value: '', label: C('Choose a contact') },
+          { value: '', label: t('Choose a contact') },
           ...editor.contacts.map((one) => ({
             value: one.id,
             label: `${one.name} · ${String(one.payload.email)}`,
           })),
         ],
         '',
-        { ariaLabel: C('Choose a contact') },
+        { ariaLabel: t('Choose a contact') },
       );
       box.onchange = () => {
         const { payload } = editor.contacts?.find((one) => one.id === box.value) ?? {};
@@ -334,11 +334,11 @@ function recipientCard({ editor, edited }: Editing, id: string) {
       head.node,
       h(
         '.ct-fields',
-        field(C('Full name'), nameBox),
-        field(C('Email address'), emailBox),
-        field(C('Role'), roleBox),
+        field(t('Full name'), nameBox),
+        field(t('Email address'), emailBox),
+        field(t('Role'), roleBox),
         field(
-          C('Signing order'),
+          t('Signing order'),
           numberInput(order, 1, 50, (next) => set({ order: next })),
         ),
       ),

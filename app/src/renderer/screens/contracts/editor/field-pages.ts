@@ -6,7 +6,7 @@ import { annotationLayer, pageLoader, type PageView } from '../pages/page-view.t
 import { liveRows } from '../parts.ts';
 import type { Box, Field } from '../records.ts';
 import { typeLabel } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import { documentsOf, newId } from './state.ts';
 
@@ -38,7 +38,7 @@ export function fieldPages(editing: Editing) {
       label: typeLabel(type),
       required: true,
       ...placedBox(type, x, y),
-      ...(isChoice && { options: [C('Option 1'), C('Option 2')] }),
+      ...(isChoice && { options: [t('Option 1'), t('Option 2')] }),
     };
     spec.fields.push(made);
     editor.selected = made.id;
@@ -52,7 +52,7 @@ export function fieldPages(editing: Editing) {
   const boxOf = (id: string) => node.querySelector<HTMLElement>(`.ct-box[data-id="${CSS.escape(id)}"]`);
 
   function sheet(document: string, at: number, name: string) {
-    const title = `${name} · ${C('Page')} ${at + 1}`;
+    const title = `${name} · ${t('Page')} ${at + 1}`;
     const page = loader.pageView(document, at, title);
     const extras = livePart(
       'ct-layer-part',
@@ -63,7 +63,7 @@ export function fieldPages(editing: Editing) {
     page.layer.append(extras.node, layer);
     const boxes = liveRows<Field>(layer, ({ id }) => fieldBox(editing, page.node, id), page.node);
 
-    page.node.dataset.tip = C('Select field');
+    page.node.dataset.tip = t('Select field');
     page.node.onclick = (event) => {
       if ((event.target as Element).closest('.ct-box, .ct-annotation, .ct-page-trouble button')) return;
       const { left, top, width, height } = page.node.getBoundingClientRect();
@@ -192,7 +192,7 @@ function fieldBox({ editor, edited, select }: Editing, page: HTMLElement, id: st
       row.classList.toggle('selected', isSelected());
       row.classList.toggle('pending', review_status === 'pending');
       row.dataset.tip = isSelected()
-        ? C('Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.')
+        ? t('Drag to move. Drag the corner to resize. Arrow keys move; Shift+arrow resizes.')
         : now.label;
     },
   };

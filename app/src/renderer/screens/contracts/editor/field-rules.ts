@@ -1,6 +1,6 @@
 // What of a field follows from the rest: what it can copy, what can show it, what a new type keeps.
 import type { Field, InputRule, Spec } from '../records.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 const LINKABLE = ['text', 'multiline', 'email', 'phone', 'number', 'date', 'select', 'radio'];
 const SHOWS_OTHERS = ['text', 'select', 'radio', 'checkbox'];
@@ -47,7 +47,7 @@ export const conditionSources = ({ fields }: Spec, field: Field) =>
 export function withType(field: Field, type: string): Partial<Field> {
   const changes: Partial<Field> = { type, input_policy: {}, validation: 'auto' };
   if (!isChoice(type)) return { ...changes, option_list_source: undefined, options: [] };
-  const first = type === 'radio' ? [C('Option 1'), C('Option 2')] : [C('Option 1')];
+  const first = type === 'radio' ? [t('Option 1'), t('Option 2')] : [t('Option 1')];
   return { ...changes, options: field.options?.length ? field.options : first };
 }
 

@@ -2,7 +2,7 @@
 import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
 import { pill, textInput, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { deliveryStep } from './delivery.ts';
 import { composeDialog } from './agreement.ts';
 import type { Editing } from './editing.ts';
@@ -49,7 +49,7 @@ export function editorView(shell: Shell, editor: Editor): View {
   async function checkReadiness() {
     await shell.attempt(async () => {
       await shell.api.validate(editor.wid, editor.spec);
-      shell.notice(C('Readiness check passed. No invitations have been sent.'));
+      shell.notice(t('Readiness check passed. No invitations have been sent.'));
     });
   }
 
@@ -59,19 +59,19 @@ export function editorView(shell: Shell, editor: Editor): View {
     () => {
       const isRevision = editor.mode === 'template-edit';
       return [
-        button(C('Back to contracts'), leave, { small: true }),
+        button(t('Back to contracts'), leave, { small: true }),
         h(
           '.ns-row',
-          h('h2', C(editor.step === 'delivery' ? 'Recipients and delivery' : 'Prepare a document')),
-          isDirty(editor) && pill(C('Unsaved changes'), 'warn'),
+          h('h2', t(editor.step === 'delivery' ? 'Recipients and delivery' : 'Prepare a document')),
+          isDirty(editor) && pill(t('Unsaved changes'), 'warn'),
           h(
             '.ns-row.ct-editor-acts',
             editor.step === 'prepare' &&
-              button(C(isRevision ? 'Save new template revision' : 'Save as template'), saving.saveTemplate, {
+              button(t(isRevision ? 'Save new template revision' : 'Save as template'), saving.saveTemplate, {
                 kind: 'plain',
               }),
-            !isRevision && button(C('Save draft'), saving.saveDraft, { kind: 'plain' }),
-            !isRevision && button(C('Check readiness'), checkReadiness, { kind: 'plain' }),
+            !isRevision && button(t('Save draft'), saving.saveDraft, { kind: 'plain' }),
+            !isRevision && button(t('Check readiness'), checkReadiness, { kind: 'plain' }),
           ),
         ),
       ];
@@ -80,8 +80,8 @@ export function editorView(shell: Shell, editor: Editor): View {
 
   const steps = tabs(
     [
-      { key: 'prepare', label: C('Prepare form') },
-      { key: 'delivery', label: C('Recipients and delivery') },
+      { key: 'prepare', label: t('Prepare form') },
+      { key: 'delivery', label: t('Recipients and delivery') },
     ],
     (step) => {
       if (editor.step === step) return;
@@ -124,7 +124,7 @@ export function editorView(shell: Shell, editor: Editor): View {
       { dataset: { record: editor.saved?.id ?? editor.template?.id ?? '', kept: '' } },
       head.node,
       steps.node,
-      field(C('Contract title'), title),
+      field(t('Contract title'), title),
       body,
     ),
     update,

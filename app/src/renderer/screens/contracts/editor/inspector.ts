@@ -5,7 +5,7 @@ import { below } from '../pages/geometry.ts';
 import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
 import type { Condition, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import {
   conditionSources,
@@ -36,19 +36,19 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     () => [editor.selected, version(), !!selected()],
     () => {
       const field = selected();
-      if (!field) return [h('h3', C('Field properties')), muted(C('Select field'))];
+      if (!field) return [h('h3', t('Field properties')), muted(t('Select field'))];
       return [
-        h('h3', C('Field properties')),
+        h('h3', t('Field properties')),
         field.review_status === 'pending' &&
-          button(C('Accept field'), () => change(field, { review_status: 'accepted' }), { kind: 'primary' }),
+          button(t('Accept field'), () => change(field, { review_status: 'accepted' }), { kind: 'primary' }),
         basics(field),
-        muted(C(MOVING)),
+        muted(t(MOVING)),
         isChoice(field.type) && choices(field),
         advanced(field),
         h(
           '.ns-row',
-          button(C('Duplicate field'), () => duplicate(field), { kind: 'plain', icon: 'copy', small: true }),
-          button(C('Delete field'), () => remove(field), { kind: 'danger', small: true }),
+          button(t('Duplicate field'), () => duplicate(field), { kind: 'plain', icon: 'copy', small: true }),
+          button(t('Delete field'), () => remove(field), { kind: 'danger', small: true }),
         ),
       ];
     },
@@ -86,14 +86,14 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
   ) {
     const box = select(options, value);
     box.onchange = () => onChange(box.value);
-    return labelled(C(label), box, hint && C(hint));
+    return labelled(t(label), box, hint && t(hint));
   }
 
   function basics(field: Field) {
     const { type, recipient_id, label, required, include_in_email } = field;
     const people = fillers(spec).map(({ id, name, slot_label }, at) => ({
       value: id,
-      label: slot_label || name || `${C('Recipient')} ${at + 1}`,
+      label: slot_label || name || `${t('Recipient')} ${at + 1}`,
     }));
     const isPlain = !isSigned(type) && type !== 'attachment';
     return [
@@ -102,25 +102,25 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       ),
       choice(
         'Field recipient',
-        [{ value: '', label: C('Choose recipient') }, ...people],
+        [{ value: '', label: t('Choose recipient') }, ...people],
         recipient_id,
         (next) => change(field, { recipient_id: next, condition: undefined }),
       ),
       labelled(
-        C('Label'),
+        t('Label'),
         textInput(label, (next) => change(field, { label: next }, true), { maxLength: 200 }),
       ),
-      check(required, C('Required'), (next) => change(field, { required: next }, true)),
+      check(required, t('Required'), (next) => change(field, { required: next }, true)),
       isPlain &&
-        check(include_in_email === true, C('Show in the completion email'), (next) =>
+        check(include_in_email === true, t('Show in the completion email'), (next) =>
           change(field, { include_in_email: next }, true),
         ),
     ];
   }
 
   function choices(field: Field) {
-    const library = select([{ value: '', label: C('Option library') }], '', {
-      ariaLabel: C('Option library'),
+    const library = select([{ value: '', label: t('Option library') }], '', {
+      ariaLabel: t('Option library'),
     });
     void shell.api
       .optionLists(editor.wid, false)
@@ -139,8 +139,8 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       change(field, { options: box.value.split('\n'), option_list_source: undefined }, true);
     const hint =
       field.type === 'radio' &&
-      C('Options appear from top to bottom inside the field. Only one option can be selected.');
-    return [library, labelled(C('One option per line'), box, hint || undefined)];
+      t('Options appear from top to bottom inside the field. Only one option can be selected.');
+    return [library, labelled(t('One option per line'), box, hint || undefined)];
   }
 
   function advanced(field: Field) {
@@ -150,7 +150,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     const isIdentity = validation === 'identity' || validation === 'israeli_id';
     // filled when it opens: it offers each other field again
     return section(
-      C('Advanced settings'),
+      t('Advanced settings'),
       (body) =>
         append(
           body,
@@ -158,7 +158,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
             choice('Signature method for this field', choicesOf(METHODS), signature_method, (next) =>
               change(field, { signature_method: next }, true),
             ),
-          section(C('Guidance and input rules'), (body) =>
+          section(t('Guidance and input rules'), (body) =>
             append(
               body,
               rulesOf(type).map((row) => ruleInput(field, row)),
@@ -168,7 +168,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
             !['attachment', 'checkbox'].includes(type) &&
             choice(
               "Reuse this recipient's answer",
-              [{ value: '', label: C('Independent field') }, ...linked],
+              [{ value: '', label: t('Independent field') }, ...linked],
               linked_to,
               (next) => change(field, { linked_to: next || undefined }),
               'The source answer fills this field automatically. Signatures and attachments cannot be linked.',
@@ -200,7 +200,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     if (kind === 'formats')
       return h(
         'fieldset.ct-formats',
-        h('legend', C(label)),
+        h('legend', t(label)),
         Object.entries(FORMATS).map(([type, word]) => {
           const present = () => (field.input_policy?.formats as string[] | undefined) ?? Object.keys(FORMATS);
           return check(present().includes(type), word, (on) =>
@@ -208,19 +208,19 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
           );
         }),
       );
-    if (kind === 'date') return labelled(C(label), dateInput(text, keep));
+    if (kind === 'date') return labelled(t(label), dateInput(text, keep));
     if (kind === 'lines') {
       const box = textarea({ rows: 2, maxLength: most, value: text });
       box.oninput = () => keep(box.value);
-      return labelled(C(label), box);
+      return labelled(t(label), box);
     }
     const isNumber = kind === 'number';
     const more = isNumber
       ? { type: 'number', min: least, max: most, dir: 'ltr' }
       : { maxLength: most, ...(kind === 'decimal' && { inputMode: 'decimal', dir: 'ltr' }) };
-    const placeholder = rule === 'order' ? C('Document order') : undefined;
+    const placeholder = rule === 'order' ? t('Document order') : undefined;
     return labelled(
-      C(label),
+      t(label),
       textInput(text, (next) => keep(isNumber && next ? Number(next) : next), { ...more, placeholder }),
     );
   }
@@ -231,9 +231,9 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       const shown = Math.round(field[key] * 1000) / 10;
       const box = numberInput(shown, least, 100, () => {}, { step: 0.5 });
       box.onchange = () => change(field, { [key]: Math.max(0, Math.min(Number(box.value) / 100, 1)) });
-      return labelled(C(label), box);
+      return labelled(t(label), box);
     };
-    return section(C('Precise position and size'), (body) =>
+    return section(t('Precise position and size'), (body) =>
       append(
         body,
         h(
@@ -259,16 +259,16 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
       const offered =
         source?.type === 'checkbox'
           ? [
-              { value: 'true', label: C('Ticked') },
-              { value: 'false', label: C('Not ticked') },
+              { value: 'true', label: t('Ticked') },
+              { value: 'false', label: t('Not ticked') },
             ]
           : source && isChoice(source.type)
             ? [
-                { value: '', label: C('Choose') },
+                { value: '', label: t('Choose') },
                 ...(source.options ?? []).map((one) => ({ value: one, label: one })),
               ]
             : undefined;
-      if (!offered) return labelled(C('Equals'), textInput(value, setEquals));
+      if (!offered) return labelled(t('Equals'), textInput(value, setEquals));
       return choice('Equals', offered, value, (next) =>
         setEquals(source?.type === 'checkbox' ? next === 'true' : next),
       );
@@ -276,7 +276,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     return [
       choice(
         'Show only when',
-        [{ value: '', label: C('Always') }, ...sources.map(({ id, label }) => ({ value: id, label }))],
+        [{ value: '', label: t('Always') }, ...sources.map(({ id, label }) => ({ value: id, label }))],
         present?.field_id ?? '',
         (field_id) => {
           const isBox = sources.find(({ id }) => id === field_id)?.type === 'checkbox';

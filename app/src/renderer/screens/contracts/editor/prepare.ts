@@ -6,7 +6,7 @@ import { codeOf, problem } from '../errors.ts';
 import { liveRows, muted, pill, type View } from '../parts.ts';
 import type { ContractFile, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, typeLabel } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { composeDialog } from './agreement.ts';
 import { annotationsPanel } from './annotations.ts';
 import { fieldPages } from './field-pages.ts';
@@ -24,7 +24,7 @@ export function prepareStep(editing: Editing): View {
 
   async function upload(files: readonly File[]) {
     if (!files.length) return;
-    toast(C('Uploading your document…'));
+    toast(t('Uploading your document…'));
     for (const file of files) {
       try {
         if (!file.size) throw problem('empty_file');
@@ -37,15 +37,15 @@ export function prepareStep(editing: Editing): View {
     changed();
   }
   const ways = () => [
-    button(C('Upload a file'), async () => upload(await pickFiles(ACCEPTED, true)), {
+    button(t('Upload a file'), async () => upload(await pickFiles(ACCEPTED, true)), {
       kind: 'primary',
       icon: 'file',
     }),
-    button(C('Write or paste a contract'), () => composeDialog(editing), { kind: 'plain', icon: 'edit' }),
+    button(t('Write or paste a contract'), () => composeDialog(editing), { kind: 'plain', icon: 'edit' }),
   ];
 
   async function detect(file: ContractFile) {
-    toast(C('Detecting fields'));
+    toast(t('Detecting fields'));
     let count = 0;
     try {
       for (let page = 0; page < Math.max(1, file.pages); page++) {
@@ -56,7 +56,7 @@ export function prepareStep(editing: Editing): View {
         if (!page && !spec.title && title) spec.title = title.slice(0, 200);
         if (added.length) edited();
       }
-      if (!count && ctx.alive) toast(C('No fields found'));
+      if (!count && ctx.alive) toast(t('No fields found'));
     } catch (failure) {
       if (ctx.alive) shell.fail(failure);
     }
@@ -75,20 +75,20 @@ export function prepareStep(editing: Editing): View {
       documents().length
         ? h(
             'section.ns-card.ns-stack',
-            h('.ns-row', h('h3.ns-grow', C('Document')), h('.ns-row.ns-end', ways())),
+            h('.ns-row', h('h3.ns-grow', t('Document')), h('.ns-row.ns-end', ways())),
             documents().map((file) =>
               h(
                 '.ct-file',
-                h('div', h('b', { dir: 'auto' }, file.name), h('.ns-faint', C('pages', { n: file.pages }))),
+                h('div', h('b', { dir: 'auto' }, file.name), h('.ns-faint', t('pages', { n: file.pages }))),
                 h(
                   '.ns-row',
-                  button(C('Detect fields with AI'), () => detect(file), {
+                  button(t('Detect fields with AI'), () => detect(file), {
                     kind: 'plain',
                     icon: 'sparkle',
                     small: true,
                   }),
                   firstClickOnly(
-                    button('', () => remove(file), { icon: 'trash', title: C('Delete'), small: true }),
+                    button('', () => remove(file), { icon: 'trash', title: t('Delete'), small: true }),
                   ),
                 ),
               ),
@@ -96,8 +96,8 @@ export function prepareStep(editing: Editing): View {
           )
         : h(
             'section.ns-card.ct-start',
-            h('h3', C('Your agreement starts here')),
-            muted(C('Drop files here')),
+            h('h3', t('Your agreement starts here')),
+            muted(t('Drop files here')),
             h('.ns-row', ways()),
           ),
   );
@@ -114,14 +114,14 @@ export function prepareStep(editing: Editing): View {
       type.onchange = () => (editor.placeType = type.value);
       const people = fillers(spec).map(({ id, name, slot_label }, at) => ({
         value: id,
-        label: name || slot_label || `${C('Recipient')} ${at + 1}`,
+        label: name || slot_label || `${t('Recipient')} ${at + 1}`,
       }));
       const assignee = select(people, editor.assignee);
       assignee.onchange = () => (editor.assignee = assignee.value);
       return [
-        h('label.field', h('span', C('Selected field type')), type),
-        h('label.field', h('span', C('Field recipient')), assignee),
-        muted(C('Select field')),
+        h('label.field', h('span', t('Selected field type')), type),
+        h('label.field', h('span', t('Field recipient')), assignee),
+        muted(t('Select field')),
       ];
     },
   );
@@ -134,9 +134,9 @@ export function prepareStep(editing: Editing): View {
       h(
         '.ct-review',
         { role: 'status' },
-        h('p', C('Review and accept the suggested fields before saving.')),
+        h('p', t('Review and accept the suggested fields before saving.')),
         button(
-          C('Reviewed · accept all fields'),
+          t('Reviewed · accept all fields'),
           () => {
             for (const one of spec.fields) one.review_status = 'accepted';
             edited();
@@ -157,8 +157,8 @@ export function prepareStep(editing: Editing): View {
     '',
     () => spec.fields.length,
     () => [
-      h('h3', `${C('Document fields')} (${spec.fields.length})`),
-      !spec.fields.length && muted(C('No fields found')),
+      h('h3', `${t('Document fields')} (${spec.fields.length})`),
+      !spec.fields.length && muted(t('No fields found')),
     ],
   );
   const list = h('.ct-field-list');
@@ -177,7 +177,7 @@ export function prepareStep(editing: Editing): View {
         row.ariaPressed = String(isSelected);
         row.replaceChildren(
           h('span.meta', h('span.name', { dir: 'auto' }, label), h('span.sub', typeLabel(type))),
-          ...(review_status === 'pending' ? [pill(C('Needs review'), 'warn')] : []),
+          ...(review_status === 'pending' ? [pill(t('Needs review'), 'warn')] : []),
         );
       },
     };
@@ -185,7 +185,7 @@ export function prepareStep(editing: Editing): View {
 
   const annotations = annotationsPanel(editing, documents);
   const next = button(
-    C('Continue'),
+    t('Continue'),
     () => {
       editor.step = 'delivery';
       changed();

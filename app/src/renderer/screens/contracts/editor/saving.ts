@@ -2,7 +2,7 @@
 import { codeOf, problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, type Editor } from './state.ts';
 
@@ -55,12 +55,12 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
   /** Somebody has changed the draft elsewhere: the owner says whose version stays. */
   async function chooseVersion(id: string) {
     const choice = await shell.ctx.dialog<'theirs' | 'mine' | ''>(
-      C('This contract was changed elsewhere'),
-      C('You have unsaved changes, and a newer version was saved in the meantime. Choose which one to keep.'),
+      t('This contract was changed elsewhere'),
+      t('You have unsaved changes, and a newer version was saved in the meantime. Choose which one to keep.'),
       [
-        { label: C('Keep editing'), value: '', kind: 'plain' },
-        { label: C('Use the newer version'), value: 'theirs', kind: 'plain' },
-        { label: C('Save mine over it'), value: 'mine', kind: 'primary' },
+        { label: t('Keep editing'), value: '', kind: 'plain' },
+        { label: t('Use the newer version'), value: 'theirs', kind: 'plain' },
+        { label: t('Save mine over it'), value: 'mine', kind: 'primary' },
       ],
     );
     if (!choice) return undefined;
@@ -101,7 +101,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     if (!isSaved || shell.state.editor !== editor) return;
     shell.endEditor();
     Object.assign(shell.state, { screen: 'list', tab: 'templates' });
-    shell.notice(C('Template saved. Use it for each new customer.'));
+    shell.notice(t('Template saved. Use it for each new customer.'));
     await shell.reload();
   }
 
@@ -109,7 +109,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     isComplete,
     saveTemplate: () => alone(saveTemplate),
     async saveDraft() {
-      if (await alone(saveDraft)) shell.notice(C('Draft saved.'));
+      if (await alone(saveDraft)) shell.notice(t('Draft saved.'));
     },
     /** Saves, then sends; a failed sending leaves the saved draft in the editor. */
     send: () =>

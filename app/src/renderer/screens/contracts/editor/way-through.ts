@@ -3,30 +3,30 @@
 import { button, h, select as choice } from '../../kits/making/index.ts';
 import type { View } from '../parts.ts';
 import type { Field } from '../records.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import type { Editing } from './editing.ts';
 import { inReadingOrder } from './reading-order.ts';
 
-export const pageOf = ({ page }: Field) => `${C('Page')} ${page + 1}`;
+export const pageOf = ({ page }: Field) => `${t('Page')} ${page + 1}`;
 
 export function wayThrough({ editor, select }: Editing, selectField: (id: string) => void) {
   let all: Field[] = [];
   const at = () => all.findIndex(({ id }) => id === editor.selected);
 
-  const box = choice([], '', { ariaLabel: C('Select field'), class: 'ns-grow' });
+  const box = choice([], '', { ariaLabel: t('Select field'), class: 'ns-grow' });
   box.onchange = () => selectField(all[box.selectedIndex]!.id);
   function step(sign: string, word: string, by: number) {
     const go = () => {
       const to = all[at() + by];
       if (to) selectField(to.id);
     };
-    const made = button(h('span', { ariaHidden: 'true' }, sign), go, { title: C(word), small: true });
-    made.ariaLabel = C(word);
+    const made = button(h('span', { ariaHidden: 'true' }, sign), go, { title: t(word), small: true });
+    made.ariaLabel = t(word);
     return made;
   }
   const up = step('↑', 'Previous field', -1);
   const down = step('↓', 'Next field', 1);
-  const cross = button('', () => select(''), { icon: 'close', title: C('Close field editor'), small: true });
+  const cross = button('', () => select(''), { icon: 'close', title: t('Close field editor'), small: true });
   const node = h('.ct-way', box, up, down, cross);
 
   function update() {

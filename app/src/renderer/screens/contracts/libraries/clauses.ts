@@ -4,7 +4,7 @@ import { check, errNote, muted, textInput, type View } from '../parts.ts';
 import { readingOf } from '../reading.ts';
 import type { Clause } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 const newClause = (): Clause => ({
   id: '',
@@ -27,7 +27,7 @@ export function clausesView(shell: Shell): View {
     () => list.update(),
   );
 
-  const search = input({ type: 'search', placeholder: C('Search'), ariaLabel: C('Search') });
+  const search = input({ type: 'search', placeholder: t('Search'), ariaLabel: t('Search') });
   search.oninput = () => list.update();
   const shown = () =>
     (state.answer ?? []).filter(({ title, category, content }) =>
@@ -45,12 +45,12 @@ export function clausesView(shell: Shell): View {
           h(
             'div',
             h('b', { dir: 'auto' }, clause.title),
-            h('span.muted', ' · ', h('bdi', clause.category), ` · ${C('Revision')} ${clause.revision}`),
+            h('span.muted', ' · ', h('bdi', clause.category), ` · ${t('Revision')} ${clause.revision}`),
           ),
           h('p.ck-lines', { dir: 'auto' }, clause.content),
           h(
             'div',
-            button(C('Open and revisions'), () => open(clause), { kind: 'plain', small: true }),
+            button(t('Open and revisions'), () => open(clause), { kind: 'plain', small: true }),
           ),
         ),
       ),
@@ -79,7 +79,7 @@ export function clausesView(shell: Shell): View {
 
     async function save() {
       if (!clause.title.trim() || !clause.content.trim())
-        return toast(C('Complete all required fields.'), 'error');
+        return toast(t('Complete all required fields.'), 'error');
       await shell.attempt(async () => {
         await api.saveClause(wid, clause);
         close();
@@ -97,22 +97,22 @@ export function clausesView(shell: Shell): View {
       form,
       h(
         '.ns-card.ns-stack',
-        field(C('Clause title'), title),
-        field(C('Category'), category),
-        field(C('Content'), content),
-        check(clause.archived, C('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
+        field(t('Clause title'), title),
+        field(t('Category'), category),
+        field(t('Content'), content),
+        check(clause.archived, t('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
         h(
           '.ns-row',
-          !readOnly && button(C('Save new revision'), save, { kind: 'primary' }),
-          button(C('Close'), close, { kind: 'plain' }),
+          !readOnly && button(t('Save new revision'), save, { kind: 'primary' }),
+          button(t('Close'), close, { kind: 'plain' }),
         ),
         versions.map((version) =>
           h(
             'details.ct-fold',
-            h('summary', `${C('Revision')} ${version.revision}`),
+            h('summary', `${t('Revision')} ${version.revision}`),
             h('p.ck-lines', { dir: 'auto' }, version.content),
             !readOnly &&
-              button(C('Load for editing before saving'), () => take(version), {
+              button(t('Load for editing before saving'), () => take(version), {
                 kind: 'plain',
                 small: true,
               }),
@@ -129,15 +129,15 @@ export function clausesView(shell: Shell): View {
       '.ns-stack',
       h(
         '.ns-row',
-        h('h3.ns-grow', C('Clause library')),
+        h('h3.ns-grow', t('Clause library')),
         shell.canEdit() &&
-          button(C('New clause'), () => open(newClause()), { kind: 'primary', icon: 'plus' }),
+          button(t('New clause'), () => open(newClause()), { kind: 'primary', icon: 'plus' }),
       ),
-      muted(C('Reusable wording with revision history. Library changes do not alter existing documents.')),
+      muted(t('Reusable wording with revision history. Library changes do not alter existing documents.')),
       h(
         '.ct-search',
         search,
-        check(false, C('Archive (place)'), (on) => {
+        check(false, t('Archive (place)'), (on) => {
           isArchive = on;
           close();
           void load();

@@ -6,7 +6,7 @@ import { errNote, loading, textInput, type View } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
 import { readingOf } from '../reading.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { confirmDelete } from './library-box.ts';
 import { validEmail } from './valid-email.ts';
 
@@ -23,8 +23,8 @@ export function contactsView(shell: Shell): View {
 
   const search = input({
     type: 'search',
-    placeholder: C('Search by name or email'),
-    ariaLabel: C('Search by name or email'),
+    placeholder: t('Search by name or email'),
+    ariaLabel: t('Search by name or email'),
   });
   search.oninput = () => list.update();
   const shown = () =>
@@ -46,7 +46,7 @@ export function contactsView(shell: Shell): View {
       if (state.failure) return errNote(state.failure, load);
       const found = shown();
       if (!found) return loading();
-      if (!found.length) return h('p.empty', C('No contacts to display'));
+      if (!found.length) return h('p.empty', t('No contacts to display'));
       return h(
         'ul.ct-lines',
         found.map((contact) =>
@@ -58,8 +58,8 @@ export function contactsView(shell: Shell): View {
               h('.ns-faint', h('bdi', addressOf(contact))),
             ),
             shell.canEdit() && [
-              button('', () => edit(contact), { icon: 'edit', title: C('Edit'), small: true }),
-              button(C('Delete'), () => remove(contact), { small: true }),
+              button('', () => edit(contact), { icon: 'edit', title: t('Edit'), small: true }),
+              button(t('Delete'), () => remove(contact), { small: true }),
             ],
           ),
         ),
@@ -84,7 +84,7 @@ export function contactsView(shell: Shell): View {
         return name.focus();
       }
       if (!validEmail(payload.email)) {
-        why.textContent = C('Enter a valid email address.');
+        why.textContent = t('Enter a valid email address.');
         return email.focus();
       }
       try {
@@ -102,11 +102,11 @@ export function contactsView(shell: Shell): View {
       dialog.close();
       await load();
     }
-    const submit = h('button.primary', { type: 'submit' }, C('Save'));
+    const submit = h('button.primary', { type: 'submit' }, t('Save'));
     const dialog = ctx.host.dialog({
-      title: C(contact ? 'Contacts' : 'New contact'),
-      body: [field(C('Full name'), name), field(C('Email address'), email), why],
-      actions: [button(C('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
+      title: t(contact ? 'Contacts' : 'New contact'),
+      body: [field(t('Full name'), name), field(t('Email address'), email), why],
+      actions: [button(t('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
       onSubmit: () => whileBusy(submit, save),
     });
   }
@@ -117,8 +117,8 @@ export function contactsView(shell: Shell): View {
       '.ns-stack',
       h(
         '.ns-row',
-        h('h3.ns-grow', C('Contacts')),
-        shell.canEdit() && button(C('New contact'), () => edit(), { kind: 'primary', icon: 'plus' }),
+        h('h3.ns-grow', t('Contacts')),
+        shell.canEdit() && button(t('New contact'), () => edit(), { kind: 'primary', icon: 'plus' }),
       ),
       search,
       list.node,

@@ -3,7 +3,7 @@ import { button, fill, h, input, livePart, select } from '../../kits/making/inde
 import { muted } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 interface LibraryOptions {
   kind: 'view';
@@ -25,10 +25,10 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
     () => [items, chosen],
     () => {
       const options = [
-        { value: '', label: C('Choose from library') },
+        { value: '', label: t('Choose from library') },
         ...items.map(({ id, name }) => ({ value: id, label: name })),
       ];
-      const box = select(options, chosen, { ariaLabel: C('Choose from library'), class: 'ns-grow' });
+      const box = select(options, chosen, { ariaLabel: t('Choose from library'), class: 'ns-grow' });
       box.onchange = () => {
         chosen = box.value;
         choice.update();
@@ -36,12 +36,12 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
       const item = items.find(({ id }) => id === chosen);
       return [
         box,
-        button(C('Apply'), () => item && apply(structuredClone(item.payload)), {
+        button(t('Apply'), () => item && apply(structuredClone(item.payload)), {
           kind: 'plain',
           disabled: !item,
         }),
         shell.canEdit() &&
-          button('', () => item && remove(item), { icon: 'trash', title: C('Delete'), disabled: !item }),
+          button('', () => item && remove(item), { icon: 'trash', title: t('Delete'), disabled: !item }),
       ];
     },
   );
@@ -58,8 +58,8 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
 
   const name = input({
     maxLength: 120,
-    placeholder: C('Name for reuse'),
-    ariaLabel: C('Name for reuse'),
+    placeholder: t('Name for reuse'),
+    ariaLabel: t('Name for reuse'),
     class: 'ns-grow',
   });
   async function save() {
@@ -76,11 +76,11 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
 
   fill(
     body,
-    muted(C('Shared with this workspace team. Applying an item creates an editable copy.')),
+    muted(t('Shared with this workspace team. Applying an item creates an editable copy.')),
     choice.node,
-    shell.canEdit() && h('.ns-row', name, button(C('Save to library'), save, { kind: 'plain' })),
+    shell.canEdit() && h('.ns-row', name, button(t('Save to library'), save, { kind: 'plain' })),
   );
 }
 
 export const confirmDelete = ({ ctx }: Shell) =>
-  ctx.confirmDo(C('Delete'), C('Delete from library? Existing documents stay unchanged.'), C('Delete'));
+  ctx.confirmDo(t('Delete'), t('Delete from library? Existing documents stay unchanged.'), t('Delete'));

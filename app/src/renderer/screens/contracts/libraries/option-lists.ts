@@ -4,7 +4,7 @@ import { check, errNote, muted, numberInput, textInput, type View } from '../par
 import { readingOf } from '../reading.ts';
 import type { OptionList } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 /** Revisions in one answer. */
 const PAGE = 50;
@@ -32,26 +32,26 @@ export function optionListsView(shell: Shell): View {
           h(
             'span.meta',
             h('span.name', { dir: 'auto' }, list.title),
-            h('span.sub', `${list.options.length} · ${C('Revision')} ${list.revision}`),
+            h('span.sub', `${list.options.length} · ${t('Revision')} ${list.revision}`),
           ),
           () => open(list.id),
         );
         made.classList.add('list-row');
         return made;
       }),
-      state.answer?.length === 0 && h('p.empty', C('No saved option lists yet.')),
+      state.answer?.length === 0 && h('p.empty', t('No saved option lists yet.')),
     ],
   );
   const overview: HTMLElement = h(
     '.ns-stack',
     h(
       '.ns-row',
-      h('h3.ns-grow', C('Option library')),
+      h('h3.ns-grow', t('Option library')),
       shell.canEdit() &&
-        button(C('New option list'), () => show(newList(), []), { kind: 'primary', icon: 'plus' }),
+        button(t('New option list'), () => show(newList(), []), { kind: 'primary', icon: 'plus' }),
     ),
-    muted(C('Options are copied into this document. Library changes will not alter it.')),
-    check(false, C('Archive (place)'), (on) => {
+    muted(t('Options are copied into this document. Library changes will not alter it.')),
+    check(false, t('Archive (place)'), (on) => {
       isArchive = on;
       void load();
     }),
@@ -105,7 +105,7 @@ function openList(
       title.value = list.title;
       options.value = list.options.join('\n');
       importing.clear();
-      toast(C('Saved'), 'ok');
+      toast(t('Saved'), 'ok');
       versions = await api.optionListVersions(wid, list.id).catch(() => []);
       acts.update();
       history.update();
@@ -117,10 +117,10 @@ function openList(
     () => [list.id, list.archived],
     () =>
       !readOnly && [
-        button(C('Save'), () => save(list), { kind: 'primary' }),
+        button(t('Save'), () => save(list), { kind: 'primary' }),
         !!list.id &&
           button(
-            C(list.archived ? 'Restore' : 'Archive'),
+            t(list.archived ? 'Restore' : 'Archive'),
             () => save({ ...list, archived: !list.archived }),
             {
               kind: 'plain',
@@ -141,34 +141,34 @@ function openList(
       versions.length > 0 &&
       h(
         'details.ct-fold',
-        h('summary', C('Revision history')),
+        h('summary', t('Revision history')),
         h(
           'ul.ct-lines',
           versions.map(({ revision, title: name, options: of }) =>
             h(
               'li',
-              h('span.ns-grow', `${C('Revision')} ${revision} · `, h('bdi', name), ` · ${of.length}`),
+              h('span.ns-grow', `${t('Revision')} ${revision} · `, h('bdi', name), ` · ${of.length}`),
               !readOnly &&
                 revision !== list.revision &&
-                button(C('Restore'), () => save({ revision: list.revision, restore_revision: revision }), {
+                button(t('Restore'), () => save({ revision: list.revision, restore_revision: revision }), {
                   small: true,
                 }),
             ),
           ),
         ),
-        versions.length % PAGE === 0 && button(C('Load earlier revisions'), loadEarlier, { kind: 'plain' }),
+        versions.length % PAGE === 0 && button(t('Load earlier revisions'), loadEarlier, { kind: 'plain' }),
       ),
   );
 
   return h(
     '.ns-stack',
-    h('div', button(C('Back'), back, { small: true })),
-    h('h3', C('Option library')),
-    field(C('Name'), title),
+    h('div', button(t('Back'), back, { small: true })),
+    h('h3', t('Option library')),
+    field(t('Name'), title),
     field(
-      C('One option per line'),
+      t('One option per line'),
       options,
-      C('Enter 1 to 100 distinct options, up to 150 characters each.'),
+      t('Enter 1 to 100 distinct options, up to 150 characters each.'),
     ),
     !readOnly && importing.node,
     acts.node,
@@ -206,27 +206,27 @@ function importPart(shell: Shell, take: (options: string[]) => void) {
     });
 
   const columnField = field(
-    C('Column number'),
+    t('Column number'),
     numberInput(column, 1, 20, (value) => (column = value)),
   );
   const sheetField = field(
-    C('Sheet number'),
+    t('Sheet number'),
     numberInput(sheet, 1, 20, (value) => (sheet = value)),
   );
-  const skip = check(false, C('Skip the header row'), (on) => (skipHeader = on));
+  const skip = check(false, t('Skip the header row'), (on) => (skipHeader = on));
   const part = livePart(
     'ns-stack',
     () => [file?.name, file?.lastModified, found],
     () => [
-      muted(C('Choose a CSV or XLSX file.')),
+      muted(t('Choose a CSV or XLSX file.')),
       h(
         '.ns-row',
-        button(C('Upload a file'), choose, { kind: 'plain', icon: 'file' }),
+        button(t('Upload a file'), choose, { kind: 'plain', icon: 'file' }),
         file && h('bdi', file.name),
       ),
       h('.ct-fields', columnField, /\.xlsx$/i.test(file?.name ?? '') && sheetField),
       skip,
-      h('div', button(C('Preview'), preview, { kind: 'plain', disabled: !file })),
+      h('div', button(t('Preview'), preview, { kind: 'plain', disabled: !file })),
       found && [
         h(
           'ol',
@@ -234,13 +234,13 @@ function importPart(shell: Shell, take: (options: string[]) => void) {
         ),
         h(
           'div',
-          button(C('Replace the draft options'), () => found && take(found), { kind: 'plain' }),
+          button(t('Replace the draft options'), () => found && take(found), { kind: 'plain' }),
         ),
       ],
     ],
   );
   return {
-    node: h('details.ct-fold', h('summary', C('Import option list')), part.node),
+    node: h('details.ct-fold', h('summary', t('Import option list')), part.node),
     clear() {
       found = undefined;
       part.update();

@@ -2,7 +2,7 @@
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { afterTyping, dateInput, follow, muted, section, textInput } from '../parts.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { EMPTY_FILTERS, type Filters } from './query.ts';
 
 const ATTENTION = {
@@ -28,7 +28,7 @@ export function filtersPanel(shell: Shell, change: (changes: { filters: Filters 
   function row(key: keyof Filters, label: string, make: () => HTMLInputElement | HTMLSelectElement) {
     const box = make();
     boxes.set(key, box);
-    return field(C(label), box);
+    return field(t(label), box);
   }
   const date = (key: keyof Filters, label: string) =>
     row(key, label, () => dateInput(state.filters[key], (value) => set(key, value)));
@@ -40,13 +40,13 @@ export function filtersPanel(shell: Shell, change: (changes: { filters: Filters 
     });
   const choice = (key: keyof Filters, label: string, words: Record<string, string>) =>
     row(key, label, () => {
-      const options = Object.entries(words).map(([value, word]) => ({ value, label: C(word) }));
+      const options = Object.entries(words).map(([value, word]) => ({ value, label: t(word) }));
       const box = select(options, state.filters[key]);
       box.onchange = () => set(key, box.value);
       return box;
     });
 
-  const node = section(C('Filter and sort'), (body) => {
+  const node = section(t('Filter and sort'), (body) => {
     body.append(
       h(
         '.ct-fields',
@@ -61,8 +61,8 @@ export function filtersPanel(shell: Shell, change: (changes: { filters: Filters 
       ),
       h(
         '.ns-row',
-        muted(C('Date ranges include the end date and use UTC.')),
-        button(C('Clear follow-up filters'), () => change({ filters: EMPTY_FILTERS })),
+        muted(t('Date ranges include the end date and use UTC.')),
+        button(t('Clear follow-up filters'), () => change({ filters: EMPTY_FILTERS })),
       ),
     );
   });

@@ -5,7 +5,7 @@ import { libraryBox } from '../libraries/library-box.ts';
 import { afterTyping, check, errNote, follow, loading, muted, section, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
 import { STATES, statusLabel } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { filtersPanel } from './filters.ts';
 import { EMPTY_FILTERS, isFiltered, type Filters } from './query.ts';
 import { bulkPanel, evidencePanel, selectToggle } from './selecting.ts';
@@ -39,7 +39,7 @@ export function listView(shell: Shell): View {
       const all = Object.values(stats).reduce((sum, count) => sum + count, 0);
       const further = FURTHER.filter((one) => archived || stats[one] || one === status);
       const items = [
-        ...MAIN.map(([key, word]) => [key, C(word)] as const),
+        ...MAIN.map(([key, word]) => [key, t(word)] as const),
         ...further.map((one) => [one, statusLabel(one)] as const),
       ];
       const bar = tabs(
@@ -58,8 +58,8 @@ export function listView(shell: Shell): View {
   const search = input({
     type: 'search',
     value: state.search,
-    placeholder: C('Search by signer, contract, phone or email'),
-    ariaLabel: C('Search contracts'),
+    placeholder: t('Search by signer, contract, phone or email'),
+    ariaLabel: t('Search contracts'),
   });
   const searchLater = afterTyping(ctx.later, 250, () => {
     if (state.search !== search.value) change({ search: search.value });
@@ -71,7 +71,7 @@ export function listView(shell: Shell): View {
     () => state.view,
     () =>
       (['table', 'cards'] as const).map((view) => {
-        const word = C(view === 'table' ? 'Table' : 'Rows');
+        const word = t(view === 'table' ? 'Table' : 'Rows');
         const made = button(word, () => shell.setLayout(view), { small: true });
         made.ariaPressed = String(state.view === view);
         return made;
@@ -79,7 +79,7 @@ export function listView(shell: Shell): View {
   );
 
   const filters = filtersPanel(shell, change);
-  const views = section(C('Saved team views'), (body) =>
+  const views = section(t('Saved team views'), (body) =>
     libraryBox(shell, body, {
       kind: 'view',
       current: () => ({
@@ -104,19 +104,19 @@ export function listView(shell: Shell): View {
   const { paths } = shell.api;
   const bulk = selectToggle(shell, 'bulk', 'Bulk actions');
   const evidence = selectToggle(shell, 'evidence', 'Select contracts to download');
-  const exports = section(C('Export and downloads'), (body) => {
+  const exports = section(t('Export and downloads'), (body) => {
     body.append(
       h(
         '.ns-row',
-        button(C('Export CSV'), () =>
+        button(t('Export CSV'), () =>
           shell.saveTable(paths.list(state.wid, shell.listQuery()), 'contracts.csv'),
         ),
-        button(C('Export signer answers'), () =>
+        button(t('Export signer answers'), () =>
           shell.saveTable(paths.answers(state.wid, shell.listQuery()), 'contract-answers.csv'),
         ),
         evidence.node,
       ),
-      muted(C('Contracts load in batches of 100. CSV export includes up to 10,000.')),
+      muted(t('Contracts load in batches of 100. CSV export includes up to 10,000.')),
     );
   });
 
@@ -125,8 +125,8 @@ export function listView(shell: Shell): View {
     () => [shell.canEdit(), shell.canSend(), state.archived, !!state.search || isFiltered(state.filters)],
     () => [
       (shell.canEdit() || shell.canSend()) && bulk.node,
-      check(state.archived, C('Show archived contracts'), (archived) => change({ archived, status: '' })),
-      (state.search || isFiltered(state.filters)) && button(C('Clear all filters'), clearFilters),
+      check(state.archived, t('Show archived contracts'), (archived) => change({ archived, status: '' })),
+      (state.search || isFiltered(state.filters)) && button(t('Clear all filters'), clearFilters),
     ],
   );
 
@@ -168,7 +168,7 @@ export function listView(shell: Shell): View {
     ],
     () => {
       if (isShown().length)
-        return state.more && h('.ct-more', button(C('Load more contracts'), loadMore, { kind: 'plain' }));
+        return state.more && h('.ct-more', button(t('Load more contracts'), loadMore, { kind: 'plain' }));
       if (state.loading) return loading();
       return !state.listError && emptyState();
     },
@@ -176,20 +176,20 @@ export function listView(shell: Shell): View {
 
   function emptyState() {
     const empty = (title: string, text: string, ...acts: (Node | false)[]) =>
-      h('.empty', h('strong', C(title)), h('p', C(text)), h('.ns-row', acts));
+      h('.empty', h('strong', t(title)), h('p', t(text)), h('.ns-row', acts));
     if (state.search || state.status || isFiltered(state.filters))
       return empty(
         'No matching contracts',
         'Try another search or clear the filters.',
-        button(C('Clear all filters'), clearFilters, { kind: 'plain' }),
+        button(t('Clear all filters'), clearFilters, { kind: 'plain' }),
       );
     if (state.archived) return empty('Your archive is empty', 'Contracts you archive will appear here.');
     return empty(
       'Your next agreement starts here',
       'Upload a document or start from a reusable template.',
       shell.canEdit() &&
-        button(C('New contract'), () => openEditor(shell, { mode: 'new' }), { kind: 'primary' }),
-      shell.canEdit() && button(C('Browse templates'), () => shell.goTab('templates'), { kind: 'plain' }),
+        button(t('New contract'), () => openEditor(shell, { mode: 'new' }), { kind: 'primary' }),
+      shell.canEdit() && button(t('Browse templates'), () => shell.goTab('templates'), { kind: 'plain' }),
     );
   }
 

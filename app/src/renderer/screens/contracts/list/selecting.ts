@@ -4,7 +4,7 @@ import { errorWords } from '../errors.ts';
 import { muted, pill, type View } from '../parts.ts';
 import type { BulkAnswer } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export const MOST = { bulk: 50, evidence: 20 };
 
@@ -18,7 +18,7 @@ export function selectToggle(shell: Shell, kind: 'bulk' | 'evidence', word: stri
     state.selecting = next;
     shell.draw();
   }
-  return livePart('', isOn, () => button(C(isOn() ? 'Finish selection' : word), toggle, { kind: 'plain' }));
+  return livePart('', isOn, () => button(t(isOn() ? 'Finish selection' : word), toggle, { kind: 'plain' }));
 }
 
 const ACTIONS = { remind: 'Send reminder', archive: 'Archive', unarchive: 'Restore from archive' };
@@ -29,9 +29,9 @@ export function bulkPanel(shell: Shell): View {
     act === 'remind' ? shell.canSend() : shell.canEdit(),
   );
   const box = select(
-    offered.map(([value, word]) => ({ value, label: C(word) })),
+    offered.map(([value, word]) => ({ value, label: t(word) })),
     offered[0]?.[0],
-    { ariaLabel: C('Bulk actions') },
+    { ariaLabel: t('Bulk actions') },
   );
   /** With the contracts that it speaks of: only those can be acted on. */
   let result: (BulkAnswer & { ids: string[] }) | undefined;
@@ -57,9 +57,9 @@ export function bulkPanel(shell: Shell): View {
     'ns-row',
     () => [...state.chosen],
     () => [
-      h('span', `${C('Selected')}: ${state.chosen.size}/${MOST.bulk}`),
-      button(C('Preview action'), () => run(false), { kind: 'plain', disabled: !state.chosen.size }),
-      button(C('Finish selection'), () => {
+      h('span', `${t('Selected')}: ${state.chosen.size}/${MOST.bulk}`),
+      button(t('Preview action'), () => run(false), { kind: 'plain', disabled: !state.chosen.size }),
+      button(t('Finish selection'), () => {
         shell.endSelection();
         shell.draw();
       }),
@@ -75,10 +75,10 @@ export function bulkPanel(shell: Shell): View {
     () => {
       if (!result) return null;
       const { preview, items } = result;
-      const done = C(box.value === 'remind' ? 'Queued for delivery' : 'Updated');
+      const done = t(box.value === 'remind' ? 'Queued for delivery' : 'Updated');
       return [
         muted(
-          C(
+          t(
             preview
               ? 'Review the list and recipients before confirming. Eligibility is checked again when executed.'
               : 'The action finished. Each contract shows its own result.',
@@ -90,13 +90,13 @@ export function bulkPanel(shell: Shell): View {
             h(
               'li',
               h('span.ns-grow', h('b', { dir: 'auto' }, title), ' ', h('span.muted', recipients.join(', '))),
-              error ? pill(errorWords(error), 'bad') : pill(preview ? C('Ready') : done, 'ok'),
+              error ? pill(errorWords(error), 'bad') : pill(preview ? t('Ready') : done, 'ok'),
             ),
           ),
         ),
-        preview && !isPreviewed() && muted(C('The selection has changed. Preview the action again.')),
+        preview && !isPreviewed() && muted(t('The selection has changed. Preview the action again.')),
         preview &&
-          button(C('Confirm and run'), () => run(true), {
+          button(t('Confirm and run'), () => run(true), {
             kind: 'primary',
             disabled: !isPreviewed() || !items.some(({ eligible }) => eligible),
           }),
@@ -112,7 +112,7 @@ export function bulkPanel(shell: Shell): View {
   return {
     node: h(
       'section.ns-card.ns-stack',
-      { ariaLabel: C('Bulk actions') },
+      { ariaLabel: t('Bulk actions') },
       h('.ns-row', box, count.node),
       answer,
     ),
@@ -129,7 +129,7 @@ export function evidencePanel(shell: Shell): View {
       h(
         '.ns-row',
         button(
-          `${C('Download selected evidence')} (${state.chosen.size})`,
+          `${t('Download selected evidence')} (${state.chosen.size})`,
           () =>
             shell.save(api.paths.evidenceOfMany(state.wid), 'contracts-evidence.zip', {
               envelope_ids: [...state.chosen],
@@ -137,13 +137,13 @@ export function evidencePanel(shell: Shell): View {
           { kind: 'primary', disabled: !state.chosen.size },
         ),
         state.chosen.size > 0 &&
-          button(C('Clear selection'), () => {
+          button(t('Clear selection'), () => {
             state.chosen = new Set();
             shell.draw();
           }),
       ),
       muted(
-        C(
+        t(
           'Up to 20 completed contracts, 100 MiB total. Each contract has a separate ZIP with originals, signed documents and evidence.',
         ),
       ),

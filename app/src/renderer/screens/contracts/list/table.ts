@@ -7,7 +7,7 @@ import { contractFiles, knownNames, signers } from '../readings.ts';
 import type { Contract } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { MOST } from './selecting.ts';
 
 const WEEK = 604_800_000;
@@ -30,16 +30,16 @@ export function contractTable(shell: Shell) {
   function drawHead() {
     const isOldest = state.filters.sort === 'oldest';
     changedHead([isOldest, !!state.selecting], () => {
-      const sort = button(`${C('Sent')} ${isOldest ? '↑' : '↓'}`, sortOther, {
-        title: C(isOldest ? 'Newest first' : 'Oldest first'),
+      const sort = button(`${t('Sent')} ${isOldest ? '↑' : '↓'}`, sortOther, {
+        title: t(isOldest ? 'Newest first' : 'Oldest first'),
         small: true,
       });
-      const cells = [C('Signer'), C('Document'), C('Status'), sort, C('Signed')];
+      const cells = [t('Signer'), t('Document'), t('Status'), sort, t('Signed')];
       fill(
         headRow,
-        state.selecting && h('th', { scope: 'col', ariaLabel: C('Selected') }),
+        state.selecting && h('th', { scope: 'col', ariaLabel: t('Selected') }),
         cells.map((cell) => h('th', { scope: 'col' }, cell)),
-        h('th', { scope: 'col', ariaLabel: C('Actions') }),
+        h('th', { scope: 'col', ariaLabel: t('Actions') }),
       );
     });
   }
@@ -136,13 +136,13 @@ function cellsOf(contract: Contract) {
     progress: !active
       ? ''
       : people.length > 1 && signed
-        ? C('{done} of {total} have signed.', { done: signed, total: people.length })
+        ? t('{done} of {total} have signed.', { done: signed, total: people.length })
         : opened_at
-          ? C('Opened {when}', { when: relative(opened_at) })
+          ? t('Opened {when}', { when: relative(opened_at) })
           : opened_at === null
-            ? C('Not opened yet')
+            ? t('Not opened yet')
             : '',
-    expires: left > 0 && left < WEEK ? C('Link expires {when}', { when: relative(expires_at) }) : '',
+    expires: left > 0 && left < WEEK ? t('Link expires {when}', { when: relative(expires_at) }) : '',
     sent: day(created_at),
     sentAt: dayTime(created_at),
     ago: active ? relative(created_at) : '',
@@ -169,7 +169,7 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
         cells.reference && h('bdi', cells.reference),
         cells.folder && h('bdi', cells.folder),
         cells.tags.map((tag) => pill(tag)),
-        cells.followUp && h('span', `${C('Follow-up date')}: `, h('bdi', cells.followUp)),
+        cells.followUp && h('span', `${t('Follow-up date')}: `, h('bdi', cells.followUp)),
       ),
     ),
     h(
@@ -187,15 +187,15 @@ function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof c
     h(
       'td.ct-acts',
       status === 'completed' && [
-        button(C('View signed document'), open, { small: true }),
-        button(C('Download'), () => downloadSigned(shell, id), {
+        button(t('View signed document'), open, { small: true }),
+        button(t('Download'), () => downloadSigned(shell, id), {
           small: true,
-          title: C('Download signed document'),
+          title: t('Download signed document'),
         }),
       ],
       isActive(contract) &&
         shell.canSend() &&
-        button(C('Signing link'), () => shell.openDetail(id, { share: true }), { small: true, icon: 'link' }),
+        button(t('Signing link'), () => shell.openDetail(id, { share: true }), { small: true, icon: 'link' }),
     ),
   ];
 }

@@ -2,7 +2,7 @@
 import { openAddress } from '../../host/index.ts';
 import { button, h } from '../../kits/making/index.ts';
 import type { Annotation } from '../records.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { styleOf } from './geometry.ts';
 import type { Pictures } from './page-pictures.ts';
 
@@ -50,8 +50,8 @@ export function pageLoader(pictures: Pictures) {
         picture.src = await pictures(file, page);
         await picture.decode();
       } catch {
-        const retry = button(C('Retry'), load, { kind: 'plain', small: true });
-        trouble.replaceChildren(h('p', { role: 'alert' }, C('This page couldn’t be shown.')), retry);
+        const retry = button(t('Retry'), load, { kind: 'plain', small: true });
+        trouble.replaceChildren(h('p', { role: 'alert' }, t('This page couldn’t be shown.')), retry);
         return;
       }
       const shape = `${picture.naturalWidth} / ${picture.naturalHeight}`;

@@ -7,7 +7,7 @@ import { muted } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { RowAnswer } from '../routes.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { parseCsv, type Sheet } from './csv-reader.ts';
 import { csvEntries, csvExample, csvTargets, firstMapping, type Mapping, type Target } from './mapping.ts';
 
@@ -77,7 +77,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
     return h(
       'ol.ct-steps',
       ['Upload', 'Map columns', 'Review and create'].map((word, at) =>
-        h('li', { 'aria-current': at === current && 'step', class: at === current && 'done' }, C(word)),
+        h('li', { 'aria-current': at === current && 'step', class: at === current && 'done' }, t(word)),
       ),
     );
   }
@@ -85,25 +85,25 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const uploadView = () => [
     h(
       '.ns-row',
-      button(C('Upload CSV spreadsheet'), upload, { kind: 'plain', icon: 'file', disabled: !canMake() }),
-      button(C('Download sample spreadsheet'), sample),
+      button(t('Upload CSV spreadsheet'), upload, { kind: 'plain', icon: 'file', disabled: !canMake() }),
+      button(t('Download sample spreadsheet'), sample),
     ),
-    muted(C('Save an Excel sheet as CSV. Up to 200 customers per file.')),
+    muted(t('Save an Excel sheet as CSV. Up to 200 customers per file.')),
   ];
 
   function labelOf({ kind, label }: Target): string {
-    if (kind === 'title') return C('Contract title (optional)');
-    return `${label} · ${C({ name: 'Name', email: 'Email', field: 'Field value' }[kind])}`;
+    if (kind === 'title') return t('Contract title (optional)');
+    return `${label} · ${t({ name: 'Name', email: 'Email', field: 'Field value' }[kind])}`;
   }
 
   function mappingView({ headers, rows }: Sheet) {
     const isReady = !!work.preview && work.preview.rows.every(({ error }) => !error);
     const options = [
-      { value: '', label: C('No column') },
+      { value: '', label: t('No column') },
       ...headers.map((header, at) => ({ value: String(at), label: `${at + 1}. ${header}` })),
     ];
     return [
-      h('p', C('customers in file', { n: rows.length })),
+      h('p', t('customers in file', { n: rows.length })),
       h(
         '.ct-fields',
         targets().map((target) => {
@@ -115,32 +115,32 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
             work.requestKey = newId();
             part.update();
           };
-          const example = chosen && `${C('Example')}: ${rows[0]?.[Number(chosen)] ?? ''}`;
+          const example = chosen && `${t('Example')}: ${rows[0]?.[Number(chosen)] ?? ''}`;
           return field(labelOf(target), box, example || undefined);
         }),
       ),
       work.preview && (isReady ? readyRows(work.preview.rows) : refusedRows(work.preview.rows)),
       h(
         '.ns-row',
-        button(C('Replace file'), () => begin(), { kind: 'plain' }),
+        button(t('Replace file'), () => begin(), { kind: 'plain' }),
         isReady
-          ? button(C('Create drafts'), create, { kind: 'primary', disabled: !canMake() })
-          : button(C('Validate all rows'), validate, { kind: 'primary', disabled: !canMake() }),
+          ? button(t('Create drafts'), create, { kind: 'primary', disabled: !canMake() })
+          : button(t('Validate all rows'), validate, { kind: 'primary', disabled: !canMake() }),
       ),
     ];
   }
 
   const readyRows = (rows: RowAnswer[]) => [
-    h('p.ck-ok', C('All rows are validated and ready to create drafts.')),
+    h('p.ck-ok', t('All rows are validated and ready to create drafts.')),
     h(
       'ul.ct-lines',
       rows.slice(0, 5).map(({ index, title }) => h('li', `${index + 1}. `, h('bdi', title))),
     ),
   ];
   /** As the spreadsheet numbers them: the first customer is in row 2. */
-  const rowName = (index: number) => `${C('Row')} ${index + 2}:`;
+  const rowName = (index: number) => `${t('Row')} ${index + 2}:`;
   const refusedRows = (rows: RowAnswer[]) => [
-    h('p.ck-warn', C('Correct the indicated rows in the file and upload it again.')),
+    h('p.ck-warn', t('Correct the indicated rows in the file and upload it again.')),
     h(
       'ul.ct-lines',
       rows
@@ -150,7 +150,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   ];
 
   const resultsView = (rows: RowAnswer[]) => [
-    h('h4', C('Creation results')),
+    h('h4', t('Creation results')),
     h(
       'ul.ct-lines',
       rows.map(({ index, id, error }) =>
@@ -158,13 +158,13 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
           'li',
           rowName(index),
           ' ',
-          id ? button(C('Open draft'), () => shell.openDetail(id), { small: true }) : errorWords(error),
+          id ? button(t('Open draft'), () => shell.openDetail(id), { small: true }) : errorWords(error),
         ),
       ),
     ),
     h(
       'div',
-      button(C('Upload another spreadsheet'), () => begin(), { kind: 'plain' }),
+      button(t('Upload another spreadsheet'), () => begin(), { kind: 'plain' }),
     ),
   ];
 
@@ -172,7 +172,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
     'ns-stack',
     () => [work.sheet, work.mapping, work.preview, work.results, canMake()],
     () => [
-      muted(C('Each row creates a separate draft. Invitations are never sent automatically.')),
+      muted(t('Each row creates a separate draft. Invitations are never sent automatically.')),
       steps(),
       work.results ? resultsView(work.results) : work.sheet ? mappingView(work.sheet) : uploadView(),
     ],

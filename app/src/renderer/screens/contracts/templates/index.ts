@@ -6,7 +6,7 @@ import { copyLine } from '../copy-line.ts';
 import { check, errNote, liveRows, loading, muted, section, type View } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { bulkWizard } from './bulk.ts';
 import { intakeForm } from './intake.ts';
 import { versionsView } from './versions.ts';
@@ -16,14 +16,14 @@ export function templatesView(shell: Shell): View {
   const search = input({
     type: 'search',
     value: state.templateSearch,
-    placeholder: C('Search templates'),
-    ariaLabel: C('Search templates'),
+    placeholder: t('Search templates'),
+    ariaLabel: t('Search templates'),
   });
   search.oninput = () => {
     state.templateSearch = search.value;
     update();
   };
-  const archived = check(state.templateArchived, C('Archived templates'), (on) => {
+  const archived = check(state.templateArchived, t('Archived templates'), (on) => {
     state.templateArchived = on;
     void shell.reload();
   });
@@ -52,7 +52,7 @@ export function templatesView(shell: Shell): View {
       if (!state.templateSearch)
         return h(
           'p.empty',
-          C('Open a contract and save it as a template to reuse its fields and signing order.'),
+          t('Open a contract and save it as a template to reuse its fields and signing order.'),
         );
       const clear = () => {
         state.templateSearch = search.value = '';
@@ -61,8 +61,8 @@ export function templatesView(shell: Shell): View {
       };
       return h(
         '.empty',
-        h('strong', C('No matching templates')),
-        button(C('Clear search'), clear, { kind: 'plain', small: true }),
+        h('strong', t('No matching templates')),
+        button(t('Clear search'), clear, { kind: 'plain', small: true }),
       );
     },
   );
@@ -98,35 +98,35 @@ function templateCard(shell: Shell, id: string) {
     () => {
       const { name, archived, spec } = latest;
       const count = joined(
-        C('roles', { n: spec.recipients.length }),
-        C('documents', { n: spec.documents.length }),
+        t('roles', { n: spec.recipients.length }),
+        t('documents', { n: spec.documents.length }),
       );
       return [
         h('div', h('h3', { dir: 'auto' }, name), h('.ns-faint', count)),
         h(
           '.ns-row',
-          button(C('Use template'), () => openEditor(shell, { mode: 'template', template: latest }), {
+          button(t('Use template'), () => openEditor(shell, { mode: 'template', template: latest }), {
             kind: 'primary',
             disabled: !shell.canEdit() || archived,
           }),
           shell.canEdit() &&
-            button(C(archived ? 'Restore from archive' : 'Archive'), archive, { kind: 'plain' }),
+            button(t(archived ? 'Restore from archive' : 'Archive'), archive, { kind: 'plain' }),
         ),
       ];
     },
   );
 
-  const inventory = section(C("What's in this template?"), (body) => showInventory(shell, template(), body));
+  const inventory = section(t("What's in this template?"), (body) => showInventory(shell, template(), body));
   const versions = versionsView(shell, template);
   const intake = livePart(
     '',
     () => shell.canAdmin() && !latest.archived,
     () =>
       shell.canAdmin() && !latest.archived
-        ? section(C('Public signing link'), (body) => intakeForm(shell, template, body))
+        ? section(t('Public signing link'), (body) => intakeForm(shell, template, body))
         : null,
   );
-  const bulk = section(C('Contracts from a customer spreadsheet'), (body) =>
+  const bulk = section(t('Contracts from a customer spreadsheet'), (body) =>
     body.append(bulkWizard(shell, template)),
   );
   return {
@@ -147,9 +147,9 @@ function templateCard(shell: Shell, id: string) {
 async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLElement) {
   const { revision, fields, roles, documents, option_lists, usage } = await shell.api.inventory(id);
   const counts = [
-    `${C('Revision')}: ${revision}`,
-    `${C('Fields')}: ${fields}`,
-    `${C('Recipients')}: ${roles}`,
+    `${t('Revision')}: ${revision}`,
+    `${t('Fields')}: ${fields}`,
+    `${t('Recipients')}: ${roles}`,
   ];
   body.append(
     h('p', counts.join(' · ')),
@@ -162,13 +162,13 @@ async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLEle
           button(h('bdi', file.name), () => shell.save(shell.api.paths.source(file.id), file.name), {
             small: true,
           }),
-          h('span.ns-faint', C('pages', { n: file.pages })),
+          h('span.ns-faint', t('pages', { n: file.pages })),
         ),
       ),
     ),
-    ...(option_lists ? [h('p', `${C('Option lists')}: ${option_lists}`)] : []),
+    ...(option_lists ? [h('p', `${t('Option lists')}: ${option_lists}`)] : []),
     muted(
-      C(
+      t(
         'Contracts with recorded origins in this template, up to the latest 100. Older contracts without origin records are not counted.',
       ),
     ),
@@ -178,7 +178,7 @@ async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLEle
         h(
           'li',
           button(h('bdi', one.title), () => shell.openDetail(one.id), { small: true }),
-          h('span.ns-faint', `${C('Revision')} ${one.revision}`),
+          h('span.ns-faint', `${t('Revision')} ${one.revision}`),
         ),
       ),
     ),

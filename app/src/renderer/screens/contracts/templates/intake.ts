@@ -3,7 +3,7 @@ import { button, copyText, field, h, input, livePart, toast } from '../../kits/m
 import { check, muted, textInput } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 
 export async function intakeForm({ api, attempt }: Shell, template: () => Template, body: HTMLElement) {
   const { id, name } = template();
@@ -20,8 +20,8 @@ export async function intakeForm({ api, attempt }: Shell, template: () => Templa
       box.onfocus = () => box.select();
       return h(
         '.ct-inline',
-        field(C('Public signing intake'), box),
-        button(C('Copy'), () => copyText(saved.url), { kind: 'plain', icon: 'copy' }),
+        field(t('Public signing intake'), box),
+        button(t('Copy'), () => copyText(saved.url), { kind: 'plain', icon: 'copy' }),
       );
     },
   );
@@ -33,24 +33,24 @@ export async function intakeForm({ api, attempt }: Shell, template: () => Templa
         template_revision: template().revision,
         public_title: title.value,
       });
-      toast(C('Saved'), 'ok');
+      toast(t('Saved'), 'ok');
       link.update();
     });
   body.append(
     muted(
-      C(
+      t(
         'Each applicant receives a separate contract and verifies their email before viewing it. Disabling stops new requests without cancelling existing contracts.',
       ),
     ),
-    check(enabled, C('Allow anyone with the link to request a signing contract'), (on) => (enabled = on)),
+    check(enabled, t('Allow anyone with the link to request a signing contract'), (on) => (enabled = on)),
     field(
-      C('Public title'),
+      t('Public title'),
       title,
-      C(
+      t(
         'Saving publishes the current template version. Later template changes require saving these settings again.',
       ),
     ),
-    h('div', button(C('Save link settings'), save, { kind: 'primary' })),
+    h('div', button(t('Save link settings'), save, { kind: 'primary' })),
     link.node,
   );
 }

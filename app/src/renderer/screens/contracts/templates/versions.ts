@@ -6,7 +6,7 @@ import { muted, section } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { COMPARE, typeLabel, wordIn } from '../tables.ts';
-import { C } from '../words.ts';
+import { t } from '../words.ts';
 import { compareSpecs, valueText, type Change } from './compare.ts';
 
 export function versionsView(shell: Shell, template: () => Template) {
@@ -42,14 +42,14 @@ export function versionsView(shell: Shell, template: () => Template) {
         const changes = compared.get(revision);
         return h(
           '.ns-card.ns-stack',
-          h('h4', `${C('Revision')} ${revision} · `, h('bdi', name)),
+          h('h4', `${t('Revision')} ${revision} · `, h('bdi', name)),
           isOther &&
             h(
               '.ns-row',
               shell.canEdit() &&
                 !template().archived &&
-                button(C('Restore as new revision'), () => restore(revision), { kind: 'plain', small: true }),
-              button(C('Compare with current revision'), () => compare(revision), {
+                button(t('Restore as new revision'), () => restore(revision), { kind: 'plain', small: true }),
+              button(t('Compare with current revision'), () => compare(revision), {
                 kind: 'plain',
                 small: true,
               }),
@@ -63,7 +63,7 @@ export function versionsView(shell: Shell, template: () => Template) {
     '',
     () => [shell.canEdit(), template().archived],
     () =>
-      button(C('Edit template'), () => openEditor(shell, { mode: 'template-edit', template: template() }), {
+      button(t('Edit template'), () => openEditor(shell, { mode: 'template-edit', template: template() }), {
         kind: 'plain',
         icon: 'edit',
         small: true,
@@ -73,15 +73,15 @@ export function versionsView(shell: Shell, template: () => Template) {
 
   let known = template().revision;
   let isLoaded = false;
-  const node = section(C('Edit template and revisions'), async (body) => {
+  const node = section(t('Edit template and revisions'), async (body) => {
     await load();
     isLoaded = true;
     body.append(
-      muted(C('Template changes apply to new contracts only. Restoring creates a new revision.')),
+      muted(t('Template changes apply to new contracts only. Restoring creates a new revision.')),
       h(
         '.ns-row',
         edit.node,
-        button(C('Revision history'), () => shell.attempt(load), {
+        button(t('Revision history'), () => shell.attempt(load), {
           kind: 'plain',
           icon: 'refresh',
           small: true,
@@ -104,28 +104,28 @@ export function versionsView(shell: Shell, template: () => Template) {
   };
 }
 
-const wordOf = (name: string) => wordIn(COMPARE, name) ?? C('Field setting');
+const wordOf = (name: string) => wordIn(COMPARE, name) ?? t('Field setting');
 const KINDS = { added: 'Added', removed: 'Removed', changed: 'Changed' };
 
 function comparison(changes: Change[]): Child {
   return h(
     '.ct-compare.ns-stack',
     muted(
-      C(
+      t(
         'Compares fields and settings only. This is not legal review or comparison of text inside PDF files.',
       ),
     ),
-    !changes.length && h('p', C('No field or setting differences.')),
+    !changes.length && h('p', t('No field or setting differences.')),
     changes.map(({ area, kind = 'changed', label, keys, before, after }) =>
       h(
         'div',
         h('b', wordOf(area), label && [': ', h('bdi', label)]),
-        ` · ${C(KINDS[kind])}`,
-        area === 'documents' && h('p', C('Open and review the new source document.')),
+        ` · ${t(KINDS[kind])}`,
+        area === 'documents' && h('p', t('Open and review the new source document.')),
         keys.map((key) => {
           const [old, now] = [before, after].map((item) => valueText(key, item[key], typeLabel));
           const line =
-            old === undefined ? C('Changed') : [h('del', { dir: 'auto' }, old), arrow(), h('bdi', now)];
+            old === undefined ? t('Changed') : [h('del', { dir: 'auto' }, old), arrow(), h('bdi', now)];
           return h('.ns-faint', `${wordOf(key)}: `, line);
         }),
       ),

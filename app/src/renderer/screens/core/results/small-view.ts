@@ -1,5 +1,5 @@
 // A result small enough for a tile: a picture, a playing film, the opening of a document, a page as it looks now.
-import { md } from '../../../shared/md/md.ts';
+import { md } from '../../../shared/screen-markdown/md.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { sceneOf } from '../board/scenes.ts';

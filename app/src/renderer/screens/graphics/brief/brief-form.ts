@@ -15,7 +15,7 @@ import { addOwnConcept, generateBlocks } from '../concepts.ts';
 import { attachReference, removeReference } from '../reference.ts';
 import type { Studio } from '../studio.ts';
 import { DEFAULT_BLOCKS, MAX_BLOCKS, REFERENCE_TYPES, referenceTypeOf } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { choiceGrid, placementGrid, vibePicker } from './choices.ts';
 import { landingSection } from './landing.ts';
 
@@ -28,7 +28,7 @@ export function briefForm(studio: Studio): HTMLElement {
   const goal = textarea({
     rows: 5,
     class: 'gr-goal',
-    placeholder: T('cr_gr_goal_ph'),
+    placeholder: t('cr_gr_goal_ph'),
     oninput() {
       const wasBlank = !work.form.goal.trim();
       work.form.goal = goal.value;
@@ -53,11 +53,11 @@ export function briefForm(studio: Studio): HTMLElement {
     },
   });
   const type = choiceGrid(
-    W('creativeGen.field.referenceType'),
+    t('w:creativeGen.field.referenceType'),
     REFERENCE_TYPES.map(({ id }) => ({
       id,
-      title: W(`creativeGen.referenceType.${id}.label`),
-      hint: W(`creativeGen.referenceType.${id}.description`),
+      title: t(`w:creativeGen.referenceType.${id}.label`),
+      hint: t(`w:creativeGen.referenceType.${id}.description`),
     })),
     () => work.form.referenceType,
     (id) => {
@@ -73,7 +73,7 @@ export function briefForm(studio: Studio): HTMLElement {
   const attach = button('', () => attachReference(studio), { kind: 'plain', icon: 'image' });
   const attachLabel = attach.appendChild(h('span'));
 
-  const addOwn = button(T('cr_gr_add_direct'), () => addOwnConcept(studio), { icon: 'plus' });
+  const addOwn = button(t('cr_gr_add_direct'), () => addOwnConcept(studio), { icon: 'plus' });
   const review = button('', () => generateBlocks(studio, false), { kind: 'plain' });
   const now = button('', () => generateBlocks(studio, true), { kind: 'primary' });
   const [reviewChanged, nowChanged] = [whenDifferent(), whenDifferent()];
@@ -96,16 +96,16 @@ export function briefForm(studio: Studio): HTMLElement {
         review,
         isReviewing
           ? [
-              W('creativeGen.action.generatingPrompts'),
+              t('w:creativeGen.action.generatingPrompts'),
               ` ${concepts.done}/${concepts.count}`,
               concepts.elapsed > 0 && ` · ${Math.floor(concepts.elapsed)}s`,
             ]
-          : W('creativeGen.action.createPrompts'),
+          : t('w:creativeGen.action.createPrompts'),
       ),
     );
     const isMaking = !!concepts?.thenImages || !!queue;
     nowChanged(isMaking, () =>
-      fill(now, isMaking ? T('cr_gr_generating_images') : W('creativeGen.action.generateImagesNow')),
+      fill(now, isMaking ? t('cr_gr_generating_images') : t('w:creativeGen.action.generateImagesNow')),
     );
   }
 
@@ -114,8 +114,8 @@ export function briefForm(studio: Studio): HTMLElement {
     const type = referenceTypeOf(work.form.referenceType).id;
     const isUpload = !!assetId;
     referenceChanged([url, assetId, dataUrl.length, type], () => {
-      attachLabel.textContent = W(
-        isUpload || url ? 'creativeGen.action.replaceImage' : 'creativeGen.action.uploadImage',
+      attachLabel.textContent = t(
+        isUpload || url ? 'w:creativeGen.action.replaceImage' : 'w:creativeGen.action.uploadImage',
       );
       fill(
         reference,
@@ -127,16 +127,19 @@ export function briefForm(studio: Studio): HTMLElement {
                 h(
                   'strong',
                   { dir: 'auto' },
-                  name || W(url ? 'creativeGen.reference.websiteImage' : 'creativeGen.reference.referenceImage'),
+                  name ||
+                    t(
+                      url ? 'w:creativeGen.reference.websiteImage' : 'w:creativeGen.reference.referenceImage',
+                    ),
                 ),
                 h(
                   'p.ns-faint',
-                  W(isUpload ? 'creativeGen.reference.attached' : 'creativeGen.reference.fromLanding'),
+                  t(isUpload ? 'w:creativeGen.reference.attached' : 'w:creativeGen.reference.fromLanding'),
                 ),
               ),
               button('', () => studio.isBusy() || removeReference(studio), {
                 icon: 'close',
-                title: W('creativeGen.action.removeImage'),
+                title: t('w:creativeGen.action.removeImage'),
                 small: true,
               }),
             ]
@@ -144,11 +147,11 @@ export function briefForm(studio: Studio): HTMLElement {
               'div',
               h(
                 'strong',
-                W('creativeGen.upload.title', {
-                  type: W(`creativeGen.referenceType.${type}.labelLower`),
+                t('w:creativeGen.upload.title', {
+                  type: t(`w:creativeGen.referenceType.${type}.labelLower`),
                 }),
               ),
-              h('p.ns-faint', W('creativeGen.upload.subtitle')),
+              h('p.ns-faint', t('w:creativeGen.upload.subtitle')),
             ),
       );
     });
@@ -158,19 +161,19 @@ export function briefForm(studio: Studio): HTMLElement {
   update();
   return h(
     'section.ck-form',
-    { ariaLabel: W('creativeGen.brief.title') },
-    h('div', h('h3', W('creativeGen.brief.title')), h('p.muted', W('creativeGen.brief.subtitle'))),
+    { ariaLabel: t('w:creativeGen.brief.title') },
+    h('div', h('h3', t('w:creativeGen.brief.title')), h('p.muted', t('w:creativeGen.brief.subtitle'))),
     landing.node,
-    field(W('creativeGen.field.campaignGoal'), goal),
+    field(t('w:creativeGen.field.campaignGoal'), goal),
     h(
       '.gr-pair',
-      field(W('creativeGen.field.imageLanguage'), language, W('creativeGen.note.imageLanguage')),
-      field(W('creativeGen.field.numberOfImages'), count, W('creativeGen.note.numberOfImages')),
+      field(t('w:creativeGen.field.imageLanguage'), language, t('w:creativeGen.note.imageLanguage')),
+      field(t('w:creativeGen.field.numberOfImages'), count, t('w:creativeGen.note.numberOfImages')),
     ),
-    h('.ns-stack', h('h4', W('creativeGen.field.placement')), placement.node),
-    h('.ns-stack', h('h4', W('creativeGen.field.referenceType')), type.node),
+    h('.ns-stack', h('h4', t('w:creativeGen.field.placement')), placement.node),
+    h('.ns-stack', h('h4', t('w:creativeGen.field.referenceType')), type.node),
     vibe.node,
-    h('.ns-stack', h('h4', W('creativeGen.field.referenceImage')), reference, h('.ns-row', attach)),
+    h('.ns-stack', h('h4', t('w:creativeGen.field.referenceImage')), reference, h('.ns-row', attach)),
     h('.gr-acts', addOwn, review, now),
   );
 }

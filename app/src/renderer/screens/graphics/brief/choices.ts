@@ -2,7 +2,7 @@
 import { button, field, fill, h, textarea } from '../../kits/making/index.ts';
 import type { Studio } from '../studio.ts';
 import { TARGETS, targetOf, VIBES } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 /** Each choice is a button of which one is pressed. `update` marks the current one. */
 export function choiceGrid<Id extends string>(
@@ -32,8 +32,8 @@ export function choiceGrid<Id extends string>(
 export function placementGrid(studio: Studio) {
   const hint = h('p.ns-faint');
   const grid = choiceGrid(
-    W('creativeGen.field.placement'),
-    TARGETS.map(({ id, ratio }) => ({ id, title: W(`creativeGen.target.${id}.label`), hint: ratio })),
+    t('w:creativeGen.field.placement'),
+    TARGETS.map(({ id, ratio }) => ({ id, title: t(`w:creativeGen.target.${id}.label`), hint: ratio })),
     () => studio.work.form.target,
     (id) => {
       studio.work.form.target = id;
@@ -43,7 +43,7 @@ export function placementGrid(studio: Studio) {
   );
   function update() {
     grid.update();
-    const text = W(`creativeGen.target.${targetOf(studio.work.form.target).id}.hint`);
+    const text = t(`w:creativeGen.target.${targetOf(studio.work.form.target).id}.hint`);
     if (hint.textContent !== text) hint.textContent = text;
   }
   return { node: h('.ns-stack', grid.node, hint), update };
@@ -57,19 +57,19 @@ export function vibePicker(studio: Studio) {
   const own = textarea({
     rows: 2,
     maxLength: 2000,
-    placeholder: T('cr_gr_vibe_custom_ph'),
+    placeholder: t('cr_gr_vibe_custom_ph'),
     oninput() {
       studio.work.form.customVibe = own.value;
       studio.touch();
     },
   });
-  const ownField = field(T('cr_gr_vibe_custom'), own);
+  const ownField = field(t('cr_gr_vibe_custom'), own);
   const grid = choiceGrid(
-    T('cr_gr_vibe_label'),
+    t('cr_gr_vibe_label'),
     VIBES.map(({ id }) => ({
       id,
-      title: id === 'fomo' ? 'FOMO' : W(`creativeGen.vibe.${id}.label`),
-      hint: W(`creativeGen.vibe.${id}.description`),
+      title: id === 'fomo' ? 'FOMO' : t(`w:creativeGen.vibe.${id}.label`),
+      hint: t(`w:creativeGen.vibe.${id}.description`),
     })),
     () => studio.work.form.vibe,
     (id) => {
@@ -89,12 +89,12 @@ export function vibePicker(studio: Studio) {
     grid.update();
     for (const [at, one] of grid.buttons.entries())
       one.hidden = !isUnfolded && at >= FIRST_VIBES && ![vibe, 'other'].includes(one.dataset.choice ?? '');
-    fill(fold, T(isUnfolded ? 'cr_gr_vibe_fewer' : 'cr_gr_vibe_more'));
+    fill(fold, t(isUnfolded ? 'cr_gr_vibe_fewer' : 'cr_gr_vibe_more'));
     ownField.hidden = vibe !== 'other';
     if (own.value !== customVibe) own.value = customVibe;
   }
   return {
-    node: h('.ns-stack', h('h4', T('cr_gr_vibe_label')), grid.node, h('.ns-row', fold), ownField),
+    node: h('.ns-stack', h('h4', t('cr_gr_vibe_label')), grid.node, h('.ns-row', fold), ownField),
     controls: grid.buttons,
     update,
   };

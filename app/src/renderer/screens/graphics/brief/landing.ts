@@ -5,7 +5,7 @@ import { analyzeLanding, typeLandingUrl, useAsReference } from '../reference.ts'
 import type { SitePicture } from '../routes.ts';
 import type { Studio } from '../studio.ts';
 import { COST } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 export function landingSection(studio: Studio) {
   const { status, work, ctx } = studio;
@@ -21,11 +21,15 @@ export function landingSection(studio: Studio) {
   const pictures = h('.ns-stack');
   const node = h(
     'details.gr-fold',
-    h('summary', T('cr_gr_start_from_site')),
+    h('summary', t('cr_gr_start_from_site')),
     h(
       '.ns-stack',
-      h('div', h('strong', W('creativeGen.autofill.title')), h('p.ns-faint', W('creativeGen.autofill.subtitle'))),
-      h('.ns-row.gr-beside', field(W('creativeGen.field.landingUrl'), address), analyze),
+      h(
+        'div',
+        h('strong', t('w:creativeGen.autofill.title')),
+        h('p.ns-faint', t('w:creativeGen.autofill.subtitle')),
+      ),
+      h('.ns-row.gr-beside', field(t('w:creativeGen.field.landingUrl'), address), analyze),
       source,
       pictures,
     ),
@@ -40,18 +44,21 @@ export function landingSection(studio: Studio) {
       {
         type: 'button',
         ariaPressed: String(isUsed),
-        onclick: () => useAsReference(studio, url, W('creativeGen.notice.websiteImageSelected')),
+        onclick: () => useAsReference(studio, url, t('w:creativeGen.notice.websiteImageSelected')),
       },
       h('img', { src: ctx.shown(url), alt: '', loading: 'lazy', referrerPolicy: 'no-referrer' }),
       h(
         'span',
         { dir: 'auto' },
         isUsed
-          ? W('creativeGen.siteImages.selected')
-          : label || W('creativeGen.siteImages.imageLabel', { index: at + 1 }),
+          ? t('w:creativeGen.siteImages.selected')
+          : label || t('w:creativeGen.siteImages.imageLabel', { index: at + 1 }),
       ),
-      h('span.ns-faint', W(isUsed ? 'creativeGen.siteImages.usedAsReference' : 'creativeGen.siteImages.useImage')),
-      recommended && h('span.ns-badge.accent', W('creativeGen.siteImages.recommended')),
+      h(
+        'span.ns-faint',
+        t(isUsed ? 'w:creativeGen.siteImages.usedAsReference' : 'w:creativeGen.siteImages.useImage'),
+      ),
+      recommended && h('span.ns-badge.accent', t('w:creativeGen.siteImages.recommended')),
     );
   }
 
@@ -63,7 +70,7 @@ export function landingSection(studio: Studio) {
     labelChanged(isAnalyzing, () =>
       fill(
         analyze,
-        isAnalyzing ? W('creativeGen.action.analyzing') : W('creativeGen.action.analyze', { cost: COST }),
+        isAnalyzing ? t('w:creativeGen.action.analyzing') : t('w:creativeGen.action.analyze', { cost: COST }),
       ),
     );
     // opened for what has just come; afterwards it stays as the owner left it
@@ -90,8 +97,8 @@ export function landingSection(studio: Studio) {
         landing.images.length > 0 && [
           h(
             'div',
-            h('h4', W('creativeGen.siteImages.title')),
-            h('p.ns-faint', W('creativeGen.siteImages.subtitle', { count: landing.images.length })),
+            h('h4', t('w:creativeGen.siteImages.title')),
+            h('p.ns-faint', t('w:creativeGen.siteImages.subtitle', { count: landing.images.length })),
           ),
           h('.gr-site-pictures', landing.images.map(pictureButton)),
         ],

@@ -14,7 +14,7 @@ import {
 import { placementGrid, vibePicker } from '../brief/choices.ts';
 import type { Studio } from '../studio.ts';
 import { COST, DEFAULT_BATCH, MAX_BATCH } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { addReferences, MAX_REFERENCES, startRun } from './run.ts';
 
 export function bulkForm(studio: Studio): HTMLElement {
@@ -24,7 +24,7 @@ export function bulkForm(studio: Studio): HTMLElement {
   const letters = h('span.ns-faint');
   const brief = textarea({
     rows: 10,
-    placeholder: T('cr_gr_bulk_ph'),
+    placeholder: t('cr_gr_bulk_ph'),
     oninput() {
       work.batch.brief = brief.value;
       countLetters();
@@ -32,7 +32,7 @@ export function bulkForm(studio: Studio): HTMLElement {
     },
   });
   const countLetters = () =>
-    void (letters.textContent = T('cr_gr_bulk_chars', { count: brief.value.trim().length }));
+    void (letters.textContent = t('cr_gr_bulk_chars', { count: brief.value.trim().length }));
   const count = input({
     type: 'number',
     min: 1,
@@ -64,7 +64,7 @@ export function bulkForm(studio: Studio): HTMLElement {
         studio.paint();
       };
       return [
-        h('h4', `${T('cr_gr_bulk_refs')} (${all.length}/${MAX_REFERENCES})`),
+        h('h4', `${t('cr_gr_bulk_refs')} (${all.length}/${MAX_REFERENCES})`),
         all.length
           ? h(
               '.ck-tiles',
@@ -72,24 +72,24 @@ export function bulkForm(studio: Studio): HTMLElement {
                 h(
                   '.ck-tile',
                   dataUrl ? h('img', { src: dataUrl, alt: name }) : h('span', { dir: 'auto' }, name),
-                  button('', remove(id), { icon: 'close', small: true, title: W('common.remove') }),
+                  button('', remove(id), { icon: 'close', small: true, title: t('w:common.remove') }),
                 ),
               ),
             )
           : h(
               'p.ns-faint',
-              T('cr_gr_bulk_refs_empty', { count: MAX_REFERENCES }),
+              t('cr_gr_bulk_refs_empty', { count: MAX_REFERENCES }),
               ' ',
-              T('cr_gr_bulk_refs_hint'),
+              t('cr_gr_bulk_refs_hint'),
             ),
       ];
     },
   );
-  const add = button(T('cr_gr_bulk_add_refs'), () => addReferences(studio), { kind: 'plain', icon: 'image' });
+  const add = button(t('cr_gr_bulk_add_refs'), () => addReferences(studio), { kind: 'plain', icon: 'image' });
   const start = button('', () => startRun(studio), { kind: 'primary' });
   const stop = button('', () => {
     if (status.bulk) status.bulk.isStopping = true;
-    studio.say(T('cr_gr_bulk_stopping_note'));
+    studio.say(t('cr_gr_bulk_stopping_note'));
   });
 
   function update() {
@@ -103,34 +103,34 @@ export function bulkForm(studio: Studio): HTMLElement {
     rest(isBusy || work.batch.references.length >= MAX_REFERENCES, add);
     rest(isBusy, ...vibe.controls);
     const label = bulk?.isPlanning
-      ? T('cr_gr_bulk_planning')
+      ? t('cr_gr_bulk_planning')
       : bulk
-        ? T('cr_gr_bulk_progress', { done: bulk.done, total: bulk.total })
-        : T('cr_gr_bulk_generate', { count: work.batch.count });
+        ? t('cr_gr_bulk_progress', { done: bulk.done, total: bulk.total })
+        : t('cr_gr_bulk_generate', { count: work.batch.count });
     if (start.textContent !== label) fill(start, label);
     rest(isBusy || usage?.remaining === 0, start);
     stop.hidden = !bulk || bulk.isPlanning;
     stop.disabled = !!bulk?.isStopping;
-    fill(stop, T(bulk?.isStopping ? 'cr_gr_stopping' : 'cr_gr_stop'));
+    fill(stop, t(bulk?.isStopping ? 'cr_gr_stopping' : 'cr_gr_stop'));
   }
   studio.onPaint(update);
   update();
 
   return h(
     'section.ck-form',
-    { ariaLabel: T('cr_gr_bulk_title') },
-    h('div', h('h3', T('cr_gr_bulk_title')), h('p.muted', T('cr_gr_bulk_intro'))),
-    h('.ns-stack', field(T('cr_gr_bulk_ideas'), brief), letters),
+    { ariaLabel: t('cr_gr_bulk_title') },
+    h('div', h('h3', t('cr_gr_bulk_title')), h('p.muted', t('cr_gr_bulk_intro'))),
+    h('.ns-stack', field(t('cr_gr_bulk_ideas'), brief), letters),
     h(
       '.gr-pair',
       field(
-        T('cr_gr_bulk_count'),
+        t('cr_gr_bulk_count'),
         count,
-        T('cr_gr_bulk_count_hint', { max: MAX_BATCH, plan: COST, image: COST }),
+        t('cr_gr_bulk_count_hint', { max: MAX_BATCH, plan: COST, image: COST }),
       ),
-      field(W('creativeGen.field.imageLanguage'), language),
+      field(t('w:creativeGen.field.imageLanguage'), language),
     ),
-    h('.ns-stack', h('h4', W('creativeGen.field.placement')), placement.node),
+    h('.ns-stack', h('h4', t('w:creativeGen.field.placement')), placement.node),
     references.node,
     h('.ns-row', add),
     vibe.node,

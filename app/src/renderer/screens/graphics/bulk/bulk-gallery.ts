@@ -5,7 +5,7 @@ import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import type { Result } from '../records.ts';
 import type { Studio } from '../studio.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { mayRemove } from '../may-remove.ts';
 import { retryItem } from './run.ts';
 
@@ -39,13 +39,13 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
           imageUrl
             ? h(
                 'button.gr-enlarge',
-                { type: 'button', ariaLabel: T('cr_gr_enlarge'), onclick: enlarge },
+                { type: 'button', ariaLabel: t('cr_gr_enlarge'), onclick: enlarge },
                 h('img', { src: ctx.shown(imageUrl), alt: '', loading: 'lazy' }),
               )
             : h(
                 '.gr-placeholder',
                 now === 'running' ? h('span.spinner') : icon('image', 20),
-                T(statusWords[now]),
+                t(statusWords[now]),
               ),
         ),
         h(
@@ -55,12 +55,12 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
           error && h('p.failure', { role: 'alert', dir: 'auto' }, error),
           imageUrl &&
             button(
-              T('cr_gr_open_save'),
+              t('cr_gr_open_save'),
               () => ctx.saveMade([{ address: imageUrl, name: `${index ?? 1}.png` }]),
               { icon: 'file', small: true },
             ),
           (now === 'failed' || now === 'stopped') &&
-            button(T('request_retry'), () => retryItem(studio, item), { kind: 'plain', small: true }),
+            button(t('request_retry'), () => retryItem(studio, item), { kind: 'plain', small: true }),
         ),
       );
     }
@@ -74,19 +74,19 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
 
   const heading = h('h3');
   const facts = h('p.ns-faint');
-  const clear = button(T('cr_gr_bulk_clear'), async () => {
+  const clear = button(t('cr_gr_bulk_clear'), async () => {
     const gone = new Set(shown());
     const hasImages = [...gone].some(({ imageUrl }) => imageUrl);
-    if (hasImages && !(await mayRemove(ctx, T('cr_gr_bulk_clear')))) return;
+    if (hasImages && !(await mayRemove(ctx, t('cr_gr_bulk_clear')))) return;
     work.batch.items = work.batch.items.filter((item) => !gone.has(item));
     studio.touch();
     studio.paint();
   });
   const list = h('.gr-cards', { tabIndex: -1 });
   const cards = rowsById(list, card, list);
-  const empty = emptyNote(T('cr_gr_bulk_empty'), T('cr_gr_bulk_empty_hint'));
+  const empty = emptyNote(t('cr_gr_bulk_empty'), t('cr_gr_bulk_empty_hint'));
   const full = h('.ns-stack', h('.ns-row', h('.ns-grow', heading, facts), clear), list);
-  const node = h('section.gr-results', { ariaLabel: T('cr_gr_tab_bulk') }, empty, full);
+  const node = h('section.gr-results', { ariaLabel: t('cr_gr_tab_bulk') }, empty, full);
 
   function update() {
     if (node.isConnected && !(node.parentElement ?? node).checkVisibility()) return;
@@ -97,12 +97,12 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
     const done = items.filter(({ imageUrl }) => imageUrl).length;
     const failed = items.filter((item) => item.status === 'failed').length;
     const { bulk } = status;
-    heading.textContent = T('cr_gr_bulk_done_of', { done, total: items.length });
+    heading.textContent = t('cr_gr_bulk_done_of', { done, total: items.length });
     facts.textContent = [
       bulk && !bulk.isPlanning
-        ? T('cr_gr_bulk_run_in_progress', { time: bulk.label })
-        : T('cr_gr_bulk_gallery_keeps'),
-      failed > 0 && T('cr_gr_bulk_summary_failed', { count: failed }),
+        ? t('cr_gr_bulk_run_in_progress', { time: bulk.label })
+        : t('cr_gr_bulk_gallery_keeps'),
+      failed > 0 && t('cr_gr_bulk_summary_failed', { count: failed }),
     ]
       .filter(Boolean)
       .join(' · ');

@@ -7,7 +7,7 @@ import type { BulkReference, Result } from '../records.ts';
 import { LARGEST_REFERENCE } from '../reference.ts';
 import type { Studio } from '../studio.ts';
 import { DEFAULT_BATCH, MAX_BATCH } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 export const MAX_REFERENCES = 6;
 const WIDTH = 3;
@@ -19,7 +19,7 @@ export async function addReferences(studio: Studio) {
   const files = await pickFiles('image/*', true);
   const room = MAX_REFERENCES - work.batch.references.length;
   if (!files.length) return;
-  if (room <= 0) return studio.say('', T('cr_gr_refs_max', { count: MAX_REFERENCES }));
+  if (room <= 0) return studio.say('', t('cr_gr_refs_max', { count: MAX_REFERENCES }));
   status.isUploading = true;
   studio.say('');
   const taken: BulkReference[] = [];
@@ -27,14 +27,14 @@ export async function addReferences(studio: Studio) {
     for (const file of files.slice(0, room)) {
       if (!file.type.startsWith('image/')) continue;
       if (file.size > LARGEST_REFERENCE) {
-        status.error = T('cr_gr_ref_too_big', { name: file.name });
+        status.error = t('cr_gr_ref_too_big', { name: file.name });
         continue;
       }
       const [dataUrl, assetId] = await Promise.all([readDataUrl(file), routes.keepReference(file)]);
       taken.push({ id: newId(), name: file.name, dataUrl, assetId });
     }
   } catch {
-    status.error = T('cr_gr_ref_save_failed');
+    status.error = t('cr_gr_ref_save_failed');
   }
   status.isUploading = false;
   work.batch.references = [...work.batch.references, ...taken].slice(0, MAX_REFERENCES);
@@ -64,7 +64,7 @@ async function makeItem(studio: Studio, item: Result, references: string[], lang
     return true;
   } catch (failure) {
     const isFatal = FATAL.includes(refusalOf(failure).status);
-    const error = studio.failureWords(failure, W('creativeGen.error.imageFailed'));
+    const error = studio.failureWords(failure, t('w:creativeGen.error.imageFailed'));
     Object.assign(item, { status: 'failed', error });
     if (isFatal) Object.assign(status, { notice: '', error });
     return !isFatal;
@@ -75,9 +75,9 @@ export async function startRun(studio: Studio) {
   const { ctx, work, status, routes } = studio;
   const { form, batch } = work;
   if (studio.isBusy()) return;
-  if (form.vibe === 'other' && !form.customVibe.trim()) return studio.say('', T('cr_gr_vibe_missing'));
-  if (!batch.brief.trim()) return studio.say('', T('cr_gr_bulk_need_brief'));
-  if (lacksPicture(studio)) return studio.say('', T('cr_gr_ref_unavailable'));
+  if (form.vibe === 'other' && !form.customVibe.trim()) return studio.say('', t('cr_gr_vibe_missing'));
+  if (!batch.brief.trim()) return studio.say('', t('cr_gr_bulk_need_brief'));
+  if (lacksPicture(studio)) return studio.say('', t('cr_gr_ref_unavailable'));
 
   const direction = directionOf(form);
   const language = languageOf(form.language);
@@ -106,7 +106,7 @@ export async function startRun(studio: Studio) {
       return [
         {
           id: newId(),
-          angle: asText(angle) || T('cr_gr_bulk_idea', { index: at + 1 }),
+          angle: asText(angle) || t('cr_gr_bulk_idea', { index: at + 1 }),
           prompt: withDirection(asText(visualPrompt), direction),
           index: at + 1,
           total: plan.length,
@@ -116,9 +116,9 @@ export async function startRun(studio: Studio) {
         },
       ];
     });
-    if (!items.length) status.error = T(plan.length ? 'cr_gr_bulk_no_usable' : 'cr_gr_bulk_no_prompts');
+    if (!items.length) status.error = t(plan.length ? 'cr_gr_bulk_no_usable' : 'cr_gr_bulk_no_prompts');
   } catch (failure) {
-    status.error = studio.failureWords(failure, T('cr_gr_bulk_plan_failed'));
+    status.error = studio.failureWords(failure, t('cr_gr_bulk_plan_failed'));
   }
   if (!items.length || !ctx.alive) {
     status.bulk = undefined;
@@ -129,7 +129,7 @@ export async function startRun(studio: Studio) {
   Object.assign(run, { isPlanning: false, total: items.length });
   studio.noteUsed(batch.brief);
   studio.touch();
-  studio.say(T('cr_gr_bulk_running_note', { count: items.length }));
+  studio.say(t('cr_gr_bulk_running_note', { count: items.length }));
   let isFatal = false;
   await workThrough(
     items,
@@ -147,9 +147,9 @@ export async function startRun(studio: Studio) {
   const made = items.filter((item) => item.status === 'done').length;
   if (!isFatal)
     status.notice = [
-      T('cr_gr_bulk_summary', { count: made }),
-      failed > 0 && T('cr_gr_bulk_summary_failed', { count: failed }),
-      run.isStopping && T('cr_gr_bulk_summary_stopped'),
+      t('cr_gr_bulk_summary', { count: made }),
+      failed > 0 && t('cr_gr_bulk_summary_failed', { count: failed }),
+      run.isStopping && t('cr_gr_bulk_summary_stopped'),
     ]
       .filter(Boolean)
       .join(' · ');
@@ -161,7 +161,7 @@ export async function startRun(studio: Studio) {
 export async function retryItem(studio: Studio, item: Result) {
   const { work } = studio;
   if (studio.isBusy() || item.status === 'running') return;
-  if (lacksPicture(studio)) return studio.say('', T('cr_gr_ref_unavailable'));
+  if (lacksPicture(studio)) return studio.say('', t('cr_gr_ref_unavailable'));
   const references = work.batch.references.map(({ dataUrl }) => dataUrl);
   await makeItem(studio, item, references, languageOf(work.form.language).code);
   studio.touch();

@@ -22,7 +22,7 @@ import { showVersion, type Result } from '../records.ts';
 import { useAsReference } from '../reference.ts';
 import type { Studio } from '../studio.ts';
 import { COST, TARGETS } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 /** A name that every system takes. */
 const fileNameOf = (name = '') => `${name.replace(/[^\w-]+/g, '-').replace(/^-$/, '') || 'creative'}.png`;
@@ -46,71 +46,71 @@ export function conceptCard(
     studio.paint();
   });
   favorite.className = 'gr-heart';
-  favorite.dataset.tip = favorite.ariaLabel = T('cr_gr_favorite');
+  favorite.dataset.tip = favorite.ariaLabel = t('cr_gr_favorite');
   const name = h('h4', { dir: 'auto' });
   const error = h('p.failure', { role: 'alert', dir: 'auto' });
 
-  const versions = select([], undefined, { ariaLabel: T('cr_gr_pick_version') });
+  const versions = select([], undefined, { ariaLabel: t('cr_gr_pick_version') });
   versions.onchange = () => {
     if (!showVersion(concept, Number(versions.value))) return;
     studio.touch();
     studio.paint();
   };
-  const versionRow = h('label.ns-row.gr-version', h('span.ns-faint', T('cr_gr_version')), versions);
+  const versionRow = h('label.ns-row.gr-version', h('span.ns-faint', t('cr_gr_version')), versions);
 
   const description = textarea({ oninput: () => change({ visualPrompt: description.value }) });
-  const copyDescription = button(T('cr_gr_copy_desc'), () => copyText(imagePrompt(concept, work.form)), {
+  const copyDescription = button(t('cr_gr_copy_desc'), () => copyText(imagePrompt(concept, work.form)), {
     icon: 'copy',
     small: true,
   });
   const edit = h(
     'details.gr-fold',
     { open: !first.imageUrl },
-    h('summary', T('cr_gr_desc_edit')),
-    h('.ns-stack', field(T('cr_gr_desc_label'), description), h('.ns-row', copyDescription)),
+    h('summary', t('cr_gr_desc_edit')),
+    h('.ns-stack', field(t('cr_gr_desc_label'), description), h('.ns-row', copyDescription)),
   );
 
   const notes = textarea({
     rows: 2,
-    placeholder: T('cr_gr_refine_ph'),
+    placeholder: t('cr_gr_refine_ph'),
     oninput() {
       change({ revisionNotes: notes.value });
       updateApply();
     },
   });
-  const apply = button([T('cr_gr_apply_edit'), price()], () => revise(studio, concept), { kind: 'plain' });
+  const apply = button([t('cr_gr_apply_edit'), price()], () => revise(studio, concept), { kind: 'plain' });
   const refine = h(
     'details.gr-fold',
-    h('summary', T('cr_gr_refine')),
-    h('.ns-stack', field(T('cr_gr_refine_label'), notes), h('.ns-row', apply)),
+    h('summary', t('cr_gr_refine')),
+    h('.ns-stack', field(t('cr_gr_refine_label'), notes), h('.ns-row', apply)),
   );
   const updateApply = () => rest(studio.isBusy() || !notes.value.trim(), apply);
 
   const makeLabel = h('span');
   const make = button([makeLabel, price()], () => generateOne(studio, concept), { kind: 'plain' });
   const save = button(
-    T('cr_gr_open_save'),
+    t('cr_gr_open_save'),
     () => ctx.saveMade([{ address: concept.imageUrl ?? '', name: fileNameOf(concept.angle) }]),
     { icon: 'file' },
   );
 
   const copy = button(
-    T('cr_gr_duplicate'),
+    t('cr_gr_duplicate'),
     act(() => duplicate(studio, concept)),
     { icon: 'copy' },
   );
   const reference = button(
-    T('cr_gr_use_reference'),
+    t('cr_gr_use_reference'),
     act(() => {
-      useAsReference(studio, concept.imageUrl ?? '', T('cr_gr_used_as_reference'));
+      useAsReference(studio, concept.imageUrl ?? '', t('cr_gr_used_as_reference'));
       studio.openTab('images');
     }),
     { icon: 'image' },
   );
   const remove = button(
-    T('cr_gr_remove'),
+    t('cr_gr_remove'),
     act(async () => {
-      if (concept.imageUrl && !(await mayRemove(studio.ctx, T('cr_gr_remove')))) return;
+      if (concept.imageUrl && !(await mayRemove(studio.ctx, t('cr_gr_remove')))) return;
       work.blocks = work.blocks.filter(({ id }) => id !== concept.id);
       studio.touch();
       studio.paint();
@@ -118,15 +118,15 @@ export function conceptCard(
     { icon: 'trash', kind: 'danger' },
   );
   const adapt = select([
-    { value: '', label: T('cr_gr_pick_format') },
+    { value: '', label: t('cr_gr_pick_format') },
     ...TARGETS.map(({ id, ratio }) => ({
       value: id,
-      label: `${W(`creativeGen.target.${id}.label`)} · ${ratio}`,
+      label: `${t(`w:creativeGen.target.${id}.label`)} · ${ratio}`,
     })),
   ]);
   // with a button of its own: arrow keys choose as they go through a closed list
   const addAdapted = button(
-    T('cr_gr_adapt_add'),
+    t('cr_gr_adapt_add'),
     act(() => duplicate(studio, concept, adapt.value)),
     { kind: 'plain' },
   );
@@ -134,12 +134,12 @@ export function conceptCard(
   adapt.onchange = updateAdapt;
   const adaptField = h(
     'div',
-    h('.ns-row.gr-beside', field(T('cr_gr_adapt'), adapt), addAdapted),
-    h('p.ns-faint', T('cr_gr_adapt_hint')),
+    h('.ns-row.gr-beside', field(t('cr_gr_adapt'), adapt), addAdapted),
+    h('p.ns-faint', t('cr_gr_adapt_hint')),
   );
   const more = h(
     'details.gr-fold',
-    h('summary', T('cr_gr_more')),
+    h('summary', t('cr_gr_more')),
     h('.ns-stack', h('.ns-row', copy, reference, remove), adaptField),
   );
 
@@ -151,7 +151,7 @@ export function conceptCard(
     const { imageUrl = '', angle, versions: made = [], activeVersion } = concept;
     const isRunning = status.running.has(concept.id);
     const isBusy = studio.isBusy();
-    const title = angle || `${T('cr_gr_concept')} ${positionOf(concept.id) + 1}`;
+    const title = angle || `${t('cr_gr_concept')} ${positionOf(concept.id) + 1}`;
     if (name.textContent !== title) name.textContent = title;
     favorite.ariaPressed = String(!!concept.favorite);
     favorite.textContent = concept.favorite ? '♥' : '♡';
@@ -179,7 +179,7 @@ export function conceptCard(
     hadImage(!!imageUrl, () => {
       for (const part of [refine, save, reference, adaptField]) part.hidden = !imageUrl;
       if (!edit.contains(document.activeElement)) edit.open = !imageUrl;
-      makeLabel.textContent = T(imageUrl ? 'cr_gr_variation' : 'cr_gr_generate_one');
+      makeLabel.textContent = t(imageUrl ? 'cr_gr_variation' : 'cr_gr_generate_one');
     });
     rest(isBusy, versions, description, notes, make, copy, reference, remove, adapt);
     updateApply();
@@ -194,11 +194,11 @@ export function conceptCard(
       imageUrl
         ? h(
             'button.gr-enlarge',
-            { type: 'button', ariaLabel: T('cr_gr_enlarge'), onclick: enlarge },
+            { type: 'button', ariaLabel: t('cr_gr_enlarge'), onclick: enlarge },
             h('img', { src: ctx.shown(imageUrl), alt: '', loading: 'lazy' }),
           )
-        : h('.gr-placeholder', !isRunning && icon('image', 20), !isRunning && T('cr_gr_concept_ready')),
-      isRunning && h('.gr-running', { role: 'status' }, h('span.spinner'), T('cr_gr_creating_image')),
+        : h('.gr-placeholder', !isRunning && icon('image', 20), !isRunning && t('cr_gr_concept_ready')),
+      isRunning && h('.gr-running', { role: 'status' }, h('span.spinner'), t('cr_gr_creating_image')),
     );
   }
 
@@ -212,4 +212,4 @@ export function conceptCard(
   return { row, update };
 }
 
-const price = () => h('span.gr-price', `· ${T('cr_gr_price', { cost: COST })}`);
+const price = () => h('span.gr-price', `· ${t('cr_gr_price', { cost: COST })}`);

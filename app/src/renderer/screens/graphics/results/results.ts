@@ -7,7 +7,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { generateAll } from '../images.ts';
 import type { Studio } from '../studio.ts';
 import { COST, DEFAULT_BLOCKS, MAX_BLOCKS, targetOf, type Target } from '../tables.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { conceptCard } from './card.ts';
 
 const starters = [
@@ -17,7 +17,7 @@ const starters = [
 ] as const;
 
 const shortName = (target: Target) =>
-  'short' in target ? target.short : W(`creativeGen.targetShort.${target.id}`);
+  'short' in target ? target.short : t(`w:creativeGen.targetShort.${target.id}`);
 
 /** `isHistory`: all there are, without what belongs to the brief. */
 export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
@@ -26,13 +26,13 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
   const missing = () => all().filter(({ imageUrl }) => !imageUrl);
 
   const empty = isHistory
-    ? emptyNote(T('cr_gr_history_empty'))
+    ? emptyNote(t('cr_gr_history_empty'))
     : emptyNote(
-        W('creativeGen.empty.title'),
-        T('cr_gr_empty_hint'),
+        t('w:creativeGen.empty.title'),
+        t('cr_gr_empty_hint'),
         h(
           '.ns-row.gr-starters',
-          starters.map(([label, text]) => button(T(label), () => begin(T(text)), { kind: 'plain' })),
+          starters.map(([label, text]) => button(t(label), () => begin(t(text)), { kind: 'plain' })),
         ),
       );
   function begin(goal: string) {
@@ -52,15 +52,15 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
   });
   const progress = h('.ns-row.gr-progress', bar, stop);
   const filters = choiceButtons(
-    { class: 'segmented', name: () => T('cr_gr_filter') },
+    { class: 'segmented', name: () => t('cr_gr_filter') },
     ['all', 'favorites'] as const,
     (filter) => button('', () => choose({ filter }), { kind: 'plain' }),
   );
   const layouts = choiceButtons(
-    { class: 'segmented', name: () => T('cr_gr_layout') },
+    { class: 'segmented', name: () => t('cr_gr_layout') },
     ['grid', 'list'] as const,
     (layout) =>
-      button(T(layout === 'grid' ? 'cr_gr_view_gallery' : 'cr_gr_view_list'), () => choose({ layout }), {
+      button(t(layout === 'grid' ? 'cr_gr_view_gallery' : 'cr_gr_view_list'), () => choose({ layout }), {
         kind: 'plain',
       }),
   );
@@ -68,7 +68,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
     Object.assign(status, choice);
     studio.paint();
   }
-  const noFavorites = h('p.empty', { role: 'status' }, T('cr_gr_no_favorites'));
+  const noFavorites = h('p.empty', { role: 'status' }, t('cr_gr_no_favorites'));
   const list = h('.gr-cards', { tabIndex: -1 });
   let places = new Map<string, number>();
   const cards = rowsById(list, (concept) => conceptCard(studio, concept, (id) => places.get(id) ?? 0), list);
@@ -80,7 +80,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
     noFavorites,
     list,
   );
-  const node = h('section.gr-results', { ariaLabel: T('cr_gr_concepts') }, empty, full);
+  const node = h('section.gr-results', { ariaLabel: t('cr_gr_concepts') }, empty, full);
   const headChanged = whenDifferent();
 
   function update() {
@@ -97,14 +97,14 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
       [concepts.length, favorites.length, count, queue, form.language, form.target, form.count],
       () => {
         heading.textContent = isHistory
-          ? T('cr_gr_library_count', { count: concepts.length })
-          : W('creativeGen.results.promptsReady', { count: concepts.length });
+          ? t('cr_gr_library_count', { count: concepts.length })
+          : t('w:creativeGen.results.promptsReady', { count: concepts.length });
         facts.textContent = isHistory
           ? ''
           : [
               languageOf(form.language).shown,
               shortName(targetOf(form.target)),
-              W('creativeGen.creditStrip.imageCount', {
+              t('w:creativeGen.creditStrip.imageCount', {
                 count: clamp(form.count, 1, MAX_BLOCKS, DEFAULT_BLOCKS),
               }),
             ].join(' / ');
@@ -113,16 +113,16 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
           queue
             ? `${queue.done} / ${queue.total}`
             : count === 1
-              ? T('cr_gr_generate_missing_one')
-              : T('cr_gr_generate_missing', { count, credits: count * COST }),
+              ? t('cr_gr_generate_missing_one')
+              : t('cr_gr_generate_missing', { count, credits: count * COST }),
         );
         progress.hidden = !queue;
         bar.style.setProperty('--done', `${Math.round((100 * (queue?.done ?? 0)) / (queue?.total || 1))}%`);
-        fill(stop, T(queue?.isStopping ? 'cr_gr_queue_stopping' : 'cr_gr_queue_stop'));
+        fill(stop, t(queue?.isStopping ? 'cr_gr_queue_stopping' : 'cr_gr_queue_stop'));
         stop.disabled = !!queue?.isStopping;
         const [every, marked] = filters.node.children;
-        fill(every!, `${T('cr_gr_filter_all')} · ${concepts.length}`);
-        fill(marked!, `${T('cr_gr_filter_favorites')} · ${favorites.length}`);
+        fill(every!, `${t('cr_gr_filter_all')} · ${concepts.length}`);
+        fill(marked!, `${t('cr_gr_filter_favorites')} · ${favorites.length}`);
       },
     );
     makeAll.disabled = studio.isBusy() || !count;

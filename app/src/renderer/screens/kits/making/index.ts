@@ -29,4 +29,4 @@ export { picturesDialog } from './picture-dialog.ts';
 export { qs, type Stream } from './platform-calls.ts';
 export { isValidSegment, lengthOf, LONGEST_SAMPLE, SHORTEST_SAMPLE, type Segment } from './recordings.ts';
 export { toldLine } from './told-line.ts';
-export { screenWords } from './words.ts';
+export { makingWords } from './words.ts';

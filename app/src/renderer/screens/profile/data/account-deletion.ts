@@ -1,6 +1,6 @@
 // The end of the account. It takes the word, a confirmation and the platform's yes; only then the app forgets the owner.
 import { whileBusy } from '../../../controls/busy-button.ts';
-import { endAccount } from '../../../shared/account.ts';
+import { clearAndReload } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
@@ -58,5 +58,5 @@ export function accountDeletion(ctx: ScreenContext): HTMLElement {
 /** The window starts anew also when the platform no longer answers for the account. */
 async function leave() {
   await qv2.disconnect().catch((failure: unknown) => console.warn('The sign-out failed', String(failure)));
-  await endAccount();
+  await clearAndReload();
 }

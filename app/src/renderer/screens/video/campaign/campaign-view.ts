@@ -5,7 +5,7 @@ import { errorText } from '../../host/index.ts';
 import { append, button, errorNote, h, livePart, select, toldLine } from '../../kits/making/index.ts';
 import { since } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { openCampaign, type Campaign } from './campaign.ts';
 import { chatView } from './chat-view.ts';
 import { conceptCards } from './concept-cards.ts';
@@ -44,30 +44,36 @@ export function campaignView(studio: Studio): HTMLElement {
 function headOf(campaign: Campaign) {
   const { state } = campaign;
   const channel = select(
-    [{ value: '', label: W('videoStudio.campaign.channelGeneral') }, ...CHANNELS.map((value) => ({ value }))],
+    [
+      { value: '', label: t('w:videoStudio.campaign.channelGeneral') },
+      ...CHANNELS.map((value) => ({ value })),
+    ],
     '',
-    { ariaLabel: T('cr_vd_channel') },
+    { ariaLabel: t('cr_vd_channel') },
   );
   channel.onchange = () => void (state.work.channel = channel.value);
   const count = select(
-    COUNTS.map((of) => ({ value: String(of), label: W('videoStudio.campaign.conceptCount', { count: of }) })),
+    COUNTS.map((of) => ({
+      value: String(of),
+      label: t('w:videoStudio.campaign.conceptCount', { count: of }),
+    })),
     String(state.count),
-    { ariaLabel: T('cr_vd_concept_count') },
+    { ariaLabel: t('cr_vd_concept_count') },
   );
   count.onchange = () => void (state.count = Number(count.value));
-  const history = button(W('videoStudio.campaign.history'), campaign.toggleEarlier, {
+  const history = button(t('w:videoStudio.campaign.history'), campaign.toggleEarlier, {
     icon: 'clock',
     small: true,
   });
   return {
     node: h(
       '.ns-row.vd-campaign-head',
-      h('h3.ns-grow', W('videoStudio.campaign.title')),
+      h('h3.ns-grow', t('w:videoStudio.campaign.title')),
       h(
         '.ns-row',
         channel,
         count,
-        button(W('videoStudio.campaign.new'), campaign.begin, { icon: 'plus', small: true }),
+        button(t('w:videoStudio.campaign.new'), campaign.begin, { icon: 'plus', small: true }),
         history,
       ),
     ),
@@ -89,20 +95,20 @@ function earlierList(campaign: Campaign) {
     () => {
       const { earlier, earlierFailure } = state;
       if (!earlier) return null;
-      if (earlierFailure) return errorNote(earlierFailure, campaign.readEarlier, T('cr_vd_history_failed'));
+      if (earlierFailure) return errorNote(earlierFailure, campaign.readEarlier, t('cr_vd_history_failed'));
       if (earlier === 'loading')
-        return h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading'));
+        return h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
       return h(
         '.ns-card.vd-earlier',
-        !earlier.length && h('p.ns-faint', W('videoStudio.campaign.historyEmpty')),
+        !earlier.length && h('p.ns-faint', t('w:videoStudio.campaign.historyEmpty')),
         earlier.map(({ id, goal, channel, concepts }) =>
           button(
             [
-              h('strong', { dir: 'auto' }, goal || W('videoStudio.campaign.noGoal')),
+              h('strong', { dir: 'auto' }, goal || t('w:videoStudio.campaign.noGoal')),
               h(
                 'span.ns-faint',
                 channel && `${channel} · `,
-                W('videoStudio.campaign.conceptCount', { count: concepts }),
+                t('w:videoStudio.campaign.conceptCount', { count: concepts }),
               ),
             ],
             () => campaign.open(id),
@@ -142,21 +148,21 @@ function reviewView(campaign: Campaign) {
       const [approved, rejected] = [of('approved'), of('rejected')];
       return [
         button(
-          isFilming ? W('videoStudio.campaign.starting') : W('videoStudio.campaign.genAll', { count }),
+          isFilming ? t('w:videoStudio.campaign.starting') : t('w:videoStudio.campaign.genAll', { count }),
           campaign.film,
           { kind: 'primary', icon: 'video', disabled: !count || isFilming },
         ),
-        button(W('videoStudio.campaign.backToChat'), campaign.backToChat, { kind: 'plain' }),
+        button(t('w:videoStudio.campaign.backToChat'), campaign.backToChat, { kind: 'plain' }),
         h(
           'span.ns-faint',
           { role: 'status' },
           perVideo && count
-            ? W('videoStudio.campaign.summaryCost', {
+            ? t('w:videoStudio.campaign.summaryCost', {
                 approved,
                 rejected,
                 cost: fixed(count * perVideo, 2),
               })
-            : W('videoStudio.campaign.summary', { approved, rejected }),
+            : t('w:videoStudio.campaign.summary', { approved, rejected }),
         ),
       ];
     },
@@ -168,7 +174,7 @@ function reviewView(campaign: Campaign) {
       state.work.log.length > 0 &&
       h(
         '.ns-card.ns-stack',
-        h('h4', W('videoStudio.campaign.log')),
+        h('h4', t('w:videoStudio.campaign.log')),
         h(
           'ul.vd-log',
           state.work.log

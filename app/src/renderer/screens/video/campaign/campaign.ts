@@ -5,7 +5,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
 import { readJob, type Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import {
   conceptsToFilm,
   isWaiting,
@@ -24,7 +24,7 @@ const MOST_TEXT = 8000;
 
 export type Campaign = ReturnType<typeof openCampaign>;
 
-const greeting = (): Message => ({ role: 'assistant', content: W('videoStudio.campaign.greeting') });
+const greeting = (): Message => ({ role: 'assistant', content: t('w:videoStudio.campaign.greeting') });
 
 const newWork = () => ({
   id: '',
@@ -72,7 +72,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     const atts = files.map(({ type, name }) => ({ type, name }));
     const sent: Message = {
       role: 'user',
-      content: content || W('videoStudio.campaign.attachedFiles'),
+      content: content || t('w:videoStudio.campaign.attachedFiles'),
       ...(atts.length && { atts }),
     };
     Object.assign(work, {
@@ -98,7 +98,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
         messages,
         text: work.text || text,
         files: [...files, ...work.files],
-        error: failed(failure, W('videoStudio.campaign.err.generic')),
+        error: failed(failure, t('w:videoStudio.campaign.err.generic')),
       });
     }
     work.isChatting = false;
@@ -109,7 +109,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
   async function plan(work = state.work) {
     if (isTalking(work)) return;
     const goal = work.goal || (work.messages.find(({ role }) => role === 'user')?.content.trim() ?? '');
-    work.error = goal ? '' : W('videoStudio.campaign.err.needGoal');
+    work.error = goal ? '' : t('w:videoStudio.campaign.err.needGoal');
     if (!goal) return void paint();
     work.isPlanning = true;
     paint();
@@ -119,7 +119,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       void readLog(work);
       drawAll(work);
     } catch (failure) {
-      work.error = failed(failure, W('videoStudio.campaign.err.failed'));
+      work.error = failed(failure, t('w:videoStudio.campaign.err.failed'));
     }
     work.isPlanning = false;
     paint();
@@ -154,7 +154,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
             },
       ),
     ).catch((failure: unknown) => {
-      work.error = failed(failure, W('videoStudio.campaign.err.failed'));
+      work.error = failed(failure, t('w:videoStudio.campaign.err.failed'));
       return [];
     });
     work.files = [...work.files, ...files];
@@ -173,7 +173,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     try {
       work.log = await routes.setStatus(work.id, id, status);
     } catch (failure) {
-      work.error = failed(failure, W('videoStudio.campaign.err.statusSaveFailed'));
+      work.error = failed(failure, t('w:videoStudio.campaign.err.statusSaveFailed'));
     }
     paint();
   }
@@ -189,7 +189,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       change(work, id, next);
       await draw(work, next);
     } catch (failure) {
-      work.error = failed(failure, W('videoStudio.campaign.err.reviseFailed'));
+      work.error = failed(failure, t('w:videoStudio.campaign.err.reviseFailed'));
       change(work, concept.id, { isRevising: false });
     }
   }
@@ -219,8 +219,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
         put(await routes.film(work.id, concept));
       } catch (failure) {
         const error = isUnanswered(failure)
-          ? T('cr_vd_unknown_outcome')
-          : failed(failure, W('videoStudio.err.generationFailed'));
+          ? t('cr_vd_unknown_outcome')
+          : failed(failure, t('w:videoStudio.err.generationFailed'));
         put({ ...sending, status: 'failed', error });
         work.error = `${title}: ${error}`;
       }
@@ -300,7 +300,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       Object.assign(state, { work, earlier: undefined });
       drawAll(work);
     } catch (failure) {
-      if (isWanted()) state.work.error = failed(failure, W('videoStudio.campaign.err.loadFailed'));
+      if (isWanted()) state.work.error = failed(failure, t('w:videoStudio.campaign.err.loadFailed'));
     }
     paint();
   }

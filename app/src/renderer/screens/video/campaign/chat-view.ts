@@ -1,7 +1,7 @@
 // The conversation with the campaign's agent.
 import { isComposing } from '../../../shared/keys.ts';
 import { button, h, icon, livePart, pickFiles, textarea } from '../../kits/making/index.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import type { Campaign } from './campaign.ts';
 import type { Attachment, Message } from './records.ts';
 
@@ -28,7 +28,7 @@ export function chatView(campaign: Campaign) {
     () => {
       const { isPlanning, isChatting } = state.work;
       return button(
-        W(isPlanning ? 'videoStudio.campaign.building' : 'videoStudio.campaign.skipToGen'),
+        t(isPlanning ? 'w:videoStudio.campaign.building' : 'w:videoStudio.campaign.skipToGen'),
         campaign.plan,
         { icon: 'forward', small: true, disabled: isPlanning || isChatting || !hasGoal() },
       );
@@ -42,7 +42,7 @@ export function chatView(campaign: Campaign) {
         'ol.vd-messages',
         state.work.messages.map(messageRow),
         state.work.isChatting &&
-          h('li.ns-faint', { role: 'status' }, W('videoStudio.campaign.agentThinking')),
+          h('li.ns-faint', { role: 'status' }, t('w:videoStudio.campaign.agentThinking')),
       ),
   );
   const files = livePart(
@@ -53,14 +53,14 @@ export function chatView(campaign: Campaign) {
         h(
           'span.ns-badge.vd-file',
           h('bdi', fileMark(file)),
-          button('', () => campaign.dropFile(file), { icon: 'close', small: true, title: T('cr_vd_remove') }),
+          button('', () => campaign.dropFile(file), { icon: 'close', small: true, title: t('cr_vd_remove') }),
         ),
       ),
   );
   const box = textarea({
     rows: 2,
-    placeholder: W('videoStudio.campaign.chatPlaceholder'),
-    ariaLabel: W('videoStudio.campaign.chatPlaceholder'),
+    placeholder: t('w:videoStudio.campaign.chatPlaceholder'),
+    ariaLabel: t('w:videoStudio.campaign.chatPlaceholder'),
     oninput() {
       state.work.text = box.value;
       updateSend();
@@ -71,18 +71,20 @@ export function chatView(campaign: Campaign) {
       void campaign.send();
     },
   });
-  const send = button([icon('send', 15), W('videoStudio.campaign.send')], campaign.send, { kind: 'primary' });
+  const send = button([icon('send', 15), t('w:videoStudio.campaign.send')], campaign.send, {
+    kind: 'primary',
+  });
   const updateSend = () => void (send.disabled = !campaign.maySend());
   const attach = button('', async () => campaign.attach(await pickFiles(FILES, true)), {
     kind: 'plain',
     icon: 'clip',
-    title: W('videoStudio.campaign.attachTitle'),
+    title: t('w:videoStudio.campaign.attachTitle'),
   });
 
   return {
     node: h(
       '.ns-card.ns-stack',
-      h('.ns-row', h('h4.ns-grow', W('videoStudio.campaign.chatWithAgent')), skip.node),
+      h('.ns-row', h('h4.ns-grow', t('w:videoStudio.campaign.chatWithAgent')), skip.node),
       messages.node,
       files.node,
       h('.vd-write', attach, box, send),

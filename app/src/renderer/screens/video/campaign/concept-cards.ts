@@ -3,7 +3,7 @@ import { endMedia } from '../../../shared/end-media.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { button, h, livePart, note, textarea } from '../../kits/making/index.ts';
 import { isFinished, type Job } from '../records.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import type { Campaign } from './campaign.ts';
 import type { Concept } from './records.ts';
 
@@ -11,11 +11,11 @@ export function conceptCards(campaign: Campaign) {
   const { state, ctx } = campaign;
 
   async function askRevision(concept: Concept) {
-    const title = W('videoStudio.campaign.revisePrompt');
+    const title = t('w:videoStudio.campaign.revisePrompt');
     const box = textarea({ rows: 4, ariaLabel: title });
     const feedback = await ctx.dialog<string | null>(title, box, [
-      { label: T('cancel'), value: null },
-      { label: W('videoStudio.campaign.send'), value: () => box.value, kind: 'primary' },
+      { label: t('cancel'), value: null },
+      { label: t('w:videoStudio.campaign.send'), value: () => box.value, kind: 'primary' },
     ]);
     if (feedback !== null) await campaign.revise(concept, feedback);
   }
@@ -31,7 +31,7 @@ export function conceptCards(campaign: Campaign) {
         preload: 'none',
         poster: ctx.shown(image),
       });
-    if (job.status === 'failed') return note(job.error || W('videoStudio.campaign.err.failed'), 'error');
+    if (job.status === 'failed') return note(job.error || t('w:videoStudio.campaign.err.failed'), 'error');
     const known = ['submitting', 'pending', 'processing'] as const;
     const state = known.find((one) => one === job.status) ?? 'checking';
     return h(
@@ -40,8 +40,8 @@ export function conceptCards(campaign: Campaign) {
       h('span.spinner'),
       h(
         'span',
-        W('videoStudio.campaign.generatingVideo'),
-        state !== 'processing' && h('span.ns-faint', W(`videoStudio.campaign.job.${state}`)),
+        t('w:videoStudio.campaign.generatingVideo'),
+        state !== 'processing' && h('span.ns-faint', t(`w:videoStudio.campaign.job.${state}`)),
       ),
     );
   }
@@ -60,9 +60,9 @@ export function conceptCards(campaign: Campaign) {
       return made;
     };
     return [
-      choice('approved', W('videoStudio.campaign.approve'), 'check', 'primary'),
-      choice('rejected', W('videoStudio.campaign.reject'), 'close', 'danger'),
-      button(W('videoStudio.campaign.revise'), () => askRevision(concept), {
+      choice('approved', t('w:videoStudio.campaign.approve'), 'check', 'primary'),
+      choice('rejected', t('w:videoStudio.campaign.reject'), 'close', 'danger'),
+      button(t('w:videoStudio.campaign.revise'), () => askRevision(concept), {
         icon: 'edit',
         small: true,
         disabled: isRevising,
@@ -86,12 +86,12 @@ export function conceptCards(campaign: Campaign) {
                 'span.ns-faint',
                 { role: 'status' },
                 h('span.spinner'),
-                W('videoStudio.campaign.generatingRef'),
+                t('w:videoStudio.campaign.generatingRef'),
               )
             : image
               ? h('img', { src: ctx.shown(image), alt: '', loading: 'lazy' })
-              : h('span.ns-faint', W('videoStudio.campaign.noImage')),
-          isRevising && h('span.ns-badge.accent', { role: 'status' }, W('videoStudio.campaign.revising')),
+              : h('span.ns-faint', t('w:videoStudio.campaign.noImage')),
+          isRevising && h('span.ns-badge.accent', { role: 'status' }, t('w:videoStudio.campaign.revising')),
         ];
       },
     );

@@ -6,7 +6,7 @@ import { livePart } from '../../kits/making/live-part.ts';
 import type { Choice } from '../records.ts';
 import { modelOf } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { W } from '../words.ts';
+import { t } from '../words.ts';
 
 export function avatarPickers(studio: Studio) {
   const { state } = studio;
@@ -33,7 +33,7 @@ export function avatarPickers(studio: Studio) {
     function show() {
       const wanted = searchable(queries[key].trim());
       const found = all.filter((one) => searchable(Object.values(one).join(' ')).includes(wanted));
-      count.textContent = W('videoStudio.heygen.matches', { count: found.length });
+      count.textContent = t('w:videoStudio.heygen.matches', { count: found.length });
       fill(
         list,
         found.map(({ id, name: called, language, gender }) =>
@@ -58,14 +58,14 @@ export function avatarPickers(studio: Studio) {
     () => {
       const { people, isLoadingPeople, choices } = state;
       if (!isAvatar()) return null;
-      if (!state.meta.hasHeyGen) return note(W('videoStudio.heygen.notConfigured'), 'warn');
+      if (!state.meta.hasHeyGen) return note(t('w:videoStudio.heygen.notConfigured'), 'warn');
       const refresh = button(
-        W(isLoadingPeople ? 'videoStudio.heygen.refreshing' : 'videoStudio.heygen.refreshList'),
+        t(isLoadingPeople ? 'w:videoStudio.heygen.refreshing' : 'w:videoStudio.heygen.refreshList'),
         () => studio.loadPeople(true),
         { small: true, disabled: isLoadingPeople },
       );
-      if (!people) return isLoadingPeople ? note(W('videoStudio.heygen.loading')) : refresh;
-      const speedText = () => W('videoStudio.heygen.voiceSpeed', { speed: fixed(choices.speed, 1) });
+      if (!people) return isLoadingPeople ? note(t('w:videoStudio.heygen.loading')) : refresh;
+      const speedText = () => t('w:videoStudio.heygen.voiceSpeed', { speed: fixed(choices.speed, 1) });
       const speedLabel = h('span', speedText());
       const speed = h('input', {
         type: 'range',
@@ -76,7 +76,7 @@ export function avatarPickers(studio: Studio) {
         ariaLabel: speedText(),
         oninput() {
           state.choices.speed = Number(speed.value);
-          speedLabel.textContent = W('videoStudio.heygen.voiceSpeed', {
+          speedLabel.textContent = t('w:videoStudio.heygen.voiceSpeed', {
             speed: fixed(state.choices.speed, 1),
           });
         },
@@ -84,15 +84,20 @@ export function avatarPickers(studio: Studio) {
       return h(
         '.ns-card.ns-stack',
         picker(
-          W('videoStudio.heygen.avatar'),
-          W('videoStudio.heygen.searchAvatar'),
+          t('w:videoStudio.heygen.avatar'),
+          t('w:videoStudio.heygen.searchAvatar'),
           people.avatars,
           'avatarId',
         ),
-        picker(W('videoStudio.heygen.voice'), W('videoStudio.heygen.searchVoice'), people.voices, 'voiceId'),
+        picker(
+          t('w:videoStudio.heygen.voice'),
+          t('w:videoStudio.heygen.searchVoice'),
+          people.voices,
+          'voiceId',
+        ),
         h('.ns-stack', speedLabel, speed),
         field(
-          W('videoStudio.heygen.captions'),
+          t('w:videoStudio.heygen.captions'),
           toggle(choices.hasCaptions, (isOn) => void (state.choices.hasCaptions = isOn)),
         ),
         h('.ns-row', refresh),

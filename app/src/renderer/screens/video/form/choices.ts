@@ -6,7 +6,7 @@ import { livePart, type LivePart } from '../../kits/making/live-part.ts';
 import type { Model } from '../records.ts';
 import { lengthsOf, modelOf, money, withModel, type Choices } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 export const chip = (label: Child, isOn: boolean, choose: () => unknown) =>
   h('button.vd-chip', { type: 'button', ariaPressed: String(isOn), onclick: () => void choose() }, label);
@@ -47,7 +47,7 @@ export function modelChoices(studio: Studio): LivePart[] {
 
   function noteOf({ id, note: own }: Model) {
     const known = noted.find((one) => one === id);
-    if (known) return W(`videoStudio.modelNote.${known}`);
+    if (known) return t(`w:videoStudio.modelNote.${known}`);
     return ctx.lang === 'en' ? own : '';
   }
 
@@ -57,7 +57,7 @@ export function modelChoices(studio: Studio): LivePart[] {
     return h(
       'span.ns-faint',
       `~${money(price * state.choices.duration)} `,
-      W('videoStudio.model.perSecond', { price: fixed(price, 2) }),
+      t('w:videoStudio.model.perSecond', { price: fixed(price, 2) }),
     );
   }
 
@@ -69,10 +69,14 @@ export function modelChoices(studio: Studio): LivePart[] {
       isAdmin && [state.choices.resolution, state.choices.duration],
     ],
     () => [
-      h('div', h('h4', W('videoStudio.model.label')), h('p.ns-faint', W('videoStudio.model.cheaperHint'))),
+      h(
+        'div',
+        h('h4', t('w:videoStudio.model.label')),
+        h('p.ns-faint', t('w:videoStudio.model.cheaperHint')),
+      ),
       h(
         '.vd-models',
-        { role: 'group', ariaLabel: W('videoStudio.model.label') },
+        { role: 'group', ariaLabel: t('w:videoStudio.model.label') },
         state.meta.models.map((one) =>
           h(
             'button.vd-model',
@@ -82,7 +86,7 @@ export function modelChoices(studio: Studio): LivePart[] {
               disabled: !one.isSelectable,
               onclick: () => pick(one),
             },
-            h('span', one.label, !one.isSelectable && [' ', h('span.ns-badge', T('cr_vd_coming_soon'))]),
+            h('span', one.label, !one.isSelectable && [' ', h('span.ns-badge', t('cr_vd_coming_soon'))]),
             estimate(one),
             noteOf(one) && h('span.ns-faint', noteOf(one)),
           ),
@@ -109,14 +113,14 @@ export function modelChoices(studio: Studio): LivePart[] {
         box.value = '';
         await studio.loadModels();
       } catch (failure) {
-        studio.say(studio.failed(failure, W('videoStudio.err.saveKeyFailed')));
+        studio.say(studio.failed(failure, t('w:videoStudio.err.saveKeyFailed')));
       }
     }
     return h(
       '.ns-card.ns-stack',
-      note(W(provider === 'fal' ? 'videoStudio.fal.needKey' : 'videoStudio.bfl.needKey'), 'warn'),
-      field(T('cr_vd_key'), box, W('videoStudio.key.storedNote')),
-      h('.ns-row', button(W('videoStudio.key.save'), save, { kind: 'plain' })),
+      note(t(provider === 'fal' ? 'w:videoStudio.fal.needKey' : 'w:videoStudio.bfl.needKey'), 'warn'),
+      field(t('cr_vd_key'), box, t('w:videoStudio.key.storedNote')),
+      h('.ns-row', button(t('w:videoStudio.key.save'), save, { kind: 'plain' })),
     );
   });
 
@@ -127,8 +131,8 @@ export function modelChoices(studio: Studio): LivePart[] {
       const { isLong, duration: current } = state.choices;
       const one = model();
       if (isLong) return null;
-      if (one.provider === 'heygen') return h('p.ns-faint', W('videoStudio.heygen.durationNote'));
-      const name = W('videoStudio.duration.label');
+      if (one.provider === 'heygen') return h('p.ns-faint', t('w:videoStudio.heygen.durationNote'));
+      const name = t('w:videoStudio.duration.label');
       const shown = h('span', `${current}s`);
       const heading = h('h4', name, ' ', shown);
       if (one.durations)
@@ -160,12 +164,12 @@ export function modelChoices(studio: Studio): LivePart[] {
     'ns-stack',
     () => [state.choices.resolution, state.meta.resolutions, model()],
     () => {
-      const name = W('videoStudio.resolution.label');
+      const name = t('w:videoStudio.resolution.label');
       const { provider, resolutions } = model();
       return [
         h('h4', name),
         provider === 'fal'
-          ? h('p.ns-faint', W('videoStudio.resolution.native'))
+          ? h('p.ns-faint', t('w:videoStudio.resolution.native'))
           : chips(
               name,
               state.meta.resolutions
@@ -180,11 +184,11 @@ export function modelChoices(studio: Studio): LivePart[] {
     'ns-stack',
     () => [state.choices.aspect, state.meta.aspects],
     () => [
-      h('h4', W('videoStudio.aspect.label')),
+      h('h4', t('w:videoStudio.aspect.label')),
       chips(
-        W('videoStudio.aspect.label'),
+        t('w:videoStudio.aspect.label'),
         state.meta.aspects.map((one) =>
-          chip(one === 'auto' ? W('videoStudio.aspect.auto') : one, one === state.choices.aspect, () => {
+          chip(one === 'auto' ? t('w:videoStudio.aspect.auto') : one, one === state.choices.aspect, () => {
             state.choices.aspect = one;
             studio.paint();
           }),

@@ -4,7 +4,7 @@ import { button, fill, h } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { modelOf, money, PROMPT_MAX, seconds } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { avatarPickers } from './avatar.ts';
 import { modelChoices } from './choices.ts';
 import { longMode } from './long-mode.ts';
@@ -19,20 +19,20 @@ export function videoForm(studio: Studio) {
       ? [
           h(
             'h4',
-            W('videoStudio.form.videoSummary'),
+            t('w:videoStudio.form.videoSummary'),
             ' ',
-            h('span.ns-faint', W('videoStudio.form.galleryLabelOnly')),
+            h('span.ns-faint', t('w:videoStudio.form.galleryLabelOnly')),
           ),
-          h('p.ns-faint', W('videoStudio.form.summaryNote')),
+          h('p.ns-faint', t('w:videoStudio.form.summaryNote')),
         ]
-      : h('h4', W('videoStudio.form.prompt')),
+      : h('h4', t('w:videoStudio.form.prompt')),
   );
   const prompt = countedBox(
     {
       rows: 5,
       maxLength: PROMPT_MAX,
-      placeholder: W('videoStudio.form.promptPlaceholder'),
-      ariaLabel: W('videoStudio.form.prompt'),
+      placeholder: t('w:videoStudio.form.promptPlaceholder'),
+      ariaLabel: t('w:videoStudio.form.prompt'),
     },
     (text) => {
       state.texts.prompt = text;
@@ -49,9 +49,9 @@ export function videoForm(studio: Studio) {
     () => [state.quote, studio.missing(), modelOf(state.meta, state.choices).provider],
     () => {
       if (modelOf(state.meta, state.choices).provider === 'heygen')
-        return h('p.ns-faint', W('videoStudio.quote.heygenBilled'));
-      if (state.quote.state === 'unknown') return h('p.ns-faint', T('cr_vd_price_unknown'));
-      if (state.quote.state === 'asked') return h('p.ns-faint', { role: 'status' }, T('cr_vd_price_asked'));
+        return h('p.ns-faint', t('w:videoStudio.quote.heygenBilled'));
+      if (state.quote.state === 'unknown') return h('p.ns-faint', t('cr_vd_price_unknown'));
+      if (state.quote.state === 'asked') return h('p.ns-faint', { role: 'status' }, t('cr_vd_price_asked'));
       const known = studio.quoted();
       if (!known) return null;
       const { usd, duration, model, resolution, segments } = known;
@@ -59,10 +59,10 @@ export function videoForm(studio: Studio) {
       return [
         h(
           'p',
-          W(isAdmin ? 'videoStudio.quote.providerEstimate' : 'videoStudio.quote.thisVideoCosts'),
+          t(isAdmin ? 'w:videoStudio.quote.providerEstimate' : 'w:videoStudio.quote.thisVideoCosts'),
           ' ',
           h('strong', money(usd)),
-          isAdmin && ` ${W('videoStudio.quote.adminNotCharged')}`,
+          isAdmin && ` ${t('w:videoStudio.quote.adminNotCharged')}`,
         ),
         h(
           'p.ns-faint',
@@ -70,12 +70,12 @@ export function videoForm(studio: Studio) {
             seconds(duration),
             model,
             resolution,
-            segments > 1 && W('videoStudio.quote.metaShots', { count: segments }),
+            segments > 1 && t('w:videoStudio.quote.metaShots', { count: segments }),
           ]
             .filter(Boolean)
             .join(' · '),
         ),
-        missing > 0 && h('p.ck-error', W('videoStudio.quote.addMore', { amount: fixed(missing / 100, 2) })),
+        missing > 0 && h('p.ck-error', t('w:videoStudio.quote.addMore', { amount: fixed(missing / 100, 2) })),
       ];
     },
   );
@@ -87,11 +87,11 @@ export function videoForm(studio: Studio) {
     const { isGenerating, choices } = state;
     const price = studio.quoted();
     const name = isGenerating
-      ? W('videoStudio.generate.sending')
+      ? t('w:videoStudio.generate.sending')
       : [
           choices.isLong
-            ? W('videoStudio.generate.long', { duration: seconds(choices.longDuration) })
-            : W('videoStudio.generate.short'),
+            ? t('w:videoStudio.generate.long', { duration: seconds(choices.longDuration) })
+            : t('w:videoStudio.generate.short'),
           price && money(price.usd),
         ]
           .filter(Boolean)
@@ -105,8 +105,8 @@ export function videoForm(studio: Studio) {
   return {
     node: h(
       'section.ck-form.vd-form',
-      { ariaLabel: W('videoStudio.form.title') },
-      h('h3', W('videoStudio.form.title')),
+      { ariaLabel: t('w:videoStudio.form.title') },
+      h('h3', t('w:videoStudio.form.title')),
       h('.ns-stack', label.node, prompt.node),
       references.node,
       models?.node,
@@ -115,7 +115,7 @@ export function videoForm(studio: Studio) {
       long.node,
       settings.map(({ node }) => node),
       quote.node,
-      h('.ns-stack', generate, h('p.ns-faint', W('videoStudio.generate.background'))),
+      h('.ns-stack', generate, h('p.ns-faint', t('w:videoStudio.generate.background'))),
     ),
     focus: () => prompt.box.focus(),
   };

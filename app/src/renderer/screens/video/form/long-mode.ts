@@ -12,7 +12,7 @@ import {
   writtenClips,
 } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { W } from '../words.ts';
+import { t } from '../words.ts';
 import { chip, chips } from './choices.ts';
 import { countedBox } from './texts.ts';
 
@@ -23,8 +23,8 @@ export function longMode(studio: Studio) {
     {
       rows: 8,
       maxLength: STORY_MAX,
-      placeholder: W('videoStudio.long.storyPlaceholder'),
-      ariaLabel: W('videoStudio.long.fullStory'),
+      placeholder: t('w:videoStudio.long.storyPlaceholder'),
+      ariaLabel: t('w:videoStudio.long.fullStory'),
     },
     (text) => {
       state.texts.story = text;
@@ -37,8 +37,8 @@ export function longMode(studio: Studio) {
       {
         rows: 4,
         maxLength: SEGMENT_MAX,
-        placeholder: W('videoStudio.long.clipPlaceholder', { index }),
-        ariaLabel: W('videoStudio.long.clipRange', clipRange(at)),
+        placeholder: t('w:videoStudio.long.clipPlaceholder', { index }),
+        ariaLabel: t('w:videoStudio.long.clipRange', clipRange(at)),
       },
       (text) => {
         state.texts.clips[at] = text;
@@ -47,12 +47,12 @@ export function longMode(studio: Studio) {
     );
     return {
       ...written,
-      row: h('.ns-stack', h('h4', W('videoStudio.long.clipRange', clipRange(at))), written.node),
+      row: h('.ns-stack', h('h4', t('w:videoStudio.long.clipRange', clipRange(at))), written.node),
     };
   });
   const voice = input({
     maxLength: 500,
-    placeholder: W('videoStudio.long.speechPlaceholder'),
+    placeholder: t('w:videoStudio.long.speechPlaceholder'),
     oninput: () => void (state.texts.voiceStyle = voice.value),
   });
 
@@ -66,8 +66,8 @@ export function longMode(studio: Studio) {
         '.ns-row',
         h(
           '.ns-grow',
-          h('h4', W('videoStudio.long.label')),
-          h('p.ns-faint', W('videoStudio.long.stitchedHint')),
+          h('h4', t('w:videoStudio.long.label')),
+          h('p.ns-faint', t('w:videoStudio.long.stitchedHint')),
         ),
         toggle(
           state.choices.isLong,
@@ -76,7 +76,7 @@ export function longMode(studio: Studio) {
             studio.askQuote();
             studio.paint();
           },
-          W('videoStudio.long.label'),
+          t('w:videoStudio.long.label'),
         ),
       ),
   );
@@ -86,7 +86,7 @@ export function longMode(studio: Studio) {
     () => {
       const { longMost, longStep } = state.meta;
       const shots = (duration: number) =>
-        W('videoStudio.long.shots', {
+        t('w:videoStudio.long.shots', {
           duration: seconds(duration),
           count: clipCount({ longDuration: duration }),
         });
@@ -97,7 +97,7 @@ export function longMode(studio: Studio) {
         max: longMost,
         step: longStep,
         value: state.choices.longDuration,
-        ariaLabel: W('videoStudio.long.targetLength'),
+        ariaLabel: t('w:videoStudio.long.targetLength'),
         oninput: () => void (shown.textContent = shots(Number(slider.value))),
         onchange() {
           state.choices.longDuration = Number(slider.value);
@@ -106,12 +106,12 @@ export function longMode(studio: Studio) {
         },
       });
       return [
-        h('.ns-row', h('h4', W('videoStudio.long.targetLength')), shown),
+        h('.ns-row', h('h4', t('w:videoStudio.long.targetLength')), shown),
         slider,
         h(
           '.ns-row.vd-range',
-          h('span.ns-faint', W('videoStudio.long.rangeMin')),
-          h('span.ns-faint', W('videoStudio.long.rangeMax', { duration: seconds(longMost) })),
+          h('span.ns-faint', t('w:videoStudio.long.rangeMin')),
+          h('span.ns-faint', t('w:videoStudio.long.rangeMax', { duration: seconds(longMost) })),
         ),
       ];
     },
@@ -125,11 +125,11 @@ export function longMode(studio: Studio) {
         studio.paint();
       };
       return [
-        h('h4', W('videoStudio.long.clipSource')),
+        h('h4', t('w:videoStudio.long.clipSource')),
         chips(
-          W('videoStudio.long.clipSource'),
-          chip(W('videoStudio.long.aiBuilds'), !state.choices.isManual, choose(false)),
-          chip(W('videoStudio.long.iWrite'), state.choices.isManual, choose(true)),
+          t('w:videoStudio.long.clipSource'),
+          chip(t('w:videoStudio.long.aiBuilds'), !state.choices.isManual, choose(false)),
+          chip(t('w:videoStudio.long.iWrite'), state.choices.isManual, choose(true)),
         ),
       ];
     },
@@ -139,15 +139,15 @@ export function longMode(studio: Studio) {
     '.ns-stack',
     h(
       'div',
-      h('h4', W('videoStudio.long.fullStory')),
-      h('p.ns-faint', W('videoStudio.long.fullStoryOptional')),
+      h('h4', t('w:videoStudio.long.fullStory')),
+      h('p.ns-faint', t('w:videoStudio.long.fullStoryOptional')),
     ),
     story.node,
     split,
   );
   const written = h(
     '.ns-stack',
-    h('p.ns-faint', W('videoStudio.long.manualIntro')),
+    h('p.ns-faint', t('w:videoStudio.long.manualIntro')),
     clips.map(({ row }) => row),
   );
   const body = h(
@@ -156,8 +156,8 @@ export function longMode(studio: Studio) {
     source.node,
     told,
     written,
-    field(W('videoStudio.long.speechLock'), voice, W('videoStudio.long.speechLockHint')),
-    h('p.ns-faint', W('videoStudio.long.footer')),
+    field(t('w:videoStudio.long.speechLock'), voice, t('w:videoStudio.long.speechLockHint')),
+    h('p.ns-faint', t('w:videoStudio.long.footer')),
   );
 
   return {
@@ -168,7 +168,7 @@ export function longMode(studio: Studio) {
       body.hidden = !choices.isLong || !isOffered();
       told.hidden = choices.isManual;
       written.hidden = !choices.isManual;
-      split.textContent = W('videoStudio.long.aiSplit', { count: clipCount(choices) });
+      split.textContent = t('w:videoStudio.long.aiSplit', { count: clipCount(choices) });
       story.show(now.story);
       for (const [at, clip] of clips.entries()) {
         clip.row.hidden = at >= writtenClips(choices);

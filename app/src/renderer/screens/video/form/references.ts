@@ -4,7 +4,7 @@ import { livePart } from '../../kits/making/live-part.ts';
 import { MOST_PICTURES, type Reference } from '../records.ts';
 import { modelOf } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 export function referenceStrip(studio: Studio) {
   const { state, ctx } = studio;
@@ -20,12 +20,14 @@ export function referenceStrip(studio: Studio) {
 
   function summary() {
     const count = ofType('image').length;
-    if (!state.references.length) return W('videoStudio.ref.summaryEmpty');
+    if (!state.references.length) return t('w:videoStudio.ref.summaryEmpty');
     if (ofType('audio').length)
       return count === 1
-        ? W('videoStudio.ref.summaryOneImageVoice')
-        : W('videoStudio.ref.summaryImagesVoice', { count });
-    return count === 1 ? W('videoStudio.ref.summaryOneImage') : W('videoStudio.ref.summaryImages', { count });
+        ? t('w:videoStudio.ref.summaryOneImageVoice')
+        : t('w:videoStudio.ref.summaryImagesVoice', { count });
+    return count === 1
+      ? t('w:videoStudio.ref.summaryOneImage')
+      : t('w:videoStudio.ref.summaryImages', { count });
   }
 
   function tile(reference: Reference) {
@@ -34,9 +36,9 @@ export function referenceStrip(studio: Studio) {
       '.ck-tile',
       type === 'image'
         ? h('img', { src: ctx.shown(url), alt: name })
-        : h('span', { title: () => name }, W('videoStudio.ref.voiceSample')),
+        : h('span', { title: () => name }, t('w:videoStudio.ref.voiceSample')),
       h('span.vd-tag', { dir: 'ltr' }, `@${type}${ofType(type).indexOf(reference) + 1}`),
-      button('', () => studio.removeReference(url), { icon: 'close', title: T('cr_vd_remove'), small: true }),
+      button('', () => studio.removeReference(url), { icon: 'close', title: t('cr_vd_remove'), small: true }),
     );
   }
 
@@ -47,7 +49,7 @@ export function referenceStrip(studio: Studio) {
       if (modelOf(state.meta, state.choices).provider === 'heygen') return null;
       const hasRoom = ofType('image').length < MOST_PICTURES || !ofType('audio').length;
       return [
-        h('div', h('h4', W('videoStudio.ref.label')), h('p.ns-faint', summary())),
+        h('div', h('h4', t('w:videoStudio.ref.label')), h('p.ns-faint', summary())),
         h(
           '.ck-tiles.vd-references',
           state.references.map(tile),
@@ -55,11 +57,11 @@ export function referenceStrip(studio: Studio) {
             button('', add, {
               icon: 'plus',
               kind: 'plain',
-              title: T('cr_vd_add_ref'),
+              title: t('cr_vd_add_ref'),
               disabled: state.isUploading,
             }),
         ),
-        state.isUploading && h('p.ns-faint', { role: 'status' }, W('videoStudio.ref.uploading')),
+        state.isUploading && h('p.ns-faint', { role: 'status' }, t('w:videoStudio.ref.uploading')),
       ];
     },
   );

@@ -9,7 +9,7 @@ import { livePart } from '../../kits/making/live-part.ts';
 import { isFinished, type Job } from '../records.ts';
 import { factsLine, since } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { W } from '../words.ts';
+import { t } from '../words.ts';
 
 export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElement {
   const { state, isAdmin, ctx } = studio;
@@ -19,19 +19,19 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
     () => [
       h(
         '.ns-grow',
-        h('h3', W('videoStudio.gallery.title')),
+        h('h3', t('w:videoStudio.gallery.title')),
         state.jobs &&
           h(
             'p.ns-faint',
             [
-              W('videoStudio.gallery.count', { count: state.jobs.length }),
-              state.totalUsd > 0 && W('videoStudio.gallery.spent', { amount: fixed(state.totalUsd, 2) }),
+              t('w:videoStudio.gallery.count', { count: state.jobs.length }),
+              state.totalUsd > 0 && t('w:videoStudio.gallery.spent', { amount: fixed(state.totalUsd, 2) }),
             ]
               .filter(Boolean)
               .join(' · '),
           ),
       ),
-      button(W('videoStudio.gallery.refresh'), studio.loadJobs, { icon: 'refresh', small: true }),
+      button(t('w:videoStudio.gallery.refresh'), studio.loadJobs, { icon: 'refresh', small: true }),
     ],
   );
   const instead = livePart(
@@ -41,18 +41,18 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
       if (state.jobs?.length) return null;
       if (state.jobs)
         return emptyNote(
-          W('videoStudio.gallery.emptyLine1'),
+          t('w:videoStudio.gallery.emptyLine1'),
           h(
             'p',
-            W('videoStudio.gallery.emptyLine2Prefix'),
+            t('w:videoStudio.gallery.emptyLine2Prefix'),
             ' ',
-            h('strong', W('videoStudio.gallery.emptyGenerate')),
+            h('strong', t('w:videoStudio.gallery.emptyGenerate')),
             '.',
           ),
         );
       return state.jobsFailure
-        ? errorNote(state.jobsFailure, studio.loadJobs, W('videoStudio.err.jobs'))
-        : h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading'));
+        ? errorNote(state.jobsFailure, studio.loadJobs, t('w:videoStudio.err.jobs'))
+        : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
     },
   );
 
@@ -100,18 +100,18 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
         return fill(
           media,
           icon('warning', 18),
-          h('span.ck-error', { dir: 'auto' }, error.slice(0, 140) || W('videoStudio.err.generationFailed')),
+          h('span.ck-error', { dir: 'auto' }, error.slice(0, 140) || t('w:videoStudio.err.generationFailed')),
         );
       return fill(
         media,
         h('span.spinner'),
         h(
           'span',
-          progress ? W('videoStudio.gallery.stitching', progress) : W('videoStudio.gallery.rendering'),
+          progress ? t('w:videoStudio.gallery.stitching', progress) : t('w:videoStudio.gallery.rendering'),
           ' ',
           time,
         ),
-        progress && h('span.ns-faint', W('videoStudio.gallery.metaLong')),
+        progress && h('span.ns-faint', t('w:videoStudio.gallery.metaLong')),
       );
     }
     function update(next: Job) {
@@ -135,7 +135,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
   update();
   return h(
     'section.vd-gallery',
-    { ariaLabel: W('videoStudio.gallery.title') },
+    { ariaLabel: t('w:videoStudio.gallery.title') },
     head.node,
     instead.node,
     list,

@@ -5,7 +5,7 @@ import { button, copyText, h } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
 import { factsLine } from '../rules.ts';
 import type { Studio } from '../studio.ts';
-import { W } from '../words.ts';
+import { t } from '../words.ts';
 import { publishPane } from './publish-pane.ts';
 
 /** `onReuse` brings the form to the front once it holds the video's settings. */
@@ -15,11 +15,11 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
   const points =
     isAdmin &&
     job.usagePoints > 0 &&
-    W('videoStudio.modal.points', { points: job.usagePoints.toLocaleString(ctx.lang) });
+    t('w:videoStudio.modal.points', { points: job.usagePoints.toLocaleString(ctx.lang) });
 
   async function remove() {
-    const word = W('videoStudio.modal.delete');
-    if (!(await ctx.confirmDo(word, W('videoStudio.modal.confirmDelete'), word))) return;
+    const word = t('w:videoStudio.modal.delete');
+    if (!(await ctx.confirmDo(word, t('w:videoStudio.modal.confirmDelete'), word))) return;
     opened.close();
     await studio.deleteJob(job);
   }
@@ -46,11 +46,11 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
       h(
         '.ns-row',
         button(
-          W('videoStudio.modal.download'),
+          t('w:videoStudio.modal.download'),
           () => ctx.saveMade([{ address: job.videoUrl, name: `${job.id}.mp4` }]),
           { icon: 'file', kind: 'plain' },
         ),
-        button(W('videoStudio.modal.copyLink'), () => copyText(ctx.absolute(job.videoUrl)), {
+        button(t('w:videoStudio.modal.copyLink'), () => copyText(ctx.absolute(job.videoUrl)), {
           icon: 'link',
           kind: 'plain',
         }),
@@ -58,9 +58,9 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
       publishPane(studio, job, life.ctx),
     ),
     actions: [
-      button(W('videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
-      button(W('videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),
-      button(W('videoStudio.modal.reuse'), reuse, { kind: 'plain', icon: 'refresh' }),
+      button(t('w:videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
+      button(t('w:videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),
+      button(t('w:videoStudio.modal.reuse'), reuse, { kind: 'plain', icon: 'refresh' }),
     ],
   });
   await opened.closed;

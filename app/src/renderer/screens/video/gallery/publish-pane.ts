@@ -4,7 +4,7 @@ import { button, field, h, input, note, select, textarea, toggle, when } from '.
 import { livePart } from '../../kits/making/live-part.ts';
 import { readPost, type Job, type Post } from '../records.ts';
 import type { Studio } from '../studio.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 const STATUS_MS = 15_000;
 const SIGN_IN_MS = 4000;
@@ -29,13 +29,13 @@ export function publishPane(
   const caption = textarea({
     rows: 2,
     maxLength: 2200,
-    placeholder: W('videoStudio.tiktok.captionPlaceholder'),
-    ariaLabel: W('videoStudio.tiktok.captionPlaceholder'),
+    placeholder: t('w:videoStudio.tiktok.captionPlaceholder'),
+    ariaLabel: t('w:videoStudio.tiktok.captionPlaceholder'),
   });
   const time = input({
     type: 'datetime-local',
     dir: 'ltr',
-    ariaLabel: W('videoStudio.tiktok.scheduleLater'),
+    ariaLabel: t('w:videoStudio.tiktok.scheduleLater'),
   });
 
   function tell(message: string, isTrouble = false) {
@@ -77,9 +77,9 @@ export function publishPane(
     working(async () => {
       try {
         await ctx.openOutside(await routes.signInAddress());
-        tell(T('cr_vd_connect_browser'));
+        tell(t('cr_vd_connect_browser'));
       } catch (failure) {
-        return trouble(failure, W('videoStudio.tiktok.msg.connectFailed'));
+        return trouble(failure, t('w:videoStudio.tiktok.msg.connectFailed'));
       }
       let left = SIGN_IN_READS;
       const stop = life.every(SIGN_IN_MS, async () => {
@@ -87,7 +87,7 @@ export function publishPane(
         const isDone = publisher?.isConnected && publisher.mayPost;
         if (isDone || --left <= 0) stop();
         if (!isDone) return;
-        tell(W('videoStudio.tiktok.msg.connected'));
+        tell(t('w:videoStudio.tiktok.msg.connected'));
         await loadPost();
       });
     });
@@ -95,7 +95,7 @@ export function publishPane(
   async function publish() {
     const at = own.isScheduled ? new Date(time.value) : undefined;
     if (at && !(at.getTime() > Date.now() + 60_000))
-      return tell(W('videoStudio.tiktok.msg.futureDate'), true);
+      return tell(t('w:videoStudio.tiktok.msg.futureDate'), true);
     const scheduledFor = at?.toISOString() ?? '';
     await working(async () => {
       try {
@@ -108,9 +108,9 @@ export function publishPane(
         const given = Object.fromEntries(Object.entries(answer).filter(([, value]) => value));
         own.post = readPost({ ...usual, ...given });
         const error = own.post?.error;
-        tell(error || String(answer.message || W('videoStudio.tiktok.msg.accepted')), !!error);
+        tell(error || String(answer.message || t('w:videoStudio.tiktok.msg.accepted')), !!error);
       } catch (failure) {
-        trouble(failure, W('videoStudio.tiktok.msg.publishFailed'));
+        trouble(failure, t('w:videoStudio.tiktok.msg.publishFailed'));
       }
     });
   }
@@ -121,44 +121,50 @@ export function publishPane(
     () => {
       const { publisher } = state;
       const { isWorking, isScheduled, message, isTrouble, post, failure } = own;
-      const heading = h('h3', W('videoStudio.tiktok.publishTitle'));
+      const heading = h('h3', t('w:videoStudio.tiktok.publishTitle'));
       if (!publisher)
         return [
           heading,
           failure
             ? h(
                 '.ns-row',
-                note(W('videoStudio.err.tiktok'), 'error'),
-                button(T('request_retry'), loadPublisher, { kind: 'plain', small: true }),
+                note(t('w:videoStudio.err.tiktok'), 'error'),
+                button(t('request_retry'), loadPublisher, { kind: 'plain', small: true }),
               )
-            : h('p.load-note', { role: 'status' }, h('span.spinner'), W('videoStudio.loading')),
+            : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading')),
         ];
       const { isConfigured, isConnected, username, mayPost } = publisher;
       const mode = select(
         [
-          { value: 'now', label: W('videoStudio.tiktok.publishNow') },
-          { value: 'schedule', label: W('videoStudio.tiktok.scheduleLater') },
+          { value: 'now', label: t('w:videoStudio.tiktok.publishNow') },
+          { value: 'schedule', label: t('w:videoStudio.tiktok.scheduleLater') },
         ],
         isScheduled ? 'schedule' : 'now',
-        { ariaLabel: W('videoStudio.tiktok.when') },
+        { ariaLabel: t('w:videoStudio.tiktok.when') },
       );
       mode.onchange = () => {
         own.isScheduled = mode.value === 'schedule';
         pane.update();
       };
       const connected = username
-        ? W('videoStudio.tiktok.connectedAs', { username })
-        : W('videoStudio.tiktok.connected');
-      const submit = isScheduled ? W('videoStudio.tiktok.scheduleBtn') : W('videoStudio.tiktok.publishBtn');
+        ? t('w:videoStudio.tiktok.connectedAs', { username })
+        : t('w:videoStudio.tiktok.connected');
+      const submit = isScheduled
+        ? t('w:videoStudio.tiktok.scheduleBtn')
+        : t('w:videoStudio.tiktok.publishBtn');
       return [
-        h('div', heading, h('p.ns-faint', isConnected ? connected : W('videoStudio.tiktok.connectPrompt'))),
+        h('div', heading, h('p.ns-faint', isConnected ? connected : t('w:videoStudio.tiktok.connectPrompt'))),
         !isConnected &&
           h(
             '.ns-row',
-            button(W(isWorking ? 'videoStudio.tiktok.connecting' : 'videoStudio.tiktok.connect'), connect, {
-              kind: 'plain',
-              disabled: isWorking || !isConfigured,
-            }),
+            button(
+              t(isWorking ? 'w:videoStudio.tiktok.connecting' : 'w:videoStudio.tiktok.connect'),
+              connect,
+              {
+                kind: 'plain',
+                disabled: isWorking || !isConfigured,
+              },
+            ),
           ),
         isConnected && [
           caption,
@@ -167,10 +173,10 @@ export function publishPane(
             mode,
             isScheduled && time,
             field(
-              W('videoStudio.tiktok.promotional'),
+              t('w:videoStudio.tiktok.promotional'),
               toggle(own.isPromotional, (isOn) => void (own.isPromotional = isOn)),
             ),
-            button(isWorking ? W('videoStudio.tiktok.publishing') : submit, publish, {
+            button(isWorking ? t('w:videoStudio.tiktok.publishing') : submit, publish, {
               kind: 'primary',
               disabled: isWorking || !mayPost,
             }),
@@ -180,10 +186,10 @@ export function publishPane(
           !mayPost &&
           h(
             '.ns-row',
-            note(W('videoStudio.tiktok.permissionMissing'), 'warn'),
-            button(W('videoStudio.tiktok.reconnect'), connect, { kind: 'plain', small: true }),
+            note(t('w:videoStudio.tiktok.permissionMissing'), 'warn'),
+            button(t('w:videoStudio.tiktok.reconnect'), connect, { kind: 'plain', small: true }),
           ),
-        !isConfigured && h('p.ns-faint', W('videoStudio.tiktok.notConfigured')),
+        !isConfigured && h('p.ns-faint', t('w:videoStudio.tiktok.notConfigured')),
         message &&
           h('p', { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '' }, message),
         post &&
@@ -191,13 +197,13 @@ export function publishPane(
             '.ns-row',
             h(
               'span',
-              h('strong', W('videoStudio.tiktok.status')),
+              h('strong', t('w:videoStudio.tiktok.status')),
               ' ',
-              post.status || W('videoStudio.tiktok.pending'),
+              post.status || t('w:videoStudio.tiktok.pending'),
             ),
             post.scheduledFor && h('span.ns-faint', when(post.scheduledFor)),
             post.url &&
-              button(W('videoStudio.tiktok.openPost'), () => ctx.openOutside(post.url), {
+              button(t('w:videoStudio.tiktok.openPost'), () => ctx.openOutside(post.url), {
                 icon: 'external',
                 small: true,
               }),

@@ -3,7 +3,7 @@ import { fill, h } from '../../host/index.ts';
 import { button, errorText } from '../../kits/making/index.ts';
 import type { Room } from '../room.ts';
 import type { Attachment } from '../routes.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 
 const MOST = 8;
 
@@ -28,7 +28,7 @@ export function attachments(
           h('bdi', file.filename),
           button('', () => remove(file), {
             icon: 'close',
-            title: `${T('cr_wr_remove')} ${file.filename}`,
+            title: `${t('cr_wr_remove')} ${file.filename}`,
             small: true,
           }),
         ),
@@ -47,20 +47,20 @@ export function attachments(
 
   async function add(list: File[]) {
     if (!list.length) return;
-    if (isUploading) return paint(T('cr_wr_files_busy', { names: namesOf(list) }));
+    if (isUploading) return paint(t('cr_wr_files_busy', { names: namesOf(list) }));
     const room = MOST - files.length;
-    let why = list.length > room ? T('cr_wr_files_left', { names: namesOf(list.slice(room)) }) : '';
+    let why = list.length > room ? t('cr_wr_files_left', { names: namesOf(list.slice(room)) }) : '';
     isUploading = true;
     paint(why);
     for (const file of list.slice(0, room)) {
       if (!file.size) {
-        why = T('cr_wr_file_empty', { name: file.name });
+        why = t('cr_wr_file_empty', { name: file.name });
         break;
       }
       try {
         files = [...files, await routes.attach(file, caption())];
       } catch (failure) {
-        why = errorText(failure, T('cr_wr_load_failed'));
+        why = errorText(failure, t('cr_wr_load_failed'));
         break;
       }
     }

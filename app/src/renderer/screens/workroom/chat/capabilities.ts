@@ -1,7 +1,7 @@
 // What the builder can be asked for. An account is offered those that its access names.
 import { h } from '../../host/index.ts';
 import { icon } from '../../kits/making/index.ts';
-import { T, type RoomWord } from '../words.ts';
+import { t, type RoomWord } from '../words.ts';
 
 export const groups = ['', 'build', 'market', 'operate'] as const;
 export type Group = (typeof groups)[number];
@@ -48,9 +48,9 @@ export const capabilityGrid = (list: Capability[], ask: (request: string) => voi
     list.map(({ icon: drawing, label, line, request }) =>
       h(
         'button.wr-capability',
-        { type: 'button', onclick: () => ask(T(request)) },
+        { type: 'button', onclick: () => ask(t(request)) },
         icon(drawing, 18),
-        h('span', h('b', T(label)), h('span.ns-faint', T(line))),
+        h('span', h('b', t(label)), h('span.ns-faint', t(line))),
       ),
     ),
   );

@@ -12,7 +12,7 @@ import { asksOwner } from '../model/status.ts';
 import { buildView, canDecide, cardName, type Step, type WorkCard } from '../model/work-cards.ts';
 import { clockOf, say } from '../parts.ts';
 import type { Room } from '../room.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 
 const STALE_MS = 60_000;
 
@@ -49,12 +49,12 @@ export const cardRow =
     const subject = h('span', { dir: 'auto' });
     const detail = h('span.ns-faint.ck-lines', { dir: 'auto' });
     const pill = h('span.ns-badge');
-    const progress = meter(() => T('cr_wr_task_progress'));
+    const progress = meter(() => t('cr_wr_task_progress'));
     const time = h('span.ns-faint');
     const stale = h('span.ns-faint');
     const stepList = h('ul.wr-steps');
     const stepRows = rowsById<Step>(stepList, stepRow);
-    const steps = h('details', { hidden: true }, h('summary.ns-faint', T('cr_wr_recent_steps')), stepList);
+    const steps = h('details', { hidden: true }, h('summary.ns-faint', t('cr_wr_recent_steps')), stepList);
     const approve = decider('approve', 'primary', 'check');
     const reject = decider('reject', 'danger', 'close');
     const open = button('', () => result && showResult(result), { kind: 'plain', icon: 'external' });
@@ -80,7 +80,7 @@ export const cardRow =
         show(current: Decision | undefined) {
           const isGoing = current === decision;
           const words = { approve: 'cr_wr_approving', reject: 'cr_wr_rejecting' } as const;
-          say(word, T(isGoing ? words[decision] : `cr_wr_${decision}`));
+          say(word, t(isGoing ? words[decision] : `cr_wr_${decision}`));
           made.disabled = !!current && !isGoing; // the pressed one is busy, and keeps the focus
         },
       };
@@ -103,11 +103,11 @@ export const cardRow =
       const made = results.of(card).result;
       result = made && { ...made, title: made.title || build?.tab || nameOf(made, card.title) };
       if (isShort && asks) {
-        say(title, T('cr_wr_approval_title'));
+        say(title, t('cr_wr_approval_title'));
         say(subject, card.subject);
         say(detail, card.detail === card.subject ? '' : card.detail);
       } else {
-        const usual = T(card.kind === 'approval' ? 'cr_wr_approval_title' : 'cr_wr_task_progress');
+        const usual = t(card.kind === 'approval' ? 'cr_wr_approval_title' : 'cr_wr_task_progress');
         say(title, build?.title || cardName(card) || usual);
         say(subject, '');
         say(detail, build ? build.detail : card.detail);
@@ -124,8 +124,8 @@ export const cardRow =
       progress.element.hidden = !card.progress || !isMoving;
       progress.show(card.progress ?? 0);
       const clock = !isShort || isOld ? clockOf(card.updatedAt, ctx.lang) : '';
-      say(time, clock && `${T('cr_wr_last_update')}: ${clock}`);
-      say(stale, isOld ? T('cr_wr_stale') : '');
+      say(time, clock && `${t('cr_wr_last_update')}: ${clock}`);
+      say(stale, isOld ? t('cr_wr_stale') : '');
       steps.hidden = !!build || card.steps.length < 2;
       if (!steps.hidden)
         stepRows.show(card.steps.map((step, at) => ({ ...step, id: step.id || `step-${at}` })));
@@ -135,7 +135,7 @@ export const cardRow =
         decide.show(decision);
       }
       open.hidden = !result;
-      say(openWord, T(build ? 'cr_wr_show' : 'cr_wr_open_result'));
+      say(openWord, t(build ? 'cr_wr_show' : 'cr_wr_open_result'));
       acts.hidden = !asks && !result;
       say(trouble, card.decisionError || card.pollError);
     }

@@ -6,7 +6,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { attachments } from './attachments.ts';
 import { toolsMenu } from './tools-menu.ts';
 
@@ -28,23 +28,23 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
   const box = h('textarea', {
     rows: 2,
     dir: 'auto',
-    placeholder: T('cr_wr_placeholder'),
-    ariaLabel: T('cr_wr_placeholder'),
+    placeholder: t('cr_wr_placeholder'),
+    ariaLabel: t('cr_wr_placeholder'),
   });
   const files = attachments(room, { caption: () => box.value, onChange: paint });
   const hint = h('span.ns-faint.ns-grow', { role: 'status' });
   const attach = button('', async () => files.add(await pickFiles('', true)), {
     kind: 'plain',
     icon: 'clip',
-    title: T('cr_wr_attach'),
+    title: t('cr_wr_attach'),
   });
   const keep = button('', () => ways.openLibrary('templates'), {
     kind: 'plain',
     icon: 'list',
-    title: T('cr_wr_save_draft'),
+    title: t('cr_wr_save_draft'),
   });
-  const stop = button(W('agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
-  const go = button(T('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
+  const stop = button(t('w:agentProgress.stop'), askToStop, { kind: 'danger', icon: 'stop' });
+  const go = button(t('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
   const node = h(
     '.ck-talk-column.wr-composer',
     files.node,
@@ -72,7 +72,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     go.disabled = isLoading || isUploading || (isEmpty && !files.hasFiles());
     keep.disabled = isEmpty;
     stop.hidden = !conversation?.isWorking();
-    say(hint, isUploading ? T('cr_wr_processing') : isStopping ? W('agentProgress.stopping') : '');
+    say(hint, isUploading ? t('cr_wr_processing') : isStopping ? t('w:agentProgress.stopping') : '');
     hint.hidden = false; // it holds its place
   }
 
@@ -86,7 +86,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     if (go.disabled || !conversation) return;
     const { texts, imageRefs } = files.parts();
     const text = [box.value.trim(), ...texts].filter(Boolean).join('\n\n');
-    if (text.length > LONGEST) return files.say(T('cr_wr_too_long'));
+    if (text.length > LONGEST) return files.say(t('cr_wr_too_long'));
     conversation.send({ text, imageRefs, product });
     files.clear();
     write('');
@@ -97,9 +97,9 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
   async function askToStop() {
     const asked = conversation;
     const isSure = await ctx.confirmDo(
-      W('agentProgress.stop'),
-      T('cr_wr_stop_confirm'),
-      W('agentProgress.stop'),
+      t('w:agentProgress.stop'),
+      t('cr_wr_stop_confirm'),
+      t('w:agentProgress.stop'),
     );
     if (!isSure || !asked?.isWorking() || asked !== conversation) return; // it may have ended meanwhile
     isStopping = true;
@@ -107,8 +107,8 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
     const outcome = await asked.stop();
     isStopping = false;
     paint();
-    if (outcome === 'failed') toast(W('agentProgress.stopFailed'), 'error');
-    else toast(W(outcome === 'partly' ? 'agentProgress.stoppedPartly' : 'agentProgress.stopped'), 'ok');
+    if (outcome === 'failed') toast(t('w:agentProgress.stopFailed'), 'error');
+    else toast(t(outcome === 'partly' ? 'w:agentProgress.stoppedPartly' : 'w:agentProgress.stopped'), 'ok');
   }
 
   return {

@@ -5,7 +5,7 @@ import { button } from '../../kits/making/index.ts';
 import { sitePages } from '../../site-pages.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { capabilityGrid, groups, offeredTo, type Group } from './capabilities.ts';
 
 const GROUP_WORDS = {
@@ -19,9 +19,9 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
   const offered = offeredTo(room.capabilities);
   const grid = h('div');
   const choice = choiceButtons<Group>(
-    { class: 'segmented', name: () => T('cr_wr_ask') },
+    { class: 'segmented', name: () => t('cr_wr_ask') },
     groups.filter((group) => !group || offered.some((one) => one.group === group)),
-    (group) => button(T(GROUP_WORDS[group]), () => show(group), { kind: 'plain' }),
+    (group) => button(t(GROUP_WORDS[group]), () => show(group), { kind: 'plain' }),
   );
 
   function show(group: Group) {
@@ -33,8 +33,8 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
 
   return h(
     '.wr-discovery',
-    h('h2', T('cr_wr_title')),
-    h('p.muted', T('cr_wr_intro')),
+    h('h2', t('cr_wr_title')),
+    h('p.muted', t('cr_wr_intro')),
     !!offered.length && choice.node,
     grid,
     h(
@@ -42,9 +42,9 @@ export function discovery(room: Room, ways: Pick<Ways, 'compose'>) {
       sitePages
         .slice(0, 6)
         .map(({ screen, title }) =>
-          button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
+          button(t(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
         ),
     ),
-    h('p.ns-faint', T('cr_wr_guidance')),
+    h('p.ns-faint', t('cr_wr_guidance')),
   );
 }

@@ -1,10 +1,10 @@
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
-import { mdView } from '../../../shared/md/md.ts';
+import { mdView } from '../../../shared/screen-markdown/md.ts';
 import { h } from '../../host/index.ts';
 import { button } from '../../kits/making/index.ts';
 import type { Message } from '../conversation/messages.ts';
 import { say } from '../parts.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 
 /** A message with the key that its row is known by. */
 export interface Said {
@@ -20,7 +20,7 @@ export function messageRow({ message: first }: Said, sendAgain: (message: Messag
   const answer = mdView();
   const state = h('span.ns-faint');
   const why = h('span.ck-error', { role: 'alert' });
-  const again = button(T('request_retry'), () => sendAgain(message), { small: true });
+  const again = button(t('request_retry'), () => sendAgain(message), { small: true });
   const foot = h('.ns-row.wr-message-foot', state, why, again);
   const row = h('li.wr-message', { class: isOwn && 'own', tabIndex: -1 }, isOwn ? own : answer.node, foot);
 
@@ -30,8 +30,8 @@ export function messageRow({ message: first }: Said, sendAgain: (message: Messag
     else answer.show(message.text);
     row.dataset.message = message.id;
     row.classList.toggle('failed', isFailed);
-    say(state, message.state === 'sending' ? T('cr_wr_sending') : '');
-    say(why, isFailed ? message.trouble || T(isOwn ? 'cr_wr_message_failed' : 'cr_wr_exec_failed') : '');
+    say(state, message.state === 'sending' ? t('cr_wr_sending') : '');
+    say(why, isFailed ? message.trouble || t(isOwn ? 'cr_wr_message_failed' : 'cr_wr_exec_failed') : '');
     again.hidden = !isFailed || !isOwn;
     foot.hidden = !isFailed && state.hidden;
   }

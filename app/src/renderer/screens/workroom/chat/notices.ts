@@ -2,7 +2,7 @@
 import { fill, h } from '../../host/index.ts';
 import { button, type MakingContext } from '../../kits/making/index.ts';
 import type { Result } from '../model/result.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 
 const UNDO_MS = 9000;
 
@@ -18,15 +18,15 @@ export function notices(ctx: MakingContext, showResult: (result: Result) => void
   return {
     node: h('.ck-talk-column.wr-notices', ready, replaced),
     clearReady,
-    offerResult(result: Result, text = T('cr_wr_result_ready')) {
-      const open = button(T('cr_wr_open'), () => showResult(result), { kind: 'primary', small: true });
-      const close = button('', clearReady, { icon: 'close', title: W('common.close'), small: true });
+    offerResult(result: Result, text = t('cr_wr_result_ready')) {
+      const open = button(t('cr_wr_open'), () => showResult(result), { kind: 'primary', small: true });
+      const close = button('', clearReady, { icon: 'close', title: t('w:common.close'), small: true });
       fill(ready, line(text, open, close));
     },
     offerUndo(undo: () => void) {
       endUndo();
-      const back = button(T('cr_wr_undo_draft'), bringBack, { kind: 'plain', icon: 'rewind', small: true });
-      fill(replaced, line(T('cr_wr_draft_replaced'), back));
+      const back = button(t('cr_wr_undo_draft'), bringBack, { kind: 'plain', icon: 'rewind', small: true });
+      fill(replaced, line(t('cr_wr_draft_replaced'), back));
       endUndo = ctx.later(UNDO_MS, () => fill(replaced));
       function bringBack() {
         endUndo();

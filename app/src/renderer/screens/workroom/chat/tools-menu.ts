@@ -6,32 +6,32 @@ import { sitePages } from '../../site-pages.ts';
 import { finder } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { capabilityGrid, offeredTo } from './capabilities.ts';
 
 export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'>) {
   const query = h('input', {
     type: 'search',
     dir: 'auto',
-    placeholder: T('cr_wr_search'),
-    ariaLabel: T('cr_wr_search'),
+    placeholder: t('cr_wr_search'),
+    ariaLabel: t('cr_wr_search'),
   });
   const list = h('.wr-tools-list');
   const menu = h(
     '.wr-tools',
-    { popover: 'auto', ariaLabel: T('cr_wr_tools'), role: 'dialog' },
+    { popover: 'auto', ariaLabel: t('cr_wr_tools'), role: 'dialog' },
     query,
     list,
-    button(T('cr_wr_library'), openLibrary, { kind: 'plain', icon: 'list', small: true }),
+    button(t('cr_wr_library'), openLibrary, { kind: 'plain', icon: 'list', small: true }),
   );
-  const toggle = button('', undefined, { kind: 'plain', icon: 'plus', title: T('cr_wr_tools') });
+  const toggle = button('', undefined, { kind: 'plain', icon: 'plus', title: t('cr_wr_tools') });
   toggle.popoverTargetElement = menu;
   toggle.ariaHasPopup = 'dialog';
 
-  const pages = () => sitePages.slice(0, 10).filter(({ title }) => finder(query.value)(T(title)));
+  const pages = () => sitePages.slice(0, 10).filter(({ title }) => finder(query.value)(t(title)));
   const capabilities = () =>
     offeredTo(room.capabilities).filter(({ label, line, request }) =>
-      finder(query.value)([T(label), T(line), T(request)].join(' ')),
+      finder(query.value)([t(label), t(line), t(request)].join(' ')),
     );
 
   function paint() {
@@ -39,16 +39,16 @@ export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'
     fill(
       list,
       !!screens.length && [
-        h('h3.ns-faint', T('cr_wr_open_screen')),
+        h('h3.ns-faint', t('cr_wr_open_screen')),
         h(
           '.ns-row',
           screens.map(({ screen, title }) =>
-            button(T(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
+            button(t(title), () => room.ctx.handoff(screen, undefined), { small: true, kind: 'plain' }),
           ),
         ),
       ],
-      !!asks.length && [h('h3.ns-faint', T('cr_wr_ask')), capabilityGrid(asks, ask)],
-      !screens.length && !asks.length && h('p.empty', T('cr_wr_no_matches')),
+      !!asks.length && [h('h3.ns-faint', t('cr_wr_ask')), capabilityGrid(asks, ask)],
+      !screens.length && !asks.length && h('p.empty', t('cr_wr_no_matches')),
     );
   }
 
@@ -69,7 +69,7 @@ export function toolsMenu(room: Room, ways: Pick<Ways, 'compose' | 'openLibrary'
     const [page] = pages();
     const [capability] = capabilities();
     if (page) void room.ctx.handoff(page.screen, undefined);
-    else if (capability) ask(T(capability.request));
+    else if (capability) ask(t(capability.request));
   };
   menu.addEventListener('beforetoggle', ({ newState }) => {
     if (newState !== 'open') return;

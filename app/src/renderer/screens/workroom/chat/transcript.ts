@@ -1,7 +1,7 @@
 // The conversation as the owner reads it: what was said, what needs the owner, and what the agent is doing now.
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
-import { mdView } from '../../../shared/md/md.ts';
+import { mdView } from '../../../shared/screen-markdown/md.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { h } from '../../host/index.ts';
@@ -14,7 +14,7 @@ import { isBuild, isTurn, shownCards, turnPhrase, type WorkCard } from '../model
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { cardRow } from './card-row.ts';
 import { messageRow, type Said } from './message-row.ts';
 
@@ -46,10 +46,10 @@ export function transcript(
   const trouble = h(
     '.fail-note',
     why,
-    busyButton('ghost', () => T('request_retry'), conversation.retry),
+    busyButton('ghost', () => t('request_retry'), conversation.retry),
   );
   // what stands there at first isn't news
-  const log = h('ol.wr-messages', { role: 'log', ariaLabel: T('cr_wr_lib_messages'), 'aria-live': 'off' });
+  const log = h('ol.wr-messages', { role: 'log', ariaLabel: t('cr_wr_lib_messages'), 'aria-live': 'off' });
   const messages = rowsById<Said>(log, (said) =>
     messageRow(said, (message) => conversation.sendAgain(message, product)),
   );
@@ -74,10 +74,10 @@ export function transcript(
     replyList,
     typing,
   );
-  const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: T('workroom_title') }, content);
+  const scroller = h('.ck-talk', { tabIndex: 0, role: 'region', ariaLabel: t('workroom_title') }, content);
   /** The empty room is read from its top. */
   const end = stayAtEnd(scroller, content, () => !state.messages.length || isInHand());
-  const latest = button(T('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
+  const latest = button(t('cr_wr_latest'), toEnd, { kind: 'plain', icon: 'chevron', small: true });
   latest.classList.add('wr-latest');
   const node = h('.wr-transcript', scroller, latest);
 
@@ -101,9 +101,9 @@ export function transcript(
 
   function failedTurn(first: WorkCard): LiveRow<WorkCard> {
     const reason = h('span.ck-error', { role: 'alert', dir: 'auto' });
-    const again = button(T('request_retry'), askAgain, { small: true });
+    const again = button(t('request_retry'), askAgain, { small: true });
     function update(card: WorkCard) {
-      say(reason, card.detail || T('cr_wr_could_not'));
+      say(reason, card.detail || t('cr_wr_could_not'));
       again.hidden = !canAskAgain(card);
     }
     function askAgain() {
@@ -148,7 +148,7 @@ export function transcript(
     cardList.hidden = !live.length;
     if (shownCardList !== state.cards) {
       const count = shown.length - live.length;
-      say(finishedWords, T(count === 1 ? 'cr_wr_finished_one' : 'cr_wr_finished_many', { count }));
+      say(finishedWords, t(count === 1 ? 'cr_wr_finished_one' : 'cr_wr_finished_many', { count }));
       finished.hidden = !count;
       shownCardList = state.cards;
     }

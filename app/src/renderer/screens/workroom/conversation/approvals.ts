@@ -1,7 +1,7 @@
 // The owner's decisions on what the agent asks to do. Each leaves once.
 import { errorText } from '../../host/index.ts';
 import type { WorkCard } from '../model/work-cards.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { Core } from './core.ts';
 import type { RunFollower } from './runs.ts';
 
@@ -22,7 +22,7 @@ export function approvals(core: Core, runs: RunFollower) {
       if (decision === 'approve' && next) runs.goOn(next, next === runId ? lastEventId : '');
       await core.read();
     } catch (failure) {
-      core.changeCard(id, { decisionError: errorText(failure, T('cr_wr_load_failed')) });
+      core.changeCard(id, { decisionError: errorText(failure, t('cr_wr_load_failed')) });
     }
     underWay.delete(approvalId);
     core.changed();

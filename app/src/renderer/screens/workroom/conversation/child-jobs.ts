@@ -2,7 +2,7 @@
 import { asText } from '../../host/index.ts';
 import { jobEvent, type ChildJob } from '../model/child-job.ts';
 import type { WorkCard } from '../model/work-cards.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { Core } from './core.ts';
 import { isRefused } from './runs.ts';
 
@@ -36,7 +36,7 @@ export function childJobs(core: Core) {
         core.changed();
         if (job.terminal) return;
       } catch (failure) {
-        const unavailable = T('cr_wr_gen_unavailable');
+        const unavailable = t('cr_wr_gen_unavailable');
         if (isRefused(failure)) {
           core.changeCard(card.id, { status: 'attention', detail: unavailable, isUnwatched: true });
           return;
@@ -53,7 +53,7 @@ export function childJobs(core: Core) {
 /** What a reading changes on the card of its job. */
 export const toldJob = (job: ChildJob, card?: WorkCard) =>
   jobEvent(job, {
-    title: card?.title || asText(job.fields.title) || T('cr_wr_gen_title'),
+    title: card?.title || asText(job.fields.title) || t('cr_wr_gen_title'),
     detail: lineOf(job),
     runId: card?.runId,
     conversationId: card?.conversationId,
@@ -62,7 +62,7 @@ export const toldJob = (job: ChildJob, card?: WorkCard) =>
 
 /** For a job that says nothing itself. */
 function lineOf({ status, phase, terminal }: ChildJob) {
-  if (status === 'completed_with_errors') return T('cr_wr_gen_issues');
-  if (status === 'failed') return T('cr_wr_gen_failed');
-  return terminal ? '' : phase || T('w:agentProgress.status.running');
+  if (status === 'completed_with_errors') return t('cr_wr_gen_issues');
+  if (status === 'failed') return t('cr_wr_gen_failed');
+  return terminal ? '' : phase || t('w:agentProgress.status.running');
 }

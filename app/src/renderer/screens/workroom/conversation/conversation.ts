@@ -7,7 +7,7 @@ import { readEvent, type RoomEvent } from '../model/room-event.ts';
 import { withEvents } from '../model/work-cards.ts';
 import { putFirst, type Room } from '../room.ts';
 import type { Opening, Summary } from '../routes.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { approvals } from './approvals.ts';
 import { childJobs, toldJob } from './child-jobs.ts';
 import type { Core, ConversationState } from './core.ts';
@@ -107,7 +107,7 @@ export function openConversation(room: Room, id: string, { onGone }: { onGone():
         return false;
       }
       state.isLoading = false;
-      state.trouble = errorText(failure, T('cr_wr_load_failed'));
+      state.trouble = errorText(failure, t('cr_wr_load_failed'));
       core.changed();
       return false;
     }

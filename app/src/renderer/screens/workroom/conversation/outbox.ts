@@ -1,6 +1,6 @@
 // The owner's messages on their way: shown at once, and sent one after the other.
 import { errorText } from '../../host/index.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { Core } from './core.ts';
 import { ownMessage, type Message } from './messages.ts';
 import type { RunFollower } from './runs.ts';
@@ -68,7 +68,7 @@ export function outbox(core: Core, runs: RunFollower) {
       void runs.follow(answer.followUpRunId);
     } catch (failure) {
       if (core.signal.aborted) return room.drafts.giveBack(state.id, [text]);
-      replace({ ...message, state: 'failed', trouble: errorText(failure, T('cr_wr_message_failed')) });
+      replace({ ...message, state: 'failed', trouble: errorText(failure, t('cr_wr_message_failed')) });
     } finally {
       underWay.delete(key);
       state.pending--;

@@ -3,7 +3,7 @@ import { fill, h, repaint } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import { finder } from '../parts.ts';
 import type { Summary } from '../routes.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { Filing } from './record.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
@@ -14,7 +14,7 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
   let query = '';
   let folder = '';
   let isArchive = false;
-  const folders = select([], '', { ariaLabel: T('cr_wr_lib_folder') });
+  const folders = select([], '', { ariaLabel: t('cr_wr_lib_folder') });
   folders.onchange = () => {
     folder = folders.value;
     paint();
@@ -48,7 +48,7 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
     if (!all.includes(folder)) folder = '';
     fill(
       folders,
-      h('option', { value: '' }, T('cr_wr_all')),
+      h('option', { value: '' }, t('cr_wr_all')),
       ...all.map((name) => h('option', { value: name }, name)),
     );
     folders.value = folder;
@@ -63,24 +63,24 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
     });
     const isPinned = ({ id }: Summary) => filingOf(id).pinned;
     const rows = [...found.filter(isPinned), ...found.filter((one) => !isPinned(one))];
-    fill(count, rows.length ? `${rows.length} ${T('cr_wr_lib_count')}` : T('cr_wr_no_matches'));
+    fill(count, rows.length ? `${rows.length} ${t('cr_wr_lib_count')}` : t('cr_wr_no_matches'));
     repaint(list, () => rows.map(row));
   }
 
   function row({ id, title }: Summary) {
     const { pinned, archived, folder: filed } = filingOf(id);
-    const name = title || T('cr_wr_lib_unnamed');
+    const name = title || t('cr_wr_lib_unnamed');
     const small = { small: true, kind: 'plain' } as const;
-    const pinWord = T(pinned ? 'cr_wr_lib_unpin' : 'cr_wr_lib_pin');
+    const pinWord = t(pinned ? 'cr_wr_lib_unpin' : 'cr_wr_lib_pin');
     const pin = button('', () => file(id, { pinned: !pinned }), { ...small, icon: 'star', title: pinWord });
     pin.ariaPressed = String(pinned);
-    const archiveWord = T(archived ? 'cr_wr_lib_restore' : 'cr_wr_lib_archive');
+    const archiveWord = t(archived ? 'cr_wr_lib_restore' : 'cr_wr_lib_archive');
     const box = h('input', {
       value: filed,
       dir: 'auto',
       maxLength: 80,
-      placeholder: T('cr_wr_lib_folder'),
-      ariaLabel: `${T('cr_wr_lib_folder')}: ${name}`,
+      placeholder: t('cr_wr_lib_folder'),
+      ariaLabel: `${t('cr_wr_lib_folder')}: ${name}`,
     });
     box.onchange = () => file(id, { folder: box.value.trim() });
     return h(
@@ -107,9 +107,9 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
       '.ns-stack',
       h(
         '.ns-row',
-        button(T('cr_wr_new_chat'), () => open(''), { kind: 'plain', icon: 'plus' }),
+        button(t('cr_wr_new_chat'), () => open(''), { kind: 'plain', icon: 'plus' }),
         folders,
-        h('label.ns-row', archive, T('cr_wr_lib_archived')),
+        h('label.ns-row', archive, t('cr_wr_lib_archived')),
       ),
       count,
       list,

@@ -6,7 +6,7 @@ import { button, download, when } from '../../kits/making/index.ts';
 import { statusWord } from '../model/event-words.ts';
 import { cardName, shownCards, wantsAttention, type WorkCard } from '../model/work-cards.ts';
 import { finder } from '../parts.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 const FILTERS = {
@@ -33,17 +33,17 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
   let query = '';
   let filter: Filter = 'attention';
   const words: Record<Filter, string> = {
-    attention: T('cr_wr_ex_attention'),
-    running: W('agentProgress.status.running'),
-    done: T('cr_wr_as_completed'),
-    all: T('cr_wr_all'),
+    attention: t('cr_wr_ex_attention'),
+    running: t('w:agentProgress.status.running'),
+    done: t('cr_wr_as_completed'),
+    all: t('cr_wr_all'),
   };
   const choice = choiceButtons<Filter>(
-    { class: 'segmented', name: () => T('cr_wr_ex_title') },
+    { class: 'segmented', name: () => t('cr_wr_ex_title') },
     ['attention', 'running', 'done', 'all'],
     (one) => button(words[one], () => choose(one), { kind: 'plain' }),
   );
-  const save = button(T('cr_wr_ex_csv'), saveRuns, { kind: 'plain' });
+  const save = button(t('cr_wr_ex_csv'), saveRuns, { kind: 'plain' });
   const none = h('p.ns-faint', { role: 'status' });
   const list = h('ul.wr-rows', { tabIndex: -1 });
 
@@ -69,26 +69,26 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
     choice.mark(filter);
     const found = shown();
     save.disabled = !found.length;
-    fill(none, !found.length && T('cr_wr_ex_none'));
+    fill(none, !found.length && t('cr_wr_ex_none'));
     repaint(list, () => found.map(row));
   }
 
   function row(card: WorkCard) {
     const { status, runId, updatedAt } = card;
     const title = cardName(card);
-    const run = runId || T('cr_wr_st_unknown');
-    const refine = () => useText(`${T('cr_wr_ex_refine_text')}${title}\n${T('cr_wr_ex_run_id')}: ${run}`);
+    const run = runId || t('cr_wr_st_unknown');
+    const refine = () => useText(`${t('cr_wr_ex_refine_text')}${title}\n${t('cr_wr_ex_run_id')}: ${run}`);
     return h(
       'li.ns-stack',
-      h('.ns-row', h('b.ns-grow', { dir: 'auto' }, title || T('cr_wr_ex_task')), badge(statusWord(status))),
+      h('.ns-row', h('b.ns-grow', { dir: 'auto' }, title || t('cr_wr_ex_task')), badge(statusWord(status))),
       h(
         'dl.wr-facts',
-        h('dt', T('cr_wr_ex_run_id')),
+        h('dt', t('cr_wr_ex_run_id')),
         h('dd', { dir: 'ltr' }, run),
-        h('dt', T('cr_wr_last_update')),
-        h('dd', when(updatedAt) || T('cr_wr_st_unknown')),
+        h('dt', t('cr_wr_last_update')),
+        h('dd', when(updatedAt) || t('cr_wr_st_unknown')),
       ),
-      h('.ns-row', button(T('cr_wr_ex_refine'), refine, { kind: 'plain', small: true })),
+      h('.ns-row', button(t('cr_wr_ex_refine'), refine, { kind: 'plain', small: true })),
     );
   }
 

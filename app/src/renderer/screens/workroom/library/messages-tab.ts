@@ -4,7 +4,7 @@ import { button, download, select } from '../../kits/making/index.ts';
 import type { Message } from '../conversation/messages.ts';
 import { transcriptJson, transcriptMarkdown } from '../model/transcript.ts';
 import { finder } from '../parts.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 const SHORT = 420;
@@ -19,12 +19,12 @@ export function messagesTab(window: LibraryWindow): TabView {
   const saved = h('input', { type: 'checkbox', onchange: paint });
   const role = select(
     [
-      { value: '', label: T('cr_wr_all') },
-      { value: 'user', label: T('cr_wr_lib_mine') },
-      { value: 'assistant', label: T('cr_wr_lib_agent_replies') },
+      { value: '', label: t('cr_wr_all') },
+      { value: 'user', label: t('cr_wr_lib_mine') },
+      { value: 'assistant', label: t('cr_wr_lib_agent_replies') },
     ],
     '',
-    { onchange: paint, ariaLabel: T('cr_wr_lib_messages') },
+    { onchange: paint, ariaLabel: t('cr_wr_lib_messages') },
   );
   const count = h('span.ns-faint.ns-grow', { role: 'status' });
   const useWord = h('span');
@@ -42,7 +42,7 @@ export function messagesTab(window: LibraryWindow): TabView {
   };
 
   const marked = () => library.current.bookmarks.get(state.id) ?? [];
-  const speaker = (message: Message) => T(message.role === 'user' ? 'cr_wr_lib_user' : 'cr_wr_lib_agent');
+  const speaker = (message: Message) => t(message.role === 'user' ? 'cr_wr_lib_user' : 'cr_wr_lib_agent');
 
   function bookmark(id: string) {
     library.update(({ bookmarks }) => {
@@ -55,17 +55,17 @@ export function messagesTab(window: LibraryWindow): TabView {
 
   async function copy(text: string) {
     const isCopied = await qv2.copyText(text).catch(() => false);
-    say(isCopied ? W('common.copied') : T('cr_wr_lib_copy_failed'));
+    say(isCopied ? t('w:common.copied') : t('cr_wr_lib_copy_failed'));
   }
 
   function handOff() {
     const chosen = state.messages.filter(({ id }) => ticked.has(id));
     const said = chosen.map((message) => `${speaker(message)}:\n${message.text}`);
-    return useText([T('cr_wr_handoff_intro'), ...said, `${T('cr_wr_handoff_end')} `].join('\n\n'));
+    return useText([t('cr_wr_handoff_intro'), ...said, `${t('cr_wr_handoff_end')} `].join('\n\n'));
   }
 
   function paintSelection() {
-    fill(useWord, `${T('cr_wr_lib_use_selected')} (${ticked.size})`);
+    fill(useWord, `${t('cr_wr_lib_use_selected')} (${ticked.size})`);
     use.disabled = !ticked.size;
   }
 
@@ -78,7 +78,7 @@ export function messagesTab(window: LibraryWindow): TabView {
         (!saved.checked || marks.has(message.id)) &&
         isFound(message.text),
     );
-    fill(count, found.length ? `${found.length} ${T('cr_wr_lib_count')}` : T('cr_wr_no_matches'));
+    fill(count, found.length ? `${found.length} ${t('cr_wr_lib_count')}` : t('cr_wr_no_matches'));
     repaint(list, () => found.map((message) => row(message, marks.has(message.id))));
     paintSelection();
   }
@@ -97,7 +97,7 @@ export function messagesTab(window: LibraryWindow): TabView {
       paintSelection();
     };
     const small = { small: true } as const;
-    const markWord = T(isMarked ? 'cr_wr_lib_unbookmark' : 'cr_wr_lib_bookmark');
+    const markWord = t(isMarked ? 'cr_wr_lib_unbookmark' : 'cr_wr_lib_bookmark');
     const mark = button('', () => bookmark(id), { ...small, icon: 'star', title: markWord, disabled: !id });
     mark.ariaPressed = String(isMarked);
     const whole = h('p.ck-lines', { dir: 'auto' }, text);
@@ -108,9 +108,9 @@ export function messagesTab(window: LibraryWindow): TabView {
         h('label.ns-row', box, h('b', speaker(message))),
         h('span.ns-grow'),
         mark,
-        button(W('common.copy'), () => copy(text), small),
-        button(T('cr_wr_lib_reuse'), () => useText(text), small),
-        button(T('cr_wr_lib_jump'), () => jump(id), { ...small, disabled: !id }),
+        button(t('w:common.copy'), () => copy(text), small),
+        button(t('cr_wr_lib_reuse'), () => useText(text), small),
+        button(t('cr_wr_lib_jump'), () => jump(id), { ...small, disabled: !id }),
       ),
       text.length > SHORT
         ? h('details', h('summary', { dir: 'auto' }, `${text.slice(0, BEGINNING)}…`), whole)
@@ -128,8 +128,8 @@ export function messagesTab(window: LibraryWindow): TabView {
       '.ns-stack',
       h(
         '.ns-row',
-        h('label.ns-row.ns-grow', saved, T('cr_wr_lib_saved')),
-        T('cr_wr_lib_export'),
+        h('label.ns-row.ns-grow', saved, t('cr_wr_lib_saved')),
+        t('cr_wr_lib_export'),
         save('conversation.md', transcriptMarkdown),
         save('conversation.json', transcriptJson),
       ),

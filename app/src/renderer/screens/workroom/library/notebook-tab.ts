@@ -3,7 +3,7 @@ import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { LONGEST_TEXT, MOST_TASKS, type Task } from './record.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
@@ -23,17 +23,17 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
     maxLength: LONGEST_TEXT,
     oninput: changed,
   });
-  const chooser = select([], '', { onchange: choose, ariaLabel: T('cr_wr_nb_choose') });
-  const save = button(W('common.save'), write, { kind: 'primary' });
+  const chooser = select([], '', { onchange: choose, ariaLabel: t('cr_wr_nb_choose') });
+  const save = button(t('w:common.save'), write, { kind: 'primary' });
   const insert = (box: HTMLTextAreaElement) =>
-    button(T('cr_wr_nb_insert'), () => box.value.trim() && useText(box.value), {
+    button(t('cr_wr_nb_insert'), () => box.value.trim() && useText(box.value), {
       kind: 'plain',
       small: true,
     });
 
   const list = h('ul.wr-rows', { tabIndex: -1 });
   const rows = rowsById<Task>(list, taskRow, list);
-  const next = input({ maxLength: 300, ariaLabel: T('cr_wr_nb_add') });
+  const next = input({ maxLength: 300, ariaLabel: t('cr_wr_nb_add') });
   next.onkeydown = (event) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
@@ -42,7 +42,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
 
   function changed() {
     setChanged(true);
-    say(T('cr_wr_nb_unsaved'));
+    say(t('cr_wr_nb_unsaved'));
     paintSave();
   }
 
@@ -51,7 +51,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
   function offerProjects() {
     fill(
       chooser,
-      h('option', { value: '' }, T('cr_wr_nb_choose')),
+      h('option', { value: '' }, t('cr_wr_nb_choose')),
       ...[...library.current.briefs.keys()].map((name) => h('option', { value: name }, name)),
     );
   }
@@ -63,7 +63,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
     const isOther = !!brief.value.trim() && brief.value !== (stored.get(project.value.trim()) ?? '');
     if (
       isOther &&
-      !(await ctx.confirmDo(T('cr_wr_nb_title'), T('cr_wr_nb_replace_typed'), T('cr_wr_continue')))
+      !(await ctx.confirmDo(t('cr_wr_nb_title'), t('cr_wr_nb_replace_typed'), t('cr_wr_continue')))
     )
       return;
     project.value = loaded = name;
@@ -80,7 +80,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
     const remove = button('', () => removeTask(task), {
       icon: 'close',
       small: true,
-      title: `${W('common.delete')}: ${task.text}`,
+      title: `${t('w:common.delete')}: ${task.text}`,
     });
     return {
       row: h(
@@ -114,9 +114,9 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
     if (
       isUnseen &&
       !(await ctx.confirmDo(
-        T('cr_wr_nb_title'),
-        T('cr_wr_nb_replace_brief', { name }),
-        T('cr_wr_nb_replace'),
+        t('cr_wr_nb_title'),
+        t('cr_wr_nb_replace_brief', { name }),
+        t('cr_wr_nb_replace'),
       ))
     )
       return;
@@ -128,7 +128,7 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
       }
       if (name) held.briefs.set(name, brief.value);
     });
-    say(T('cr_wr_saved'));
+    say(t('cr_wr_saved'));
     if (!isSaved) return;
     loaded = name;
     setChanged(false);
@@ -141,19 +141,19 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
   return {
     node: h(
       '.ns-stack',
-      h('p.muted', T('cr_wr_nb_hint')),
-      h('.ns-row', h('.ns-grow', field(T('cr_wr_nb_project'), project)), chooser),
-      field(T('cr_wr_nb_brief'), brief),
+      h('p.muted', t('cr_wr_nb_hint')),
+      h('.ns-row', h('.ns-grow', field(t('cr_wr_nb_project'), project)), chooser),
+      field(t('cr_wr_nb_brief'), brief),
       h('.ns-row', insert(brief)),
       id
         ? [
-            field(T('cr_wr_nb_notes'), notes),
+            field(t('cr_wr_nb_notes'), notes),
             h('.ns-row', insert(notes)),
-            h('h3', T('cr_wr_nb_tasks')),
+            h('h3', t('cr_wr_nb_tasks')),
             list,
-            h('.ns-row', h('.ns-grow', next), button(T('cr_wr_nb_add'), addTask, { kind: 'plain' })),
+            h('.ns-row', h('.ns-grow', next), button(t('cr_wr_nb_add'), addTask, { kind: 'plain' })),
           ]
-        : h('p.muted', T('cr_wr_nb_missing')),
+        : h('p.muted', t('cr_wr_nb_missing')),
       h('.ns-row.wr-save', save),
     ),
   };

@@ -2,7 +2,7 @@ import { asRecord, h, listIn } from '../../host/index.ts';
 import { button, download } from '../../kits/making/index.ts';
 import { transcriptRows } from '../model/transcript.ts';
 import { cardName, shownCards, wantsAttention } from '../model/work-cards.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 export function reportTab({ conversation, results }: LibraryWindow): TabView {
@@ -35,16 +35,16 @@ export function reportTab({ conversation, results }: LibraryWindow): TabView {
   }
 
   const facts: [string, number][] = [
-    [T('cr_wr_lib_messages'), messages.length],
-    [T('cr_wr_lib_results'), results().length],
-    [T('cr_wr_lib_attention'), shown.filter(wantsAttention).length],
+    [t('cr_wr_lib_messages'), messages.length],
+    [t('cr_wr_lib_results'), results().length],
+    [t('cr_wr_lib_attention'), shown.filter(wantsAttention).length],
   ];
-  const go = button(T('cr_wr_lib_download_report'), save, { kind: 'primary' });
+  const go = button(t('cr_wr_lib_download_report'), save, { kind: 'primary' });
   go.disabled = !messages.length && !shown.length;
   return {
     node: h(
       '.ns-stack',
-      h('p.muted', T('cr_wr_lib_report_hint')),
+      h('p.muted', t('cr_wr_lib_report_hint')),
       h(
         'dl.wr-facts',
         facts.flatMap(([name, count]) => [h('dt', name), h('dd', [count])]),

@@ -1,7 +1,7 @@
 import { fill, h, repaint } from '../../host/index.ts';
 import { button, download, field, input, pickFiles, textarea } from '../../kits/making/index.ts';
 import { finder } from '../parts.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { LONGEST_TEXT, MOST_REQUESTS, type SavedRequest } from './record.ts';
 import {
   addPack,
@@ -29,7 +29,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   const name = input({ maxLength: LONGEST_TITLE, oninput: typed });
   const text = textarea({ rows: 3, maxLength: LONGEST_TEXT, oninput: typed });
   text.value = window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '';
-  const save = button(T('cr_wr_lib_save_request'), saveRequest, { kind: 'primary' });
+  const save = button(t('cr_wr_lib_save_request'), saveRequest, { kind: 'primary' });
   const formName = h('summary');
   const form = h(
     'details.wr-fold',
@@ -37,8 +37,8 @@ export function requestsTab(window: LibraryWindow): TabView {
     formName,
     h(
       '.ns-stack',
-      field(T('cr_wr_lib_name'), name),
-      field(T('cr_wr_lib_request'), text, T('cr_wr_lib_variables')),
+      field(t('cr_wr_lib_name'), name),
+      field(t('cr_wr_lib_request'), text, t('cr_wr_lib_variables')),
       h('.ns-row', save),
     ),
   );
@@ -52,7 +52,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   }
 
   function paintForm() {
-    fill(formName, T(editing ? 'cr_wr_lib_edit_request' : 'cr_wr_lib_new_request'));
+    fill(formName, t(editing ? 'cr_wr_lib_edit_request' : 'cr_wr_lib_new_request'));
     save.disabled = !name.value.trim() || !text.value.trim() || (!editing && isFull());
   }
 
@@ -66,7 +66,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       if (templates.length >= MOST_REQUESTS) return false;
       templates.push({ id: crypto.randomUUID(), ...request });
     });
-    say(T('cr_wr_saved'));
+    say(t('cr_wr_saved'));
     if (!isSaved) return;
     setChanged(false);
     edit();
@@ -90,7 +90,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   function paint() {
     const isFound = finder(query);
     const found = all().filter((one) => isFound(`${one.title} ${one.text}`));
-    fill(none, !found.length && T(all().length ? 'cr_wr_no_matches' : 'cr_wr_lib_no_requests'));
+    fill(none, !found.length && t(all().length ? 'cr_wr_no_matches' : 'cr_wr_lib_no_requests'));
     repaint(list, () => found.map(row));
     paintForm();
     packs.paint();
@@ -112,10 +112,10 @@ export function requestsTab(window: LibraryWindow): TabView {
       ),
       h(
         '.ns-row',
-        button(T('cr_wr_lib_insert'), () => showFilling(request), { ...small, kind: 'plain' }),
-        button(T('cr_wr_lib_edit'), () => startEditing(request), small),
-        button(T('cr_wr_lib_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
-        button(W('common.remove'), () => remove(request), { ...small, kind: 'danger' }),
+        button(t('cr_wr_lib_insert'), () => showFilling(request), { ...small, kind: 'plain' }),
+        button(t('cr_wr_lib_edit'), () => startEditing(request), small),
+        button(t('cr_wr_lib_duplicate'), () => duplicate(request), { ...small, disabled: isFull() }),
+        button(t('w:common.remove'), () => remove(request), { ...small, kind: 'danger' }),
       ),
     );
   }
@@ -128,7 +128,7 @@ export function requestsTab(window: LibraryWindow): TabView {
   }
 
   function duplicate({ title, text: copied }: SavedRequest) {
-    const suffix = ` (${T('cr_wr_lib_copy_suffix')})`;
+    const suffix = ` (${t('cr_wr_lib_copy_suffix')})`;
     const room = Math.min(90, LONGEST_TITLE - suffix.length);
     change((templates) => {
       if (templates.length >= MOST_REQUESTS) return false;
@@ -138,9 +138,9 @@ export function requestsTab(window: LibraryWindow): TabView {
 
   async function remove({ id }: SavedRequest) {
     const isSure = await ctx.confirmDo(
-      T('cr_wr_lib_templates'),
-      T('cr_wr_lib_delete_request'),
-      W('common.delete'),
+      t('cr_wr_lib_templates'),
+      t('cr_wr_lib_delete_request'),
+      t('w:common.delete'),
     );
     if (!isSure) return;
     change((templates) => {
@@ -159,16 +159,16 @@ export function requestsTab(window: LibraryWindow): TabView {
       return field(variable, box);
     });
     function insert() {
-      if (names.some((variable) => !values.get(variable)?.trim())) return say(T('cr_wr_lib_missing'));
+      if (names.some((variable) => !values.get(variable)?.trim())) return say(t('cr_wr_lib_missing'));
       return useText(filledIn(request.text, values));
     }
     fill(
       filling,
       h(
         'section.ns-card.ns-stack',
-        h('h3', { dir: 'auto' }, `${T('cr_wr_lib_values')}: ${request.title}`),
+        h('h3', { dir: 'auto' }, `${t('cr_wr_lib_values')}: ${request.title}`),
         boxes,
-        h('.ns-row', button(T('cr_wr_lib_insert'), insert, { kind: 'primary' })),
+        h('.ns-row', button(t('cr_wr_lib_insert'), insert, { kind: 'primary' })),
       ),
     );
     filling.querySelector('input')?.focus();
@@ -188,14 +188,14 @@ export function requestsTab(window: LibraryWindow): TabView {
 function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => void) {
   const line = h('p', { role: 'status' });
   const held = h('div');
-  const save = button(T('cr_wr_pk_export'), savePack, { kind: 'plain', small: true });
+  const save = button(t('cr_wr_pk_export'), savePack, { kind: 'plain', small: true });
   const node = h(
     'details.wr-fold',
-    h('summary', T('cr_wr_pk_title')),
+    h('summary', t('cr_wr_pk_title')),
     h(
       '.ns-stack',
-      h('p.ns-faint', T('cr_wr_pk_hint')),
-      h('.ns-row', save, button(T('cr_wr_pk_import'), open, { kind: 'plain', small: true })),
+      h('p.ns-faint', t('cr_wr_pk_hint')),
+      h('.ns-row', save, button(t('cr_wr_pk_import'), open, { kind: 'plain', small: true })),
       held,
       line,
     ),
@@ -210,21 +210,21 @@ function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => 
   async function savePack() {
     const file = new Blob([packText(library.current.templates)], { type: 'application/json' });
     const isSaved = await download(file, 'zevovozo-requests.json');
-    if (isSaved && file.size > LARGEST_PACK) tell(T('cr_wr_pk_too_large'), true);
+    if (isSaved && file.size > LARGEST_PACK) tell(t('cr_wr_pk_too_large'), true);
   }
 
   async function open() {
     const file = await pickFiles('application/json,.json');
     if (!file) return;
     kept.pack = file.size > LARGEST_PACK ? undefined : readPack(await file.text());
-    tell(kept.pack ? '' : T('cr_wr_pk_invalid'), true);
+    tell(kept.pack ? '' : t('cr_wr_pk_invalid'), true);
     paint();
   }
 
   function add(requests: Packed[]) {
     const isAdded = library.update(({ templates }) => addPack(templates, requests));
     if (isAdded) kept.pack = undefined;
-    tell(T(isAdded ? 'cr_wr_pk_added' : 'cr_wr_pk_no_space'), !isAdded);
+    tell(t(isAdded ? 'cr_wr_pk_added' : 'cr_wr_pk_no_space'), !isAdded);
     onAdded();
   }
 
@@ -240,14 +240,14 @@ function packSection({ room: { library }, kept }: LibraryWindow, onAdded: () => 
     fill(
       held,
       requests && [
-        h('h3', `${T('cr_wr_pk_review')} (${requests.length})`),
+        h('h3', `${t('cr_wr_pk_review')} (${requests.length})`),
         requests.map(({ title, text }) =>
           h('details', h('summary', { dir: 'auto' }, title), h('p.ck-lines', { dir: 'auto' }, text)),
         ),
         h(
           '.ns-row',
-          button(T('cr_wr_pk_confirm'), () => add(requests), { kind: 'primary' }),
-          button(W('common.cancel'), drop, { kind: 'plain' }),
+          button(t('cr_wr_pk_confirm'), () => add(requests), { kind: 'primary' }),
+          button(t('w:common.cancel'), drop, { kind: 'plain' }),
         ),
       ],
     );

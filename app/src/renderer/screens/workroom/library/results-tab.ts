@@ -2,7 +2,7 @@ import { fill, h, repaint } from '../../host/index.ts';
 import { icon, select } from '../../kits/making/index.ts';
 import { kindWord, type Result } from '../model/result.ts';
 import { finder } from '../parts.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
@@ -10,9 +10,9 @@ export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
   let query = '';
   const kinds = [...new Set(all.map(({ kind }) => kind))];
   const kind = select(
-    [{ value: '', label: T('cr_wr_all') }, ...kinds.map((value) => ({ value, label: kindWord(value) }))],
+    [{ value: '', label: t('cr_wr_all') }, ...kinds.map((value) => ({ value, label: kindWord(value) }))],
     '',
-    { onchange: paint, ariaLabel: T('cr_wr_dl_kind') },
+    { onchange: paint, ariaLabel: t('cr_wr_dl_kind') },
   );
   const none = h('p.ns-faint', { role: 'status' });
   const list = h('ul.wr-rows', { tabIndex: -1 });
@@ -20,7 +20,7 @@ export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
   function paint() {
     const isFound = finder(query);
     const found = all.filter((one) => (!kind.value || kind.value === one.kind) && isFound(one.title));
-    fill(none, !found.length && T('cr_wr_no_matches'));
+    fill(none, !found.length && t('cr_wr_no_matches'));
     repaint(list, () => found.map(row));
   }
 
@@ -29,7 +29,7 @@ export function resultsTab({ results, ways, close }: LibraryWindow): TabView {
       close();
       ways.showResult(result);
     }
-    const title = h('bdi', result.title || T('cr_wr_lib_unnamed'));
+    const title = h('bdi', result.title || t('cr_wr_lib_unnamed'));
     return h('li.ns-row', h('button.ghost.wr-open', { type: 'button', onclick: open }, icon('file'), title));
   }
 

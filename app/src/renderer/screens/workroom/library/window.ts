@@ -6,7 +6,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { LibraryTab, Ways } from '../ways.ts';
-import { T, type RoomWord } from '../words.ts';
+import { t, type RoomWord } from '../words.ts';
 import { conversationsTab } from './conversations-tab.ts';
 import { executionTab } from './execution-tab.ts';
 import { messagesTab } from './messages-tab.ts';
@@ -41,8 +41,8 @@ export function libraryWindow(
   const search = h('input', {
     type: 'search',
     dir: 'auto',
-    placeholder: T('cr_wr_search'),
-    ariaLabel: T('cr_wr_search'),
+    placeholder: t('cr_wr_search'),
+    ariaLabel: t('cr_wr_search'),
   });
   search.oninput = () => view?.search?.(search.value);
   const body = h('.wr-library-body');
@@ -50,7 +50,7 @@ export function libraryWindow(
 
   async function mayLeave() {
     return (
-      !isChanged || (await ctx.confirmDo(T('cr_wr_lib_title'), T('cr_wr_lib_discard'), T('cr_wr_continue')))
+      !isChanged || (await ctx.confirmDo(t('cr_wr_lib_title'), t('cr_wr_lib_discard'), t('cr_wr_continue')))
     );
   }
 
@@ -61,7 +61,7 @@ export function libraryWindow(
     ways,
     kept: { ticked: new Set() },
     keepsBoxText: initial === 'templates',
-    say: (text) => say(status, library.hasFailed ? T('cr_wr_lib_save_failed') : text),
+    say: (text) => say(status, library.hasFailed ? t('cr_wr_lib_save_failed') : text),
     setChanged: (changed) => void (isChanged = changed),
     mayLeave,
     async useText(text) {
@@ -82,7 +82,7 @@ export function libraryWindow(
     shown = tab;
     isChanged = false;
     search.value = '';
-    own.say(library.isSetAside ? T('cr_wr_lib_damaged') : '');
+    own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
     view = TABS[tab][1]({ ...own, keepsBoxText: own.keepsBoxText });
     own.keepsBoxText = false; // only at the first opening
     search.hidden = !view.search;
@@ -91,16 +91,16 @@ export function libraryWindow(
   }
 
   const bar = tabs<LibraryTab>(
-    Object.entries(TABS).map(([key, [word]]) => ({ key: key as LibraryTab, label: T(word) })),
+    Object.entries(TABS).map(([key, [word]]) => ({ key: key as LibraryTab, label: t(word) })),
     choose,
     initial,
   );
   show(initial);
   const { close } = openDialog({
-    title: T('cr_wr_lib_title'),
+    title: t('cr_wr_lib_title'),
     class: 'wide wr-library',
     body: h('.ns-stack', bar.node, search, body),
-    actions: [h('span.ns-faint.ns-grow', T('cr_wr_lib_local')), status],
+    actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
     mayClose: mayLeave,
     signal: conversation.signal,
   });

@@ -1,6 +1,6 @@
 // What the owner reads of an event: the platform's own types, tools and codes in plain words.
 import { asText } from '../../host/index.ts';
-import { T, type RoomWord } from '../words.ts';
+import { t, type RoomWord } from '../words.ts';
 import type { Fields } from './fields.ts';
 import type { RoomEvent } from './room-event.ts';
 
@@ -166,9 +166,9 @@ const STATUS_WORDS = wordsOf([
   ['cr_wr_st_attention', 'attention'],
 ]);
 
-export const statusWord = (status: string) => T(STATUS_WORDS.get(status.toLowerCase()) ?? 'cr_wr_st_unknown');
+export const statusWord = (status: string) => t(STATUS_WORDS.get(status.toLowerCase()) ?? 'cr_wr_st_unknown');
 
-export const toolWord = (tool: string) => T(TOOLS.get(tool.trim()) ?? 'w:agentProgress.tool.working');
+export const toolWord = (tool: string) => t(TOOLS.get(tool.trim()) ?? 'w:agentProgress.tool.working');
 
 const typeOf = ({ event_type, eventType, type }: Fields) =>
   (asText(event_type) || asText(eventType) || asText(type)).toLowerCase();
@@ -179,8 +179,8 @@ export function eventTitle({ raw, metadata }: Pick<RoomEvent, 'raw' | 'metadata'
   const neutral = STATES.get(type === 'run_finalized' ? state || 'completed' : state);
   const toolState = TOOL_STATES.get(type);
   const tool = asText(metadata.tool).trim();
-  if (toolState && tool) return `${toolWord(tool)} · ${T(toolState)}`;
-  return T((type !== 'run_finalized' && TITLES.get(type)) || neutral || 'w:agentProgress.event.activity');
+  if (toolState && tool) return `${toolWord(tool)} · ${t(toolState)}`;
+  return t((type !== 'run_finalized' && TITLES.get(type)) || neutral || 'w:agentProgress.event.activity');
 }
 
 const TOOL_STATES = wordsOf([
@@ -199,7 +199,7 @@ export function eventMessage({ raw, metadata }: Pick<RoomEvent, 'raw' | 'metadat
   if (!isDetail && !TOLD.has(typeOf(raw))) return '';
   const message = asText(raw.message);
   const code = CODES.get(message);
-  if (code) return T(code);
+  if (code) return t(code);
   return message
     .replace(/[\0-\x1f\x7f]/g, ' ')
     .replace(/\s+/g, ' ')
@@ -217,7 +217,7 @@ export function told(event: RoomEvent): ToldEvent {
   return {
     ...event,
     subject: event.title,
-    title: isWaiting ? T('cr_wr_st_waiting') : eventTitle(event),
-    message: isWaiting ? T('cr_wr_waiting_detail') : eventMessage(event),
+    title: isWaiting ? t('cr_wr_st_waiting') : eventTitle(event),
+    message: isWaiting ? t('cr_wr_waiting_detail') : eventMessage(event),
   };
 }

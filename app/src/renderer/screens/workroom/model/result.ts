@@ -1,6 +1,6 @@
 // What the builder has made, as something to open: a picture, a clip, an app, a page of the platform, any other link.
 import { sitePageAt, liesAt, type SitePage } from '../../site-pages.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { artifactLink, artifactTitle } from './artifact.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { buildState, buildView, jobDetail, type BuildView, type WorkCard } from './work-cards.ts';
@@ -115,11 +115,11 @@ const KIND_WORDS = {
   link: 'cr_wr_kind_link',
 } as const;
 
-export const kindWord = (kind: ResultKind) => (kind === 'pdf' ? 'PDF' : T(KIND_WORDS[kind]));
+export const kindWord = (kind: ResultKind) => (kind === 'pdf' ? 'PDF' : t(KIND_WORDS[kind]));
 
 export function nameOf(result: Result, otherwise = ''): string {
-  if (result.page) return T(result.page.title);
-  if (isPreview(result)) return T('cr_wr_app_preview');
+  if (result.page) return t(result.page.title);
+  if (isPreview(result)) return t('cr_wr_app_preview');
   if (!['link', 'product'].includes(result.kind)) return kindWord(result.kind);
   return otherwise || result.title;
 }

@@ -1,6 +1,6 @@
 // The builder's work as cards: one for each approval, job, handoff, result or run, which every further event changes.
 import { asText } from '../../host/index.ts';
-import { T, type RoomWord } from '../words.ts';
+import { t, type RoomWord } from '../words.ts';
 import type { Artifact } from './artifact.ts';
 import { toolWord, type ToldEvent } from './event-words.ts';
 import { firstText, text } from './fields.ts';
@@ -236,9 +236,9 @@ export function buildView(card: WorkCard): BuildView | undefined {
   return {
     state,
     kind,
-    title: T(titles[state]),
+    title: t(titles[state]),
     detail: state === 'done' ? '' : jobDetail(card),
-    tab: T(`cr_wr_tab_${kind}`),
+    tab: t(`cr_wr_tab_${kind}`),
   };
 }
 
@@ -265,7 +265,7 @@ export function turnPhrase(cards: WorkCard[], waitedMs: number): string {
     .reduce<Step | undefined>((last, step) => (last && step.at < last.at ? last : step), undefined);
   const tool = text(latest?.tool);
   if (latest && tool && USING_TOOLS.includes(latest.type))
-    return tool.startsWith('agents.platform_') ? T('cr_wr_doing_platform') : toolWord(tool);
-  if (latest && WRITING.includes(latest.type)) return T('cr_wr_doing_writing');
-  return waitedMs >= LONG_WAIT ? T('cr_wr_doing_long') : '';
+    return tool.startsWith('agents.platform_') ? t('cr_wr_doing_platform') : toolWord(tool);
+  if (latest && WRITING.includes(latest.type)) return t('cr_wr_doing_writing');
+  return waitedMs >= LONG_WAIT ? t('cr_wr_doing_long') : '';
 }

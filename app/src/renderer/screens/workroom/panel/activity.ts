@@ -10,13 +10,13 @@ import { shownCards, type WorkCard } from '../model/work-cards.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T, type RoomWord } from '../words.ts';
+import { t, type RoomWord } from '../words.ts';
 
 export function activityView(room: Room, conversation: Conversation, ways: Ways) {
   const { state } = conversation;
   const unavailable = h('p.ck-warn', { role: 'status' });
   const plan = h('div');
-  const heading = h('h3', T('cr_wr_wb_assignments'));
+  const heading = h('h3', t('cr_wr_wb_assignments'));
   const team = h('ul.wr-cards');
   const assignments = rowsById<Assignment>(team, (assignment) => assignmentRow(assignment, ways));
   const list = h('ul.wr-cards');
@@ -24,14 +24,14 @@ export function activityView(room: Room, conversation: Conversation, ways: Ways)
     list,
     cardRow({ room, conversation, showResult: ways.showResult, isShort: false }),
   );
-  const empty = h('p.empty', T('cr_wr_empty_panel'));
+  const empty = h('p.empty', t('cr_wr_empty_panel'));
   const onPlanChange = whenDifferent();
 
   return {
     node: h('.wr-panel-page', unavailable, plan, heading, team, list, empty),
     paint() {
       const { workspace } = state;
-      say(unavailable, workspace?.unavailable.length ? T('cr_wr_wb_unavailable') : '');
+      say(unavailable, workspace?.unavailable.length ? t('cr_wr_wb_unavailable') : '');
       onPlanChange(workspace?.plan, () => fill(plan, workspace?.plan && planCard(workspace.plan)));
       assignments.show(workspace?.assignments ?? []);
       heading.hidden = team.hidden = !workspace?.assignments.length;
@@ -52,7 +52,7 @@ const STEP_WORDS: Record<string, RoomWord> = {
 const planCard = ({ title, done, total, steps }: NonNullable<Workspace['plan']>) =>
   h(
     'section.wr-card',
-    h('.wr-card-head', h('b', { dir: 'auto' }, title || T('cr_wr_wb_plan')), badge(`${done}/${total}`)),
+    h('.wr-card-head', h('b', { dir: 'auto' }, title || t('cr_wr_wb_plan')), badge(`${done}/${total}`)),
     h(
       'ol.wr-plan',
       steps.map((step) =>
@@ -61,14 +61,14 @@ const planCard = ({ title, done, total, steps }: NonNullable<Workspace['plan']>)
           { class: step.status },
           h(
             'span.wr-plan-mark',
-            { role: 'img', ariaLabel: T(STEP_WORDS[step.status] ?? 'cr_wr_as_waiting') },
+            { role: 'img', ariaLabel: t(STEP_WORDS[step.status] ?? 'cr_wr_as_waiting') },
             STEP_ICONS[step.status] ?? '○',
           ),
           h('span', { dir: 'auto' }, step.title),
         ),
       ),
     ),
-    h('p.ns-faint', T('cr_wr_wb_note')),
+    h('p.ns-faint', t('cr_wr_wb_note')),
   );
 
 const ASSIGNMENT_WORDS: Record<string, RoomWord> = {
@@ -98,14 +98,14 @@ function assignmentRow(first: Assignment, { compose }: Ways): LiveRow<Assignment
   const title = h('b', { dir: 'auto' });
   const pill = h('span.ns-badge');
   const whole = h('p.ck-lines', { dir: 'auto' });
-  const details = h('details', h('summary.ns-faint', T('cr_wr_wb_details')), whole);
+  const details = h('details', h('summary.ns-faint', t('cr_wr_wb_details')), whole);
   const word = h('span');
   const ask = button(word, write, { kind: 'plain', small: true });
   const needsHelp = () => NEEDS_HELP.includes(assignment.status);
 
   function write() {
     compose(
-      T(needsHelp() ? 'cr_wr_wb_investigate' : 'cr_wr_wb_steer', { title: goalTitle(assignment.goal) }),
+      t(needsHelp() ? 'cr_wr_wb_investigate' : 'cr_wr_wb_steer', { title: goalTitle(assignment.goal) }),
     );
   }
 
@@ -115,9 +115,9 @@ function assignmentRow(first: Assignment, { compose }: Ways): LiveRow<Assignment
     say(title, goalTitle(goal));
     say(whole, goal);
     details.hidden = goal === goalTitle(goal);
-    say(pill, T(ASSIGNMENT_WORDS[status] ?? 'cr_wr_as_unknown'));
+    say(pill, t(ASSIGNMENT_WORDS[status] ?? 'cr_wr_as_unknown'));
     pill.className = `ns-badge ${needsHelp() ? 'warn' : status === 'completed' ? 'ok' : 'accent'}`;
-    say(word, T(needsHelp() ? 'cr_wr_wb_help' : 'cr_wr_wb_update'));
+    say(word, t(needsHelp() ? 'cr_wr_wb_help' : 'cr_wr_wb_update'));
     ask.hidden = status === 'completed';
   }
   update(first);

@@ -11,7 +11,7 @@ import { reviewView } from '../review/review-view.ts';
 import { REVIEW_WORDS } from '../review/review-words.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { mediaView } from './media-view.ts';
 
 /** What is looked for; it outlives a change of conversation. */
@@ -52,17 +52,17 @@ export function desk(
     type: 'search',
     dir: 'auto',
     value: filter.query,
-    placeholder: T('cr_wr_dl_search'),
-    ariaLabel: T('cr_wr_dl_search'),
+    placeholder: t('cr_wr_dl_search'),
+    ariaLabel: t('cr_wr_dl_search'),
   });
   search.oninput = () => {
     filter.query = search.value;
     applyFilter();
   };
   const count = h('span.ns-badge');
-  const kinds = picker('kind', T('cr_wr_dl_kind'));
-  const collections = picker('collection', T('cr_wr_dl_collection'));
-  const favorites = button(T('cr_wr_dl_favorites'), toggleFavorites, {
+  const kinds = picker('kind', t('cr_wr_dl_kind'));
+  const collections = picker('collection', t('cr_wr_dl_collection'));
+  const favorites = button(t('cr_wr_dl_favorites'), toggleFavorites, {
     kind: 'plain',
     icon: 'star',
     small: true,
@@ -70,13 +70,13 @@ export function desk(
   favorites.ariaPressed = String(filter.favorite);
 
   const selection = h('span.ns-grow');
-  const compare = button(T('cr_wr_dl_compare'), openComparison, {
+  const compare = button(t('cr_wr_dl_compare'), openComparison, {
     kind: 'plain',
     small: true,
-    title: T('cr_wr_dl_compare_hint'),
+    title: t('cr_wr_dl_compare_hint'),
   });
-  const clear = button(T('cr_wr_dl_clear'), clearSelection, { small: true });
-  const save = button(T('cr_wr_dl_export'), () => saveReviews(room, conversation, selectedResults()), {
+  const clear = button(t('cr_wr_dl_clear'), clearSelection, { small: true });
+  const save = button(t('cr_wr_dl_export'), () => saveReviews(room, conversation, selectedResults()), {
     small: true,
   });
   const selectionRow = h('.ns-row', selection, compare, clear, save);
@@ -86,14 +86,14 @@ export function desk(
   const rows = rowsById<Entry>(list, entryRow);
   const none = h(
     '.wr-none',
-    h('p.empty', T('cr_wr_dl_empty')),
-    button(T('cr_wr_dl_reset'), reset, { kind: 'plain' }),
+    h('p.empty', t('cr_wr_dl_empty')),
+    button(t('cr_wr_dl_reset'), reset, { kind: 'plain' }),
   );
   const trouble = h('p.ck-error', { role: 'alert' });
-  const empty = h('p.empty', T('cr_wr_empty_panel'));
+  const empty = h('p.empty', t('cr_wr_empty_panel'));
   const content = h(
     '.wr-panel-page',
-    h('.ns-row', h('h3', T('cr_wr_dl_title')), count),
+    h('.ns-row', h('h3', t('cr_wr_dl_title')), count),
     search,
     h('.ns-row', kinds.node, collections.node, favorites),
     selectionRow,
@@ -116,7 +116,7 @@ export function desk(
         const found = [...new Set(values)];
         if (offered === JSON.stringify(found)) return;
         offered = JSON.stringify(found);
-        const everything = h('option', { value: '' }, `${name}: ${T('cr_wr_all')}`);
+        const everything = h('option', { value: '' }, `${name}: ${t('cr_wr_all')}`);
         fill(control, everything, ...found.map((value) => h('option', { value }, wordFor(value))));
         if (!found.includes(filter[of])) filter[of] = '';
         control.value = filter[of];
@@ -161,7 +161,7 @@ export function desk(
   function paintSelection() {
     const chosen = selectedResults();
     selectionRow.hidden = !chosen.length;
-    say(selection, `${chosen.length} ${T('cr_wr_dl_selected')}`);
+    say(selection, `${chosen.length} ${t('cr_wr_dl_selected')}`);
     compare.disabled = chosen.length !== 2 || pictures().length !== 2;
   }
 
@@ -190,8 +190,8 @@ export function desk(
       h('.wr-card-head', box, h('.wr-card-words', title, kind, collection), pill, star),
       h(
         '.ns-row',
-        button(T('cr_wr_open'), () => ways.showResult(entry.result), { kind: 'plain', small: true }),
-        button(T('cr_wr_dl_review'), () => openReview(entry), { small: true }),
+        button(t('cr_wr_open'), () => ways.showResult(entry.result), { kind: 'plain', small: true }),
+        button(t('cr_wr_dl_review'), () => openReview(entry), { small: true }),
       ),
     );
     shownRows.set(entry.id, row);
@@ -203,10 +203,10 @@ export function desk(
       say(title, titleOf(next));
       box.ariaLabel = titleOf(next);
       say(collection, review.collection);
-      say(pill, T(REVIEW_WORDS[state]));
+      say(pill, t(REVIEW_WORDS[state]));
       pill.className = `ns-badge ${TONES[state]}`;
       star.ariaPressed = String(review.favorite);
-      star.dataset.tip = T(review.favorite ? 'cr_wr_dl_unfavorite' : 'cr_wr_dl_mark_favorite');
+      star.dataset.tip = t(review.favorite ? 'cr_wr_dl_unfavorite' : 'cr_wr_dl_mark_favorite');
       star.ariaLabel = `${star.dataset.tip}: ${titleOf(next)}`;
     }
     update(first);
@@ -252,10 +252,10 @@ export function desk(
         '.wr-panel-page',
         h(
           '.ns-row',
-          h('h3.ns-grow', T('cr_wr_dl_compare')),
-          button(T('cr_wr_dl_close_compare'), backToList, { kind: 'plain' }),
+          h('h3.ns-grow', t('cr_wr_dl_compare')),
+          button(t('cr_wr_dl_close_compare'), backToList, { kind: 'plain' }),
         ),
-        h('p.ns-faint', T('cr_wr_dl_read_only')),
+        h('p.ns-faint', t('cr_wr_dl_read_only')),
         h(
           '.wr-compared',
           views.map(({ result, view }) => {
@@ -294,7 +294,7 @@ export function desk(
     rows.show(entries);
     applyFilter();
     paintSelection();
-    say(trouble, library.hasFailed ? T('cr_wr_save_failed') : '');
+    say(trouble, library.hasFailed ? t('cr_wr_save_failed') : '');
   }
 
   return {

@@ -4,7 +4,7 @@ import { minutesAndSeconds } from '../../../shared/platform-time.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, type MakingContext } from '../../kits/making/index.ts';
 import { kindWord, type Result } from '../model/result.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 
 const SLOW_MS = 20_000;
 const ZOOM = { least: 0.5, most: 3, step: 0.25 };
@@ -43,24 +43,24 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
   const info = h('p.ns-faint');
   const shownZoom = h('span.ns-faint');
   const small = { kind: 'plain', small: true } as const;
-  const closer = button('+', () => turn(zoom + ZOOM.step), { ...small, title: T('cr_wr_md_zoom_in') });
-  const farther = button('−', () => turn(zoom - ZOOM.step), { ...small, title: T('cr_wr_md_zoom_out') });
-  const cue = button(T('cr_wr_md_cue'), markCue, { ...small, icon: 'clock' });
+  const closer = button('+', () => turn(zoom + ZOOM.step), { ...small, title: t('cr_wr_md_zoom_in') });
+  const farther = button('−', () => turn(zoom - ZOOM.step), { ...small, title: t('cr_wr_md_zoom_out') });
+  const cue = button(t('cr_wr_md_cue'), markCue, { ...small, icon: 'clock' });
   cue.disabled = true;
   for (const [one, name] of [
     [closer, 'cr_wr_md_zoom_in'],
     [farther, 'cr_wr_md_zoom_out'],
   ] as const)
-    one.ariaLabel = T(name);
+    one.ariaLabel = t(name);
   const controls = isPicture
     ? [
         closer,
         farther,
-        button(T('cr_wr_md_fit'), () => turn(1, 0), small),
+        button(t('cr_wr_md_fit'), () => turn(1, 0), small),
         button('', () => turn(zoom, (rotation + 90) % 360), {
           ...small,
           icon: 'refresh',
-          title: T('cr_wr_md_rotate'),
+          title: t('cr_wr_md_rotate'),
         }),
         shownZoom,
       ]
@@ -88,12 +88,12 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     h(
       'p',
       { class: word === 'cr_wr_md_failed' && 'ck-error', role: word === 'cr_wr_md_failed' && 'alert' },
-      T(word),
+      t(word),
     ),
     h(
       '.ns-row',
-      button(T('cr_wr_md_retry'), load, small),
-      button(T('cr_wr_md_request_link'), () => compose(`${T('cr_wr_md_request_text')}\n${url}`), small),
+      button(t('cr_wr_md_retry'), load, small),
+      button(t('cr_wr_md_request_link'), () => compose(`${t('cr_wr_md_request_text')}\n${url}`), small),
     ),
   ];
 
@@ -110,7 +110,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
   async function load() {
     const isWanted = begin();
     release();
-    fill(status, h('span.load-note', h('span.spinner'), T('cr_wr_md_loading')));
+    fill(status, h('span.load-note', h('span.spinner'), t('cr_wr_md_loading')));
     fill(info);
     stage.hidden = true;
     stopSlow = ctx.later(SLOW_MS, () => isWanted() && fill(status, help('cr_wr_md_slow')));
@@ -142,7 +142,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
     if (isPicture) {
       const picture = h('img', { alt: result.title || kindWord('image'), referrerPolicy: 'no-referrer' });
       picture.onload = () => {
-        show(`${T('cr_wr_md_resolution')}: ${picture.naturalWidth} × ${picture.naturalHeight}`);
+        show(`${t('cr_wr_md_resolution')}: ${picture.naturalWidth} × ${picture.naturalHeight}`);
         turn(zoom);
       };
       media = picture;
@@ -151,7 +151,7 @@ export function mediaView(ctx: MakingContext, result: Result, { compose, onCue }
       player.ariaLabel = result.title || kindWord(kind);
       player.onloadedmetadata = () => {
         const { duration } = player;
-        show(Number.isFinite(duration) ? `${T('cr_wr_md_duration')}: ${cueTime(duration)}` : '');
+        show(Number.isFinite(duration) ? `${t('cr_wr_md_duration')}: ${cueTime(duration)}` : '');
         cue.disabled = false;
       };
       media = player;

@@ -9,7 +9,7 @@ import { shownCards, wantsAttention } from '../model/work-cards.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import { openOutside, type Ways } from '../ways.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { activityView } from './activity.ts';
 import { desk, type DeskFilter } from './desk.ts';
 import { resultView, type ResultView } from './result-view.ts';
@@ -49,22 +49,22 @@ export function workPanel(
   /** The one in front. It isn't drawn again while it is. */
   let inFront: (ResultView & { id: string }) | undefined;
 
-  const list = h('ul.wr-tabs', { ariaLabel: T('cr_wr_canvas') });
+  const list = h('ul.wr-tabs', { ariaLabel: t('cr_wr_canvas') });
   const tabs = rowsById<Tab>(list, tabRow);
   const outside = button('', () => current() && openOutside(ctx, current()!), {
     icon: 'external',
-    title: T('cr_wr_full_screen'),
+    title: t('cr_wr_full_screen'),
     small: true,
   });
   const close = button('', () => toggle(false), {
     icon: 'close',
-    title: T('cr_wr_close_canvas'),
+    title: t('cr_wr_close_canvas'),
     small: true,
   });
   const body = h('.wr-panel-body');
   const node = h(
     'section.wr-panel',
-    { hidden: true, ariaLabel: T('cr_wr_canvas') },
+    { hidden: true, ariaLabel: t('cr_wr_canvas') },
     h('.wr-panel-head', list, outside, close),
     body,
   );
@@ -105,13 +105,13 @@ export function workPanel(
       made.dataset.tip = word;
       made.ariaLabel = `${word}: ${result.title}`;
     };
-    name(W('common.close'));
+    name(t('w:common.close'));
     const isWork = ['product', 'campaign_draft'].includes(result.kind);
     let disarm = () => {};
     const twice = secondClick(made, (isArmed) => {
       disarm();
-      fill(made, ...(isArmed ? [T('cr_wr_close_q')] : cross));
-      name(isArmed ? T('cr_wr_close_sure') : W('common.close'));
+      fill(made, ...(isArmed ? [t('cr_wr_close_q')] : cross));
+      name(isArmed ? t('cr_wr_close_sure') : t('w:common.close'));
       if (isArmed) disarm = ctx.later(ARMED_MS, twice.disarm);
     });
     made.addEventListener('click', (click) => {
@@ -147,9 +147,9 @@ export function workPanel(
     const urgent = cards.filter(wantsAttention).length;
     if (isOpen) {
       tabs.show([
-        { id: 'activity', label: T('cr_wr_activity'), count: urgent || cards.length, isUrgent: !!urgent },
-        { id: 'results', label: T('cr_wr_all_results'), count: allResults().length },
-        ...opened.map((result) => ({ id: result.url, label: result.title || T('cr_wr_results'), result })),
+        { id: 'activity', label: t('cr_wr_activity'), count: urgent || cards.length, isUrgent: !!urgent },
+        { id: 'results', label: t('cr_wr_all_results'), count: allResults().length },
+        ...opened.map((result) => ({ id: result.url, label: result.title || t('cr_wr_results'), result })),
       ]);
       outside.hidden = !current();
     }

@@ -8,7 +8,7 @@ import { buildOf, kindWord, revisionOf, type Build, type Result } from '../model
 import { buildKind } from '../model/work-cards.ts';
 import type { Room } from '../room.ts';
 import { openOutside, type Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { mediaView } from './media-view.ts';
 
 export interface ResultView {
@@ -22,9 +22,9 @@ export function resultView(room: Room, conversation: Conversation, ways: Ways, r
   const { ctx } = room;
   if (['image', 'video', 'audio'].includes(result.kind)) return mediaView(ctx, result, ways);
   if (['product', 'campaign_draft'].includes(result.kind)) return productView(room, conversation, result);
-  const open = button(T('cr_wr_open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
+  const open = button(t('cr_wr_open'), () => openOutside(ctx, result), { kind: 'primary', icon: 'external' });
   return {
-    node: h('.wr-panel-page.wr-product', h('p', T('cr_wr_external')), h('bdi.ns-faint', result.url), open),
+    node: h('.wr-panel-page.wr-product', h('p', t('cr_wr_external')), h('bdi.ns-faint', result.url), open),
   };
 }
 
@@ -78,7 +78,7 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
   function productCard(build: Build | undefined, revision: string) {
     const isNewer = !!revision && revision !== seenRevision;
     const { page } = result;
-    const own = result.kind === 'campaign_draft' ? T('cr_wr_open') : T('cr_st_preview_window');
+    const own = result.kind === 'campaign_draft' ? t('cr_wr_open') : t('cr_st_preview_window');
     return [
       h('.wr-mark', icon(result.kind === 'campaign_draft' ? 'mail' : 'grid', 28)),
       h('h3', { dir: 'auto' }, result.title || kindWord(result.kind)),
@@ -86,13 +86,13 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
       h('bdi.ns-faint', { dir: 'ltr' }, result.path || result.url),
       h(
         '.ns-row',
-        button(page ? `${T('cr_wr_open')}: ${T(page.title)}` : own, () => openOutside(ctx, result), {
+        button(page ? `${t('cr_wr_open')}: ${t(page.title)}` : own, () => openOutside(ctx, result), {
           kind: 'primary',
           icon: 'external',
         }),
         result.appId &&
-          button(T('studio_title'), () => openInAppBuilder(ctx, result.appId ?? ''), { kind: 'plain' }),
-        isNewer && button(T('cr_wr_refresh_preview'), () => acknowledge(revision), { kind: 'plain' }),
+          button(t('studio_title'), () => openInAppBuilder(ctx, result.appId ?? ''), { kind: 'plain' }),
+        isNewer && button(t('cr_wr_refresh_preview'), () => acknowledge(revision), { kind: 'plain' }),
       ),
     ];
   }
@@ -107,25 +107,25 @@ function productView({ ctx, results, routes }: Room, { state }: Conversation, re
 }
 
 function lineOf(build: Build | undefined, isNewer: boolean) {
-  if (build?.state === 'running') return `${T('cr_wr_updating')}${build.detail ? ` · ${build.detail}` : '…'}`;
+  if (build?.state === 'running') return `${t('cr_wr_updating')}${build.detail ? ` · ${build.detail}` : '…'}`;
   if (build?.state === 'troubled' || build?.state === 'failed')
     return [statusWord(build.status), build.detail].filter(Boolean).join(' · ');
-  return isNewer ? T('cr_wr_preview_updated') : '';
+  return isNewer ? t('cr_wr_preview_updated') : '';
 }
 
 const failedCard = ({ detail }: Build) => [
-  h('h3', T('cr_wr_build_failed')),
+  h('h3', t('cr_wr_build_failed')),
   detail && h('p', { dir: 'auto' }, detail),
-  h('p.ns-faint', T('cr_wr_build_failed_note')),
+  h('p.ns-faint', t('cr_wr_build_failed_note')),
 ];
 
 function sketch({ capabilityId, detail, progress }: Build) {
   const isKnown = progress > 0 && progress < 100;
   return [
     h('.wr-sketch', { ariaHidden: 'true' }, h('i'), h('i'), h('i'), h('i')),
-    h('h3', T(`cr_wr_build_${buildKind(capabilityId)}`)),
-    h('p', { dir: 'auto', role: 'status' }, detail || T('cr_wr_build_starting')),
-    h('progress', { ariaLabel: T('cr_wr_task_progress'), max: 100, value: isKnown ? progress : undefined }),
-    h('p.ns-faint', T('cr_wr_build_note')),
+    h('h3', t(`cr_wr_build_${buildKind(capabilityId)}`)),
+    h('p', { dir: 'auto', role: 'status' }, detail || t('cr_wr_build_starting')),
+    h('progress', { ariaLabel: t('cr_wr_task_progress'), max: 100, value: isKnown ? progress : undefined }),
+    h('p.ns-faint', t('cr_wr_build_note')),
   ];
 }

@@ -21,7 +21,7 @@ import { cueTime, mediaView } from '../panel/media-view.ts';
 import { say } from '../parts.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { REVIEW_WORDS } from './review-words.ts';
 import { keepUnsaved, unsavedReview } from './unsaved.ts';
 
@@ -44,7 +44,7 @@ export function reviewView(
   const name = input({ ...text, value: review.title, maxLength: 160, placeholder: result.title });
   const collection = input({ ...text, value: review.collection, maxLength: 80 });
   const status = select(
-    reviewStatuses.map((value) => ({ value, label: T(REVIEW_WORDS[value]) })),
+    reviewStatuses.map((value) => ({ value, label: t(REVIEW_WORDS[value]) })),
     review.status,
     { onchange: changed },
   );
@@ -54,7 +54,7 @@ export function reviewView(
   const cueForm = h(
     '.ns-stack.wr-cue-form',
     h('label.field', cueLabel, cueText),
-    h('.ns-row', button(T('cr_wr_dl_add_cue'), addCue, { kind: 'plain' })),
+    h('.ns-row', button(t('cr_wr_dl_add_cue'), addCue, { kind: 'plain' })),
   );
   const cueList = h('ul.wr-cues');
   const note = h('span.ns-faint.ns-grow', { role: 'status' });
@@ -66,7 +66,7 @@ export function reviewView(
   function pending(): Review | undefined {
     const cue = cueAt === undefined ? '' : cueText.value.trim();
     if (cue && review.cues.length >= MOST_CUES) {
-      say(note, T('cr_wr_dl_cue_limit'));
+      say(note, t('cr_wr_dl_cue_limit'));
       return undefined;
     }
     const cues = cue ? [...review.cues, newCue(cue)] : review.cues;
@@ -84,7 +84,7 @@ export function reviewView(
 
   function changed() {
     isChanged = true;
-    say(note, T('cr_wr_dl_unsaved'));
+    say(note, t('cr_wr_dl_unsaved'));
     keepUnsaved(ctx, result.key, {
       review: {
         ...review,
@@ -109,7 +109,7 @@ export function reviewView(
   function addCue() {
     const cue = cueText.value.trim();
     if (!cue) return;
-    if (review.cues.length >= MOST_CUES) return say(note, T('cr_wr_dl_cue_limit'));
+    if (review.cues.length >= MOST_CUES) return say(note, t('cr_wr_dl_cue_limit'));
     review = { ...review, cues: [...review.cues, newCue(cue)] };
     cueAt = undefined;
     cueText.value = '';
@@ -125,13 +125,13 @@ export function reviewView(
 
   function paintCues() {
     cueForm.hidden = cueAt === undefined;
-    fill(cueLabel, `${T('cr_wr_dl_cue_text')} ${cueTime(cueAt ?? 0)}`);
+    fill(cueLabel, `${t('cr_wr_dl_cue_text')} ${cueTime(cueAt ?? 0)}`);
     fill(
       cueList,
       review.cues.map((cue) => {
         const time = cueTime(cue.seconds);
-        const jump = { kind: 'plain', small: true, title: `${T('cr_wr_dl_jump')} ${time}` } as const;
-        const remove = { icon: 'close', small: true, title: T('cr_wr_dl_remove_cue') };
+        const jump = { kind: 'plain', small: true, title: `${t('cr_wr_dl_jump')} ${time}` } as const;
+        const remove = { icon: 'close', small: true, title: t('cr_wr_dl_remove_cue') };
         return h(
           'li.ns-row',
           button(time, () => media?.seek(cue.seconds), jump),
@@ -155,7 +155,7 @@ export function reviewView(
       reviews.set(result.key, { ...saved, favorite });
     });
     if (!isSaved) {
-      say(note, T(isFull ? 'cr_wr_dl_full' : 'cr_wr_save_failed'));
+      say(note, t(isFull ? 'cr_wr_dl_full' : 'cr_wr_save_failed'));
       return false;
     }
     review = readReview(saved);
@@ -164,7 +164,7 @@ export function reviewView(
     forget();
     paintCues();
     say(warning, '');
-    say(note, T('cr_wr_saved'));
+    say(note, t('cr_wr_saved'));
     return true;
   }
 
@@ -176,12 +176,12 @@ export function reviewView(
   async function leaveReview() {
     if (isChanged) {
       const answer = await ctx.dialog<'keep' | 'discard' | 'save'>(
-        T('cr_wr_dl_review'),
-        h('p.muted', T('cr_wr_dl_discard_hint')),
+        t('cr_wr_dl_review'),
+        h('p.muted', t('cr_wr_dl_discard_hint')),
         [
-          { label: T('cr_wr_dl_keep_editing'), value: 'keep' },
-          { label: T('cr_wr_dl_discard'), value: 'discard', kind: 'danger' },
-          { label: T('cr_wr_dl_save'), value: 'save', kind: 'primary' },
+          { label: t('cr_wr_dl_keep_editing'), value: 'keep' },
+          { label: t('cr_wr_dl_discard'), value: 'discard', kind: 'danger' },
+          { label: t('cr_wr_dl_save'), value: 'save', kind: 'primary' },
         ],
       );
       if (answer !== 'discard' && (answer !== 'save' || !save())) return;
@@ -195,10 +195,10 @@ export function reviewView(
     if (!asked) return;
     ways.compose(
       [
-        `${T('cr_wr_fix_heading')}: ${asked.title || result.title || result.kind}`,
+        `${t('cr_wr_fix_heading')}: ${asked.title || result.title || result.kind}`,
         result.url,
         '',
-        T('cr_wr_fix_body'),
+        t('cr_wr_fix_body'),
         asked.notes,
         ...(asked.cues.length ? asked.cues.map((cue) => `[${cueTime(cue.seconds)}] ${cue.text}`) : ['']),
       ].join('\n'),
@@ -207,33 +207,33 @@ export function reviewView(
 
   const warning = h('p.ck-warn', { role: 'status' });
   const isNewVersion = isOutdated(stored, revision) && stored.status === 'reviewed';
-  say(warning, isNewVersion ? T('cr_wr_dl_new_version') : '');
+  say(warning, isNewVersion ? t('cr_wr_dl_new_version') : '');
   const node = h(
     '.wr-panel-page.ns-stack',
     h(
       '.ns-row',
-      button(T('cr_wr_dl_back'), leaveReview, { kind: 'plain' }),
-      button(T('cr_wr_open'), () => ways.showResult(result), { icon: 'external' }),
+      button(t('cr_wr_dl_back'), leaveReview, { kind: 'plain' }),
+      button(t('cr_wr_open'), () => ways.showResult(result), { icon: 'external' }),
     ),
     h('h3', { dir: 'auto' }, review.title || result.title || kindWord(result.kind)),
     media?.node,
-    h('p.ns-faint', T('cr_wr_dl_local')),
+    h('p.ns-faint', t('cr_wr_dl_local')),
     warning,
-    field(T('cr_wr_dl_name'), name),
-    field(T('cr_wr_dl_collection'), collection),
-    field(T('cr_wr_dl_state'), status),
-    field(T('cr_wr_dl_notes'), notes),
+    field(t('cr_wr_dl_name'), name),
+    field(t('cr_wr_dl_collection'), collection),
+    field(t('cr_wr_dl_state'), status),
+    field(t('cr_wr_dl_notes'), notes),
     cueForm,
     cueList,
     receipts(receiptsOf(result, made)),
     h(
       '.ns-row.ns-end.wr-review-foot',
       note,
-      button(T('cr_wr_dl_draft'), askForFix, { kind: 'plain' }),
-      button(T('cr_wr_dl_save'), save, { kind: 'primary' }),
+      button(t('cr_wr_dl_draft'), askForFix, { kind: 'plain' }),
+      button(t('cr_wr_dl_save'), save, { kind: 'primary' }),
     ),
   );
-  say(note, begun ? T('cr_wr_dl_unsaved') : '');
+  say(note, begun ? t('cr_wr_dl_unsaved') : '');
   note.hidden = false; // it holds its place
   paintCues();
   return { node, leave: () => media?.leave() };
@@ -242,17 +242,17 @@ export function reviewView(
 const receipts = (list: Receipt[]) =>
   h(
     'details',
-    h('summary', T('cr_wr_dl_receipts')),
-    h('p.ns-faint', T('cr_wr_dl_source_hint')),
-    !list.length && h('p.ns-faint', T('cr_wr_dl_no_receipts')),
+    h('summary', t('cr_wr_dl_receipts')),
+    h('p.ns-faint', t('cr_wr_dl_source_hint')),
+    !list.length && h('p.ns-faint', t('cr_wr_dl_no_receipts')),
     list.map(({ runId, jobId, status }) =>
       h(
         'dl.wr-facts',
-        h('dt', T('cr_wr_dl_run')),
+        h('dt', t('cr_wr_dl_run')),
         h('dd', { dir: 'ltr' }, runId || '-'),
-        h('dt', T('cr_wr_dl_job')),
+        h('dt', t('cr_wr_dl_job')),
         h('dd', { dir: 'ltr' }, jobId || '-'),
-        h('dt', T('cr_wr_dl_state')),
+        h('dt', t('cr_wr_dl_state')),
         h('dd', statusWord(status)),
       ),
     ),

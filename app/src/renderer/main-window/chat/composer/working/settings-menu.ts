@@ -18,7 +18,7 @@ import {
   shownDepth,
 } from './model-and-depth.ts';
 import { continueInNew, refreshUsage, shownUsage } from './usage-meter.ts';
-import { MODES, chooseMode, modeName, onModeChanged, shownMode } from './working-mode.ts';
+import { WORKING_MODES, chooseMode, workingModeName, onModeChanged, shownMode } from './working-mode.ts';
 
 const longestModelName = 26;
 
@@ -53,9 +53,9 @@ function paintButton() {
 function unusualChoices() {
   const [mode, model, depth] = [shownMode(), ownModel(), shownDepth()];
   return joined(
-    mode !== 'ask' && modeName(mode),
+    mode !== 'ask' && workingModeName(mode),
     // plan mode takes no permission away
-    mode === 'plan' && permissionMode() === 'bypass' && modeName('bypass'),
+    mode === 'plan' && permissionMode() === 'bypass' && workingModeName('bypass'),
     model !== undefined && cut(model.name || model.model, longestModelName),
     depth !== 'normal' && t(`composer_depth_${depth}`),
   );
@@ -69,10 +69,11 @@ const modeDetails = {
 } as const;
 
 const modeRows = (): PopItem[] =>
-  MODES.map((mode) => ({
+  WORKING_MODES.map((mode) => ({
     group: 'composer_group_mode',
     // in force it may have been chosen for another time
-    label: () => joined(modeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
+    label: () =>
+      joined(workingModeName(mode), mode === 'bypass' && shownMode() !== mode && t('perm_bypass_8h')),
     detail: () => t(modeDetails[mode]),
     on: mode === shownMode(),
     run: () => chooseMode(mode),

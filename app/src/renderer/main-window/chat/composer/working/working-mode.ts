@@ -11,7 +11,7 @@ import { addToSend } from '../send-text.ts';
 type WorkingMode = PermissionMode | 'plan';
 
 /** In the order of the menu. "read_only" is shown when it is in force, but never offered. */
-export const MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
+export const WORKING_MODES = ['ask', 'accept_edits', 'bypass', 'plan'] as const;
 
 const bypassHours = 8;
 
@@ -38,7 +38,7 @@ export const planOn = (agentId = place.agentId) => storedChoice(planKey(agentId)
 
 export const shownMode = (): WorkingMode => applying?.mode ?? (planOn() ? 'plan' : permissionMode());
 
-export const modeName = (mode: WorkingMode) =>
+export const workingModeName = (mode: WorkingMode) =>
   t(mode === 'plan' ? 'composer_mode_plan' : `perm_mode_${mode}`);
 
 /** Plan mode begins at once, and ends only when the mode that takes its place is in force. */

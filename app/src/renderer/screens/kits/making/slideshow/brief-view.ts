@@ -21,7 +21,7 @@ import {
   VISUAL_STYLES,
   X_WAYS_SUBSTYLES,
 } from './vocabulary.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 type KeyOf<Kind> = { [Key in keyof Brief]: Brief[Key] extends Kind ? Key : never }[keyof Brief];
 
@@ -93,7 +93,7 @@ export function briefView(maker: Maker): HTMLElement {
   const goal = textarea({
     rows: 3,
     maxLength: 1500,
-    placeholder: T('cr_gr_ss_goal_ph'),
+    placeholder: t('cr_gr_ss_goal_ph'),
     oninput() {
       const wasBlank = !brief().goal.trim();
       state.brief.goal = goal.value;
@@ -104,16 +104,16 @@ export function briefView(maker: Maker): HTMLElement {
 
   const format = oneOf(
     'outputFormat',
-    W('carousel.format.label'),
+    t('w:carousel.format.label'),
     optionsOf(FORMATS, 'fmt').map(({ value, label }) => [value, label]),
   );
   const tooMany = shown(
-    h('p.ns-faint', W('carousel.userImages.igCap')),
+    h('p.ns-faint', t('w:carousel.userImages.igCap')),
     () => brief().photos.length > photoLimit(brief().outputFormat),
   );
 
-  const device = choice('device', T('cr_gr_ss_device_label'), optionsOf(NARRATIVE_DEVICES, 'nd'));
-  const topic = line('topic', T('cr_gr_ss_topic_label'), 300, T('cr_gr_ss_topic_ph'));
+  const device = choice('device', t('cr_gr_ss_device_label'), optionsOf(NARRATIVE_DEVICES, 'nd'));
+  const topic = line('topic', t('cr_gr_ss_topic_label'), 300, t('cr_gr_ss_topic_ph'));
   updates.push(() => {
     device.list.disabled = researched();
     topic.box.disabled = researched();
@@ -124,41 +124,41 @@ export function briefView(maker: Maker): HTMLElement {
     '.ss-grid',
     device,
     topic,
-    choice('template', T('cr_gr_sx_template'), templateOptions()),
+    choice('template', t('cr_gr_sx_template'), templateOptions()),
     shown(
-      choice('visualStyle', T('cr_gr_ss_visual_label'), optionsOf(VISUAL_STYLES, 'vs')),
+      choice('visualStyle', t('cr_gr_ss_visual_label'), optionsOf(VISUAL_STYLES, 'vs')),
       () => !hasPhotos(),
     ),
-    choice('contentStyle', T('cr_gr_ss_content_label'), optionsOf(CONTENT_STYLES, 'cs')),
+    choice('contentStyle', t('cr_gr_ss_content_label'), optionsOf(CONTENT_STYLES, 'cs')),
     shown(
-      choice('xWays', T('cr_gr_ss_sub_style_label'), optionsOf(X_WAYS_SUBSTYLES, 'xw')),
+      choice('xWays', t('cr_gr_ss_sub_style_label'), optionsOf(X_WAYS_SUBSTYLES, 'xw')),
       () => brief().contentStyle === 'x_ways',
     ),
-    field(T('cr_gr_ss_lang_label'), language),
+    field(t('cr_gr_ss_lang_label'), language),
   );
   const hints = [
-    shown(h('p.ns-faint', T('cr_gr_sx_template_hint')), () => !!brief().template),
-    shown(h('p.ns-faint', T('cr_gr_ss_storybook_hint')), story),
+    shown(h('p.ns-faint', t('cr_gr_sx_template_hint')), () => !!brief().template),
+    shown(h('p.ns-faint', t('cr_gr_ss_storybook_hint')), story),
   ];
 
   const research = shown(
     h(
       '.ns-card.ns-stack',
-      h('p.ns-faint', T('cr_gr_ss_research_hint')),
-      line('researchTopic', T('cr_gr_ss_research_topic_label'), 500, T('cr_gr_ss_research_topic_ph')),
-      oneOf('researchKind', T('cr_gr_ss_research_kind_label'), [
-        ['tools', T('cr_gr_ss_research_tools')],
-        ['tips', T('cr_gr_ss_research_tips')],
+      h('p.ns-faint', t('cr_gr_ss_research_hint')),
+      line('researchTopic', t('cr_gr_ss_research_topic_label'), 500, t('cr_gr_ss_research_topic_ph')),
+      oneOf('researchKind', t('cr_gr_ss_research_kind_label'), [
+        ['tools', t('cr_gr_ss_research_tools')],
+        ['tips', t('cr_gr_ss_research_tips')],
       ]),
-      oneOf('promotionMode', T('cr_gr_ss_promotion_mode_label'), [
-        ['editorial', T('cr_gr_ss_editorial_mode')],
-        ['subtle', T('cr_gr_ss_subtle_mode')],
+      oneOf('promotionMode', t('cr_gr_ss_promotion_mode_label'), [
+        ['editorial', t('cr_gr_ss_editorial_mode')],
+        ['subtle', t('cr_gr_ss_subtle_mode')],
       ]),
       shown(
         h(
           '.ns-stack',
-          line('featured', T('cr_gr_ss_featured_solution_label'), 180, T('cr_gr_ss_featured_solution_ph')),
-          h('p.ns-faint', T('cr_gr_ss_subtle_hint')),
+          line('featured', t('cr_gr_ss_featured_solution_label'), 180, t('cr_gr_ss_featured_solution_ph')),
+          h('p.ns-faint', t('cr_gr_ss_subtle_hint')),
         ),
         subtle,
       ),
@@ -172,21 +172,21 @@ export function briefView(maker: Maker): HTMLElement {
     () => {
       const { ctaImage, ctaImageName } = brief();
       return [
-        h('h4', T('cr_gr_ss_cta_img_label')),
+        h('h4', t('cr_gr_ss_cta_img_label')),
         h(
           '.ns-row',
           ctaImage && [
             h('img.ss-thumb', { src: ctaImage, alt: '' }),
             h('span', { dir: 'auto' }, ctaImageName),
           ],
-          button(W(ctaImage ? 'secretVault.rotateSave' : 'seo.65'), addPicture, {
+          button(t(ctaImage ? 'w:secretVault.rotateSave' : 'w:seo.65'), addPicture, {
             kind: 'plain',
             small: true,
           }),
           ctaImage &&
             button('', () => change({ ctaImage: '', ctaImageName: '' }), {
               icon: 'close',
-              title: W('common.remove'),
+              title: t('w:common.remove'),
               small: true,
             }),
         ),
@@ -197,25 +197,25 @@ export function briefView(maker: Maker): HTMLElement {
   async function addPicture() {
     const file = await pickFiles('image/*');
     if (!file) return;
-    if (file.size > LARGEST_PHOTO) return maker.say(T('cr_gr_ss_err_img'));
+    if (file.size > LARGEST_PHOTO) return maker.say(t('cr_gr_ss_err_img'));
     const ctaImage = await smallerPicture(file);
     if (!ctaImage) return;
     change({ ctaImage, ctaImageName: file.name });
     maker.say('');
   }
-  const address = line('ctaUrl', T('cr_gr_ss_cta_url_label'), 1000, T('cr_gr_ss_cta_url_ph'), { dir: 'ltr' });
+  const address = line('ctaUrl', t('cr_gr_ss_cta_url_label'), 1000, t('cr_gr_ss_cta_url_ph'), { dir: 'ltr' });
   updates.push(() =>
     reword(
       address.querySelector('span')!,
-      T(researched() ? 'cr_gr_ss_featured_url_label' : 'cr_gr_ss_cta_url_label'),
+      t(researched() ? 'cr_gr_ss_featured_url_label' : 'cr_gr_ss_cta_url_label'),
     ),
   );
   const platforms = chips(
-    T('cr_gr_ss_platform_label'),
+    t('cr_gr_ss_platform_label'),
     [
-      ['ios', T('cr_gr_ss_platform_ios')],
-      ['android', T('cr_gr_ss_platform_android')],
-      ['web', T('cr_gr_ss_platform_web')],
+      ['ios', t('cr_gr_ss_platform_ios')],
+      ['android', t('cr_gr_ss_platform_android')],
+      ['web', t('cr_gr_ss_platform_web')],
     ],
     (id) => brief().ctaPlatforms.includes(id),
     (id) => {
@@ -233,7 +233,7 @@ export function briefView(maker: Maker): HTMLElement {
       shown(picture.node, isPlain),
     ),
     shown(
-      h('.ns-stack', platforms, h('p.ns-faint', T('cr_gr_ss_platform_hint'))),
+      h('.ns-stack', platforms, h('p.ns-faint', t('cr_gr_ss_platform_hint'))),
       () => isPlain() && !!(brief().ctaUrl.trim() || brief().ctaImage),
     ),
   );
@@ -246,7 +246,7 @@ export function briefView(maker: Maker): HTMLElement {
         slideCount:
           salesBridge && brief().countMode === 'fixed' && brief().slideCount < 5 ? 6 : brief().slideCount,
       }),
-    T('cr_gr_ss_sales_bridge_label'),
+    t('cr_gr_ss_sales_bridge_label'),
   );
   const bridgeBox = bridge.querySelector('input')!;
   updates.push(() => {
@@ -262,7 +262,7 @@ export function briefView(maker: Maker): HTMLElement {
       const list = select(
         slideCounts(brief()).map((of) => ({ value: String(of) })),
         String(brief().slideCount),
-        { ariaLabel: T('cr_gr_ss_count_label') },
+        { ariaLabel: t('cr_gr_ss_count_label') },
       );
       list.onchange = () => change({ slideCount: Number(list.value) });
       return list;
@@ -272,7 +272,7 @@ export function briefView(maker: Maker): HTMLElement {
 
   const accent = h('input.ss-accent', {
     type: 'color',
-    ariaLabel: T('cr_gr_sx_accent'),
+    ariaLabel: t('cr_gr_sx_accent'),
     oninput: () => void (state.brief.accent = accent.value),
   });
   updates.push(() => (accent.value = brief().accent.toLowerCase()));
@@ -281,13 +281,13 @@ export function briefView(maker: Maker): HTMLElement {
     () => [brief().voiceSpec, brief().voiceSpecName],
     () => {
       const { voiceSpec, voiceSpecName } = brief();
-      const label = voiceSpec ? voiceSpecName || T('cr_gr_sx_style_active') : T('cr_gr_sx_extract');
+      const label = voiceSpec ? voiceSpecName || t('cr_gr_sx_style_active') : t('cr_gr_sx_extract');
       return [
         button(label, () => copyVoice(maker), { kind: 'plain', small: true }),
         voiceSpec &&
           button('', () => change({ voiceSpec: '', voiceSpecName: '' }), {
             icon: 'close',
-            title: T('cr_gr_sx_clear'),
+            title: t('cr_gr_sx_clear'),
             small: true,
           }),
       ];
@@ -295,12 +295,12 @@ export function briefView(maker: Maker): HTMLElement {
   );
   updates.push(voice.update);
 
-  const lengths = oneOf('countMode', T('cr_gr_ss_count_label'), [
-    ['random', T('cr_gr_ss_random')],
-    ['fixed', T('cr_gr_ss_choose')],
+  const lengths = oneOf('countMode', t('cr_gr_ss_count_label'), [
+    ['random', t('cr_gr_ss_random')],
+    ['fixed', t('cr_gr_ss_choose')],
   ]);
   updates.push(() =>
-    reword(lengths.querySelector('button')!, T(story() ? 'cr_gr_ss_random_story' : 'cr_gr_ss_random')),
+    reword(lengths.querySelector('button')!, t(story() ? 'cr_gr_ss_random_story' : 'cr_gr_ss_random')),
   );
 
   const native = ['tiktok_native_photo', 'tiktok_text_chip', 'camera_roll_dump'];
@@ -308,10 +308,10 @@ export function briefView(maker: Maker): HTMLElement {
     '.ss-grid',
     shown(
       chips(
-        T('cr_gr_ss_graphics_label'),
+        t('cr_gr_ss_graphics_label'),
         [
-          [true, T('cr_gr_ss_with_graphics')],
-          [false, W('mediaLibrary.textOnly')],
+          [true, t('cr_gr_ss_with_graphics')],
+          [false, t('w:mediaLibrary.textOnly')],
         ],
         (value) => brief().withGraphics === value,
         (withGraphics) => ({ withGraphics }),
@@ -320,17 +320,17 @@ export function briefView(maker: Maker): HTMLElement {
       () => !hasPhotos(),
     ),
     shown(h('.ns-stack', lengths, count.node), () => !hasPhotos()),
-    oneOf('textAlign', T('cr_gr_ss_align_label'), [
-      ['right', T('cr_gr_ss_align_right')],
-      ['center', T('cr_gr_ss_align_center')],
-      ['left', T('cr_gr_ss_align_left')],
+    oneOf('textAlign', t('cr_gr_ss_align_label'), [
+      ['right', t('cr_gr_ss_align_right')],
+      ['center', t('cr_gr_ss_align_center')],
+      ['left', t('cr_gr_ss_align_left')],
     ]),
     shown(
       chips(
-        T('cr_gr_sx_authenticity'),
+        t('cr_gr_sx_authenticity'),
         [
-          [false, T('cr_gr_sx_polished')],
-          [true, T('cr_gr_sx_authentic')],
+          [false, t('cr_gr_sx_polished')],
+          [true, t('cr_gr_sx_authentic')],
         ],
         (value) => brief().authentic === value,
         (authentic) => ({ authentic }),
@@ -339,41 +339,41 @@ export function briefView(maker: Maker): HTMLElement {
     ),
     h(
       '.ns-stack',
-      oneOf('textStyle', T('cr_gr_sx_text_style'), [
-        ['auto', T('cr_gr_sx_auto')],
-        ['overlay', T('cr_gr_sx_overlay')],
-        ['chip', T('cr_gr_sx_chip')],
+      oneOf('textStyle', t('cr_gr_sx_text_style'), [
+        ['auto', t('cr_gr_sx_auto')],
+        ['overlay', t('cr_gr_sx_overlay')],
+        ['chip', t('cr_gr_sx_chip')],
       ]),
       shown(accent, () => brief().textStyle === 'chip' || brief().visualStyle === 'tiktok_text_chip'),
-      shown(h('p.ns-faint', T('cr_gr_sx_native_only')), () => !native.includes(brief().visualStyle)),
+      shown(h('p.ns-faint', t('cr_gr_sx_native_only')), () => !native.includes(brief().visualStyle)),
     ),
-    h('.ns-stack', h('h4', T('cr_gr_sx_clone')), voice.node),
+    h('.ns-stack', h('h4', t('cr_gr_sx_clone')), voice.node),
   );
 
   const generate = button('', () => maker.generate({ enhanced: false, scriptOnly: true }), {
     kind: 'primary',
   });
   const straight = button(
-    T('cr_gr_sx_straight'),
+    t('cr_gr_sx_straight'),
     () => maker.generate({ enhanced: false, scriptOnly: false }),
     {
       kind: 'plain',
-      title: T('cr_gr_sx_straight_hint'),
+      title: t('cr_gr_sx_straight_hint'),
     },
   );
   const enhanced = button(
-    T('cr_gr_ss_enhanced_btn'),
+    t('cr_gr_ss_enhanced_btn'),
     () => maker.generate({ enhanced: true, scriptOnly: false }),
     {
       kind: 'plain',
-      title: T('cr_gr_ss_enhanced_hint'),
+      title: t('cr_gr_ss_enhanced_hint'),
     },
   );
-  const another = button(T('cr_gr_ss_btn_variation'), maker.roll, {
+  const another = button(t('cr_gr_ss_btn_variation'), maker.roll, {
     kind: 'plain',
-    title: T('cr_gr_ss_variation_hint'),
+    title: t('cr_gr_ss_variation_hint'),
   });
-  const waiting = h('p.ns-faint', { role: 'status' }, T('cr_gr_ss_generating_sub'));
+  const waiting = h('p.ns-faint', { role: 'status' }, t('cr_gr_ss_generating_sub'));
   const photos = photoCard(maker);
 
   function update() {
@@ -381,7 +381,7 @@ export function briefView(maker: Maker): HTMLElement {
     photos.update();
     const { isGenerating } = state;
     const isIdle = !isGenerating && !!brief().goal.trim();
-    const label = T(isGenerating ? 'cr_gr_ss_generating' : 'cr_gr_ss_generate');
+    const label = t(isGenerating ? 'cr_gr_ss_generating' : 'cr_gr_ss_generate');
     if (generate.textContent !== label) fill(generate, label);
     generate.disabled = isGenerating;
     for (const one of [straight, enhanced, another]) one.disabled = !isIdle;
@@ -393,9 +393,9 @@ export function briefView(maker: Maker): HTMLElement {
 
   return h(
     'section.ss-brief',
-    { ariaLabel: T('cr_gr_ss_title') },
-    h('div', h('h3', T('cr_gr_ss_title')), h('p.muted', T('cr_gr_ss_intro'))),
-    field(T('cr_gr_ss_goal_label'), goal),
+    { ariaLabel: t('cr_gr_ss_title') },
+    h('div', h('h3', t('cr_gr_ss_title')), h('p.muted', t('cr_gr_ss_intro'))),
+    field(t('cr_gr_ss_goal_label'), goal),
     format,
     tooMany,
     photos.node,
@@ -408,8 +408,8 @@ export function briefView(maker: Maker): HTMLElement {
         '.ns-row',
         h(
           '.ns-grow',
-          h('h4', T('cr_gr_ss_sales_bridge_label')),
-          h('p.ns-faint', T('cr_gr_ss_sales_bridge_hint')),
+          h('h4', t('cr_gr_ss_sales_bridge_label')),
+          h('p.ns-faint', t('cr_gr_ss_sales_bridge_hint')),
         ),
         bridge,
       ),

@@ -2,20 +2,20 @@
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';
 import type { Maker } from './maker.ts';
-import { failureWords, T } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 export function copyVoice({ ctx, routes, state, paint }: Maker) {
-  const name = input({ placeholder: T('cr_gr_sx_clone_name_ph') });
-  const text = textarea({ rows: 9, maxLength: 8000, placeholder: T('cr_gr_sx_clone_text_ph') });
+  const name = input({ placeholder: t('cr_gr_sx_clone_name_ph') });
+  const text = textarea({ rows: 9, maxLength: 8000, placeholder: t('cr_gr_sx_clone_text_ph') });
   const failure = h('p.failure', { role: 'alert' });
 
   async function extract() {
-    failure.textContent = text.value.trim() ? '' : T('cr_gr_sx_clone_need_text');
+    failure.textContent = text.value.trim() ? '' : t('cr_gr_sx_clone_need_text');
     if (failure.textContent) return;
     try {
       const voice = await routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language);
       state.brief.voiceSpec = voice.spec;
-      state.brief.voiceSpecName = voice.name || T('cr_gr_sx_cloned_style');
+      state.brief.voiceSpecName = voice.name || t('cr_gr_sx_cloned_style');
       paint();
       opened.close();
     } catch (refused) {
@@ -23,17 +23,17 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     }
   }
   const opened = ctx.host.dialog({
-    title: T('cr_gr_sx_clone'),
+    title: t('cr_gr_sx_clone'),
     body: h(
       '.ns-stack',
-      h('p.ns-faint', T('cr_gr_sx_clone_hint')),
-      field(T('cr_gr_sx_clone_name'), name),
-      field(T('cr_gr_sx_clone_text'), text),
+      h('p.ns-faint', t('cr_gr_sx_clone_hint')),
+      field(t('cr_gr_sx_clone_name'), name),
+      field(t('cr_gr_sx_clone_text'), text),
       failure,
     ),
     actions: [
-      button(T('cr_gr_ss_cancel'), () => opened.close(), { kind: 'plain' }),
-      button(T('cr_gr_sx_extract'), extract, { kind: 'primary' }),
+      button(t('cr_gr_ss_cancel'), () => opened.close(), { kind: 'plain' }),
+      button(t('cr_gr_sx_extract'), extract, { kind: 'primary' }),
     ],
   });
 }

@@ -8,7 +8,7 @@ import type { Maker } from './maker.ts';
 import type { HistoryItem, Slide } from './records.ts';
 import { picturesOf } from './rules.ts';
 import { aspectOf, nameOf } from './vocabulary.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export function previewSlides({ ctx }: Maker, slides: Slide[], format: string, start = 0) {
   const urls = picturesOf(slides).map(({ url }) => ctx.shown(url));
@@ -23,7 +23,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
   const { state, ctx } = maker;
 
   async function remove(item: HistoryItem) {
-    const word = W('waTpl.delete');
+    const word = t('w:waTpl.delete');
     if (await ctx.confirmDo(word, item.goal, word)) await maker.remove(item);
   }
   async function load(item: HistoryItem) {
@@ -40,19 +40,19 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
       fmtDate(createdAt),
       style && nameOf('cs', style),
       String(saved.language_label ?? ''),
-      saved.had_image && T('cr_gr_ss_hist_had_image'),
+      saved.had_image && t('cr_gr_ss_hist_had_image'),
     ];
     const rate = button('👍', () => maker.rate(item.id, !item.isRated), {
       small: true,
-      title: T('cr_gr_ss_gal_worked'),
+      title: t('cr_gr_ss_gal_worked'),
     });
-    rate.ariaLabel = T('cr_gr_ss_gal_worked');
+    rate.ariaLabel = t('cr_gr_ss_gal_worked');
     const save = button('', () => maker.savePictures(item.slides), {
       icon: 'file',
       small: true,
-      title: W('studio.ui.download'),
+      title: t('w:studio.ui.download'),
     });
-    const run = button(T('cr_gr_ss_hist_load_run'), () => maker.load(item, true), {
+    const run = button(t('cr_gr_ss_hist_load_run'), () => maker.load(item, true), {
       icon: 'refresh',
       small: true,
     });
@@ -72,19 +72,19 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
           button('', () => shareSlideshow(maker, item.id), {
             icon: 'link',
             small: true,
-            title: T('cr_gr_ss_share'),
+            title: t('cr_gr_ss_share'),
           }),
           slides.length > 0 && [
             button('', () => previewSlides(maker, item.slides, String(saved.output_format ?? '')), {
               icon: 'play',
               small: true,
-              title: T('cr_gr_ss_gal_view'),
+              title: t('cr_gr_ss_gal_view'),
             }),
             save,
           ],
           run,
-          button(T('cr_gr_ss_hist_load'), () => load(item), { kind: 'plain', small: true }),
-          button('', () => remove(item), { icon: 'trash', small: true, title: W('waTpl.delete') }),
+          button(t('cr_gr_ss_hist_load'), () => load(item), { kind: 'plain', small: true }),
+          button('', () => remove(item), { icon: 'trash', small: true, title: t('w:waTpl.delete') }),
         ),
       ),
       update(next) {
@@ -106,16 +106,16 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
   function update() {
     const { history, hasMore, next, isLoadingMore, historyFailure } = state;
     node.hidden = !history.length;
-    title.textContent = `${T('cr_gr_ss_hist_title')} (${history.length})`;
+    title.textContent = `${t('cr_gr_ss_hist_title')} (${history.length})`;
     rows.show(history);
     rows.updateShown(history);
     more.hidden = !hasMore;
     more.disabled = isLoadingMore || !next;
-    fill(more, isLoadingMore ? W('sw.b18.28') : T('cr_gr_ss_hist_load_more'));
+    fill(more, isLoadingMore ? t('w:sw.b18.28') : t('cr_gr_ss_hist_load_more'));
     if (!!historyFailure !== trouble.hasChildNodes())
       fill(
         trouble,
-        !!historyFailure && errorNote(historyFailure, () => maker.loadHistory(), T('cr_gr_ss_hist_failed')),
+        !!historyFailure && errorNote(historyFailure, () => maker.loadHistory(), t('cr_gr_ss_hist_failed')),
       );
   }
   maker.onPaint(update);

@@ -11,7 +11,7 @@ import {
   variation,
   type GenerationMode,
 } from './rules.ts';
-import { failureWords, T } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 const BRIEF = 'slideshow';
 
@@ -44,7 +44,7 @@ export function openMaker(ctx: MakingContext) {
   };
   function paint() {
     const { photos } = begun.brief;
-    ctx.host.asksAbout(BRIEF, () => T('cr_gr_ss_title'), photos.length > 0 && photos !== begun.madeOf);
+    ctx.host.asksAbout(BRIEF, () => t('cr_gr_ss_title'), photos.length > 0 && photos !== begun.madeOf);
     if (ctx.alive) painters.tell();
   }
   function say(error: string) {
@@ -81,9 +81,9 @@ export function openMaker(ctx: MakingContext) {
   async function generate(mode: GenerationMode) {
     const { brief } = state;
     if (state.isGenerating) return;
-    if (!brief.goal.trim()) return say(T('cr_gr_ss_err_goal'));
+    if (!brief.goal.trim()) return say(t('cr_gr_ss_err_goal'));
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
-      return say(T('cr_gr_ss_err_featured'));
+      return say(t('cr_gr_ss_err_featured'));
     Object.assign(state, { isGenerating: true, show: undefined });
     say('');
     try {
@@ -110,7 +110,7 @@ export function openMaker(ctx: MakingContext) {
     const brief = restoredBrief(item, state.brief);
     if (item.saved.had_image) {
       brief.ctaImage = await routes.callToActionPicture(item.id).catch(() => '');
-      brief.ctaImageName = brief.ctaImage && T('cr_gr_ss_hist_had_image');
+      brief.ctaImageName = brief.ctaImage && t('cr_gr_ss_hist_had_image');
     }
     state.brief = brief;
     say('');

@@ -7,7 +7,7 @@ import type { Maker } from './maker.ts';
 import { LARGEST_PHOTO, smallerPicture } from './photos.ts';
 import type { Photo } from './records.ts';
 import { photoLimit } from './vocabulary.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 export function photoCard(maker: Maker) {
   const { state } = maker;
@@ -19,7 +19,7 @@ export function photoCard(maker: Maker) {
       !brief.photos.length && brief.outputFormat === 'tiktok' ? 'ig_portrait' : brief.outputFormat;
     const taken = files.slice(0, Math.max(0, photoLimit(format) - brief.photos.length));
     if (!taken.length) return;
-    if (taken.some(({ size }) => size > LARGEST_PHOTO)) return maker.say(T('cr_gr_ss_err_img'));
+    if (taken.some(({ size }) => size > LARGEST_PHOTO)) return maker.say(t('cr_gr_ss_err_img'));
     state.isTakingPhotos = true;
     maker.say('');
     const made: Photo[] = [];
@@ -50,17 +50,20 @@ export function photoCard(maker: Maker) {
       class: 'ns-grow',
       maxLength: 300,
       value: first.text,
-      placeholder: W('carousel.userImages.textPlaceholder'),
-      ariaLabel: W('carousel.userImages.textPlaceholder'),
+      placeholder: t('w:carousel.userImages.textPlaceholder'),
+      ariaLabel: t('w:carousel.userImages.textPlaceholder'),
       oninput: () => void (photo.text = text.value),
     });
-    const up = button('↑', () => move(photo.id, -1), { small: true, title: W('carousel.userImages.moveUp') });
+    const up = button('↑', () => move(photo.id, -1), {
+      small: true,
+      title: t('w:carousel.userImages.moveUp'),
+    });
     const down = button('↓', () => move(photo.id, 1), {
       small: true,
-      title: W('carousel.userImages.moveDown'),
+      title: t('w:carousel.userImages.moveDown'),
     });
-    up.ariaLabel = W('carousel.userImages.moveUp');
-    down.ariaLabel = W('carousel.userImages.moveDown');
+    up.ariaLabel = t('w:carousel.userImages.moveUp');
+    down.ariaLabel = t('w:carousel.userImages.moveDown');
     function remove() {
       state.brief.photos = state.brief.photos.filter(({ id }) => id !== photo.id);
       maker.paint();
@@ -75,7 +78,7 @@ export function photoCard(maker: Maker) {
         text,
         up,
         down,
-        button('', remove, { icon: 'close', small: true, title: W('common.remove') }),
+        button('', remove, { icon: 'close', small: true, title: t('w:common.remove') }),
       ),
       update(next) {
         photo = next;
@@ -92,11 +95,11 @@ export function photoCard(maker: Maker) {
 
   const count = h('span.ns-badge');
   const hint = h('p.ns-faint');
-  const addMore = button(W('carousel.userImages.add'), add, { kind: 'plain', icon: 'image', small: true });
+  const addMore = button(t('w:carousel.userImages.add'), add, { kind: 'plain', icon: 'image', small: true });
   const clear = button('', () => ((state.brief.photos = []), maker.paint()), {
     icon: 'trash',
     small: true,
-    title: W('carousel.userImages.clear'),
+    title: t('w:carousel.userImages.clear'),
   });
   const writes = toggle(
     true,
@@ -104,11 +107,15 @@ export function photoCard(maker: Maker) {
       state.brief.aiWritesText = isOn;
       maker.paint();
     },
-    W('carousel.userImages.aiWrites'),
+    t('w:carousel.userImages.aiWrites'),
   );
   const writesRow = h(
     '.ns-row',
-    h('.ns-grow', W('carousel.userImages.aiWrites'), h('p.ns-faint', W('carousel.userImages.aiWritesHint'))),
+    h(
+      '.ns-grow',
+      t('w:carousel.userImages.aiWrites'),
+      h('p.ns-faint', t('w:carousel.userImages.aiWritesHint')),
+    ),
     writes,
   );
   const list = h('ol.ss-photos');
@@ -117,7 +124,7 @@ export function photoCard(maker: Maker) {
   return {
     node: h(
       '.ns-card.ns-stack',
-      h('.ns-row', h('h4', W('carousel.userImages.title')), count, addMore, clear),
+      h('.ns-row', h('h4', t('w:carousel.userImages.title')), count, addMore, clear),
       hint,
       writesRow,
       list,
@@ -126,7 +133,7 @@ export function photoCard(maker: Maker) {
       const { photos, outputFormat, aiWritesText } = state.brief;
       count.textContent = `${photos.length}/${photoLimit(outputFormat)}`;
       for (const part of [count, clear, writesRow, list]) part.hidden = !photos.length;
-      hint.textContent = W(photos.length ? 'carousel.userImages.modeNote' : 'carousel.userImages.hint');
+      hint.textContent = t(photos.length ? 'w:carousel.userImages.modeNote' : 'w:carousel.userImages.hint');
       addMore.disabled = state.isTakingPhotos;
       writes.querySelector('input')!.checked = aiWritesText;
       rows.show(photos);

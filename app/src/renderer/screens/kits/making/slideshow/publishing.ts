@@ -8,7 +8,7 @@ import { livePart } from '../live-part.ts';
 import type { Maker } from './maker.ts';
 import type { Slideshow } from './records.ts';
 import { captionOf, picturesOf, scheduleOf } from './rules.ts';
-import { T, W } from './words.ts';
+import { t } from './words.ts';
 
 const SIGN_IN_MS = 4000;
 const SIGN_IN_READS = 41;
@@ -35,8 +35,8 @@ function box(most: number, name: string, placeholder: string) {
   const time = input({
     type: 'datetime-local',
     dir: 'ltr',
-    ariaLabel: T('cr_gr_tk_choose_time'),
-    title: () => T('cr_gr_tk_choose_time'),
+    ariaLabel: t('cr_gr_tk_choose_time'),
+    title: () => t('cr_gr_tk_choose_time'),
   });
   const captionField = h('.ns-stack', field(name, caption), counter);
   return {
@@ -56,8 +56,8 @@ function box(most: number, name: string, placeholder: string) {
 
 export function publishing(maker: Maker) {
   const { ctx, routes, state } = maker;
-  const tikTok = box(2100, T('cr_gr_tk_caption'), T('cr_gr_tk_caption_hint'));
-  const instagram = box(2200, W('carousel.publish.caption'), W('carousel.publish.captionHint'));
+  const tikTok = box(2100, t('cr_gr_tk_caption'), t('cr_gr_tk_caption_hint'));
+  const instagram = box(2200, t('w:carousel.publish.caption'), t('w:carousel.publish.captionHint'));
   type Box = typeof tikTok;
   let connection: Record<string, unknown> | undefined;
   let post: { status: string; scheduledFor: string; url: string; error: string } | undefined;
@@ -134,7 +134,7 @@ export function publishing(maker: Maker) {
         on.message = '';
         maker.paint();
       });
-      return T('cr_gr_connect_browser');
+      return t('cr_gr_connect_browser');
     });
   const connectTikTok = () => connect(tikTok, routes.tikTokSignIn, loadTikTok);
   const connectInstagram = () => connect(instagram, routes.instagramSignIn, loadInstagram);
@@ -148,31 +148,31 @@ export function publishing(maker: Maker) {
     working(tikTok, async () => {
       const { message } = await routes.sendDraft(historyId, tikTok.text());
       loadTikTok().catch(() => {});
-      return asText(message) || T('cr_gr_tk_sent');
+      return asText(message) || t('cr_gr_tk_sent');
     });
 
   function publishTikTok(show: Slideshow) {
     const scheduledFor = scheduleOf(tikTok.isScheduled, tikTok.time.value);
-    if (scheduledFor === undefined) return refuse(tikTok, T('cr_gr_tk_invalid_schedule'));
+    if (scheduledFor === undefined) return refuse(tikTok, t('cr_gr_tk_invalid_schedule'));
     return working(tikTok, async () => {
       const answer = await routes.publishTikTok(show.historyId, { caption: tikTok.text(), scheduledFor });
       const isAccepted = answer.ok === true && !!asText(answer.publish_id);
       const usual = { status: scheduledFor ? 'scheduled' : 'pending', scheduled_for: scheduledFor };
       const given = Object.fromEntries(Object.entries(answer).filter(([, value]) => value));
-      const error = isAccepted ? '' : asText(answer.error) || T('cr_gr_tk_publish_failed');
+      const error = isAccepted ? '' : asText(answer.error) || t('cr_gr_tk_publish_failed');
       if (state.show === show)
         post = isAccepted
           ? readPost({ ...usual, ...given })
           : { status: 'failed', scheduledFor: '', url: '', error };
       if (error) throw new Refused(error);
-      return asText(answer.message) || T('cr_gr_tk_published');
+      return asText(answer.message) || t('cr_gr_tk_published');
     });
   }
 
   function publishInstagram({ historyId }: Slideshow) {
     const scheduledFor = scheduleOf(instagram.isScheduled, instagram.time.value);
-    if (!chosen.length) return refuse(instagram, W('carousel.publish.selectAccount'));
-    if (scheduledFor === undefined) return refuse(instagram, T('cr_gr_tk_invalid_schedule'));
+    if (!chosen.length) return refuse(instagram, t('w:carousel.publish.selectAccount'));
+    if (scheduledFor === undefined) return refuse(instagram, t('cr_gr_tk_invalid_schedule'));
     outcomes = [];
     return working(instagram, async () => {
       const answer = await routes.publishInstagram(historyId, chosen, {
@@ -182,20 +182,20 @@ export function publishing(maker: Maker) {
       outcomes = answer.targets;
       if (!answer.isAccepted)
         throw new Refused(
-          answer.error || outcomes.find(({ error }) => error)?.error || W('carousel.publish.failed'),
+          answer.error || outcomes.find(({ error }) => error)?.error || t('w:carousel.publish.failed'),
         );
-      return W(scheduledFor ? 'carousel.publish.scheduled' : 'carousel.publish.sent');
+      return t(scheduledFor ? 'w:carousel.publish.scheduled' : 'w:carousel.publish.sent');
     });
   }
 
   function when(on: Box) {
     const mode = select(
       [
-        { value: 'now', label: W('videoStudio.tiktok.publishNow') },
-        { value: 'schedule', label: W('videoStudio.tiktok.scheduleLater') },
+        { value: 'now', label: t('w:videoStudio.tiktok.publishNow') },
+        { value: 'schedule', label: t('w:videoStudio.tiktok.scheduleLater') },
       ],
       on.isScheduled ? 'schedule' : 'now',
-      { ariaLabel: W('videoStudio.tiktok.scheduleLater'), disabled: on.isWorking },
+      { ariaLabel: t('w:videoStudio.tiktok.scheduleLater'), disabled: on.isWorking },
     );
     mode.onchange = () => {
       on.isScheduled = mode.value === 'schedule';
@@ -206,11 +206,11 @@ export function publishing(maker: Maker) {
   const said = ({ message, isTrouble }: Box) =>
     message && h('p', { role: isTrouble ? 'alert' : 'status', class: isTrouble ? 'ck-error' : '' }, message);
   const openPost = (url: string) =>
-    url && button(T('cr_gr_tk_open_post'), () => ctx.openOutside(url), { icon: 'external', small: true });
+    url && button(t('cr_gr_tk_open_post'), () => ctx.openOutside(url), { icon: 'external', small: true });
 
   function tikTokAccount() {
     const username = asText(connection?.username).replace(/^@/, '');
-    return username && h('p.ns-faint', T('cr_gr_tk_account', { username: isolated(`@${username}`) }));
+    return username && h('p.ns-faint', t('cr_gr_tk_account', { username: isolated(`@${username}`) }));
   }
 
   function tikTokBox(show: Slideshow) {
@@ -221,10 +221,10 @@ export function publishing(maker: Maker) {
     const isLinked = mayPublish || mayDraft;
     const { isWorking, isScheduled } = tikTok;
     const [label, act] = mayPublish
-      ? [T(isScheduled ? 'cr_gr_tk_schedule' : 'cr_gr_tk_publish'), () => publishTikTok(show)]
+      ? [t(isScheduled ? 'cr_gr_tk_schedule' : 'cr_gr_tk_publish'), () => publishTikTok(show)]
       : mayDraft
-        ? [T('cr_gr_tk_send'), () => sendDraft(show)]
-        : [T(connected || needs_reconnect ? 'cr_gr_tk_reconnect' : 'cr_gr_tk_connect'), connectTikTok];
+        ? [t('cr_gr_tk_send'), () => sendDraft(show)]
+        : [t(connected || needs_reconnect ? 'cr_gr_tk_reconnect' : 'cr_gr_tk_connect'), connectTikTok];
     const isBad = post && (['failed', 'partial', 'cancelled'].includes(post.status) || !!post.error);
     return h(
       '.ns-card.ns-stack',
@@ -234,15 +234,15 @@ export function publishing(maker: Maker) {
       h(
         '.ns-row.ss-publish',
         mayPublish && when(tikTok),
-        button(isWorking ? T('cr_gr_tk_sending') : label, act, {
+        button(isWorking ? t('cr_gr_tk_sending') : label, act, {
           kind: 'plain',
           icon: 'send',
           // a script has nothing to publish yet
           disabled: isWorking || isUnavailable || (isLinked && !picturesOf(show.slides).length),
         }),
       ),
-      isUnavailable && h('p.ns-faint', T('cr_gr_tk_not_configured')),
-      mayDraft && !mayPublish && !isUnavailable && h('p.ns-faint', T('cr_gr_tk_direct_scope_hint')),
+      isUnavailable && h('p.ns-faint', t('cr_gr_tk_not_configured')),
+      mayDraft && !mayPublish && !isUnavailable && h('p.ns-faint', t('cr_gr_tk_direct_scope_hint')),
       said(tikTok),
       post &&
         h(
@@ -250,11 +250,11 @@ export function publishing(maker: Maker) {
           h(
             'span.ns-badge',
             { class: `ns-badge ${isBad ? 'bad' : 'ok'}` },
-            `${T('cr_gr_tk_status')}: ${post.status || 'pending'}`,
+            `${t('cr_gr_tk_status')}: ${post.status || 'pending'}`,
           ),
           post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor)),
           openPost(post.url) ||
-            (post.status === 'published' && h('span.ns-faint', T('cr_gr_tk_link_pending'))),
+            (post.status === 'published' && h('span.ns-faint', t('cr_gr_tk_link_pending'))),
           post.error && post.error !== tikTok.message && h('span.ck-error', post.error),
         ),
     );
@@ -264,15 +264,15 @@ export function publishing(maker: Maker) {
     const pictures = picturesOf(show.slides).length;
     if (!zernio?.isUsable || show.isScript || !pictures) return null;
     const { isWorking, isScheduled } = instagram;
-    const title = W('carousel.publish.title');
+    const title = t('w:carousel.publish.title');
     if (!zernio.accounts.length)
       return h(
         '.ns-card.ns-stack',
         h('h4', title),
-        h('p.ns-faint', W('carousel.publish.noAccounts')),
+        h('p.ns-faint', t('w:carousel.publish.noAccounts')),
         h(
           '.ns-row',
-          button(W('carousel.publish.connect'), connectInstagram, {
+          button(t('w:carousel.publish.connect'), connectInstagram, {
             kind: 'plain',
             icon: 'send',
             disabled: isWorking,
@@ -285,25 +285,29 @@ export function publishing(maker: Maker) {
       chosen = chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id];
       maker.paint();
     };
-    const label = isWorking ? W('firstgen.publishing') : isScheduled ? W('carousel.publish.schedule') : title;
+    const label = isWorking
+      ? t('w:firstgen.publishing')
+      : isScheduled
+        ? t('w:carousel.publish.schedule')
+        : title;
     return h(
       '.ns-card.ns-stack',
       h('h4', title),
-      pictures > 10 && h('p.ns-faint', W('carousel.userImages.igCap')),
+      pictures > 10 && h('p.ns-faint', t('w:carousel.userImages.igCap')),
       h(
         '.ss-chips',
-        { role: 'group', ariaLabel: W('carousel.publish.accounts') },
+        { role: 'group', ariaLabel: t('w:carousel.publish.accounts') },
         zernio.accounts.map(({ id, name, isLost }) =>
           h(
             'button.ss-chip',
             { type: 'button', ariaPressed: String(chosen.includes(id)), onclick: toggleAccount(id) },
-            joined(name, isLost && T('cr_gr_au_reconnect')),
+            joined(name, isLost && t('cr_gr_au_reconnect')),
           ),
         ),
         button('', connectInstagram, {
           icon: 'plus',
           small: true,
-          title: W('carousel.publish.connect'),
+          title: t('w:carousel.publish.connect'),
           disabled: isWorking,
         }),
       ),

@@ -11,7 +11,7 @@ import { publishing } from './publishing.ts';
 import type { Slide, Slideshow } from './records.ts';
 import { linesOf, picturesOf, slideFile } from './rules.ts';
 import { aspectOf, nameOf } from './vocabulary.ts';
-import { failureWords, T, W } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 type Row = Slide & { id: string };
 
@@ -60,13 +60,13 @@ export function resultView(maker: Maker): HTMLElement {
     (show.slides = show.slides.map((one) => (one.index === changed.index ? changed : one)));
 
   async function insert(anchor: Slide, side: 'before' | 'after') {
-    const note = textarea({ placeholder: T('cr_gr_ss_insert_ph'), ariaLabel: T('cr_gr_ss_insert_title') });
+    const note = textarea({ placeholder: t('cr_gr_ss_insert_ph'), ariaLabel: t('cr_gr_ss_insert_title') });
     const isWanted = await ctx.dialog(
-      T('cr_gr_ss_insert_title'),
-      [h('p.ns-faint', T('cr_gr_ss_insert_hint')), note],
+      t('cr_gr_ss_insert_title'),
+      [h('p.ns-faint', t('cr_gr_ss_insert_hint')), note],
       [
-        { label: T('cr_gr_ss_cancel'), value: false },
-        { label: T('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
+        { label: t('cr_gr_ss_cancel'), value: false },
+        { label: t('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
       ],
     );
     if (!isWanted) return;
@@ -100,7 +100,7 @@ export function resultView(maker: Maker): HTMLElement {
       researchedAt,
       cost,
     } = show;
-    const rate = button(T('cr_gr_ss_gal_worked'), () => maker.rate(historyId, !isRated), {
+    const rate = button(t('cr_gr_ss_gal_worked'), () => maker.rate(historyId, !isRated), {
       kind: 'plain',
       small: true,
     });
@@ -114,47 +114,47 @@ export function resultView(maker: Maker): HTMLElement {
           '.ns-grow',
           h(
             'h3',
-            `${isScript ? 0 : picturesOf(slides).length}/${slides.length} ${T('cr_gr_ss_slides_ready')}`,
+            `${isScript ? 0 : picturesOf(slides).length}/${slides.length} ${t('cr_gr_ss_slides_ready')}`,
           ),
           h(
             'p.ns-faint',
-            [show.languageName, T('cr_gr_ss_credits', { count: show.credits })].filter(Boolean).join(' · '),
+            [show.languageName, t('cr_gr_ss_credits', { count: show.credits })].filter(Boolean).join(' · '),
           ),
-          show.hasCharacter && h('span.ns-badge', T('cr_gr_sx_character_locked')),
+          show.hasCharacter && h('span.ns-badge', t('cr_gr_sx_character_locked')),
         ),
         historyId && rate,
-        button(T('cr_gr_ss_preview'), () => previewSlides(maker, slides, show.outputFormat), {
+        button(t('cr_gr_ss_preview'), () => previewSlides(maker, slides, show.outputFormat), {
           icon: 'play',
           small: true,
           disabled: !picturesOf(slides).length,
         }),
-        button(T('cr_gr_ss_download_all'), () => maker.savePictures(slides), {
+        button(t('cr_gr_ss_download_all'), () => maker.savePictures(slides), {
           icon: 'file',
           small: true,
           disabled: state.isSaving || !picturesOf(slides).length,
         }),
         historyId &&
-          button(T('cr_gr_ss_share'), () => shareSlideshow(maker, historyId), { icon: 'link', small: true }),
+          button(t('cr_gr_ss_share'), () => shareSlideshow(maker, historyId), { icon: 'link', small: true }),
       ),
       isScript &&
         historyId &&
         h(
           '.ns-row.ss-script-bar',
-          h('span.ns-grow', T('cr_gr_sx_script_only')),
-          warning(T('cr_gr_sx_similar'), warnings),
-          warning(T('cr_gr_sx_quality_notes'), unresolved),
+          h('span.ns-grow', t('cr_gr_sx_script_only')),
+          warning(t('cr_gr_sx_similar'), warnings),
+          warning(t('cr_gr_sx_quality_notes'), unresolved),
           button(
-            busy === 'render' ? T('cr_gr_sx_rendering') : T('cr_gr_sx_render', { count: slides.length }),
+            busy === 'render' ? t('cr_gr_sx_rendering') : t('cr_gr_sx_render', { count: slides.length }),
             render,
             { kind: 'primary', disabled: busy === 'render' },
           ),
         ),
-      concept && h('p', { dir: 'auto' }, h('strong', T('cr_gr_ss_angle')), ' ', concept),
+      concept && h('p', { dir: 'auto' }, h('strong', t('cr_gr_ss_angle')), ' ', concept),
       sources.length > 0 &&
         h(
           '.ns-card.ns-stack',
-          h('h4', T('cr_gr_ss_sources_label')),
-          researchedAt && h('p.ns-faint', `${T('cr_gr_ss_researched_at_label')}: ${fmtDate(researchedAt)}`),
+          h('h4', t('cr_gr_ss_sources_label')),
+          researchedAt && h('p.ns-faint', `${t('cr_gr_ss_researched_at_label')}: ${fmtDate(researchedAt)}`),
           h(
             '.ns-row',
             sources.map(({ title, url, snippet }) =>
@@ -170,7 +170,7 @@ export function resultView(maker: Maker): HTMLElement {
         h(
           'p.ns-faint',
           { dir: 'ltr' },
-          `${T('cr_gr_ss_cost_label')} ${dollars(cost.total, 4)} (${T('cr_gr_ss_cost_images')} ${dollars(cost.images, 4)} · ${cost.count}×${dollars(cost.each, 3)} + ${T('cr_gr_ss_cost_script')} ${dollars(cost.script, 4)})`,
+          `${t('cr_gr_ss_cost_label')} ${dollars(cost.total, 4)} (${t('cr_gr_ss_cost_images')} ${dollars(cost.images, 4)} · ${cost.count}×${dollars(cost.each, 3)} + ${t('cr_gr_ss_cost_script')} ${dollars(cost.script, 4)})`,
         ),
     ];
   }
@@ -190,24 +190,24 @@ export function resultView(maker: Maker): HTMLElement {
     update();
     return { node: h('.ss-instruction', box, send), update };
   }
-  const all = instruction(T('cr_gr_sx_all_ph'), T('cr_gr_sx_improve'));
+  const all = instruction(t('cr_gr_sx_all_ph'), t('cr_gr_sx_improve'));
 
   function scriptCard(first: Row): LiveRow<Row> {
     let slide = first;
     const phone = h('.ss-phone');
-    const text = textarea({ rows: 2, maxLength: 300, ariaLabel: T('cr_gr_sx_text') });
+    const text = textarea({ rows: 2, maxLength: 300, ariaLabel: t('cr_gr_sx_text') });
     const subtext = textarea({
       rows: 2,
       maxLength: 200,
-      placeholder: T('cr_gr_sx_subtext'),
-      ariaLabel: T('cr_gr_sx_subtext'),
+      placeholder: t('cr_gr_sx_subtext'),
+      ariaLabel: t('cr_gr_sx_subtext'),
     });
     async function write(show: Slideshow) {
       if (edited !== slide.index) return;
       show.slides = (await routes.writeSlide(show, slide, text.value, subtext.value)) ?? show.slides;
       edited = undefined;
     }
-    const save = button(T('save'), () => work('save', write), { kind: 'primary', small: true });
+    const save = button(t('save'), () => work('save', write), { kind: 'primary', small: true });
     const openEditor = (index?: number) => () => {
       edited = index;
       saveEdited = write;
@@ -224,12 +224,12 @@ export function resultView(maker: Maker): HTMLElement {
       '.ns-stack',
       text,
       subtext,
-      h('.ns-row', save, button(T('cancel'), openEditor(), { small: true })),
+      h('.ns-row', save, button(t('cancel'), openEditor(), { small: true })),
     );
-    const own = instruction(T('cr_gr_sx_slide_ph'), T('cr_gr_sx_improve_slide'), () => slide);
+    const own = instruction(t('cr_gr_sx_slide_ph'), t('cr_gr_sx_improve_slide'), () => slide);
     const closed = h(
       '.ns-stack',
-      h('.ns-row', button(T('cr_gr_sx_edit'), edit, { icon: 'edit', small: true })),
+      h('.ns-row', button(t('cr_gr_sx_edit'), edit, { icon: 'edit', small: true })),
       own.node,
     );
     return {
@@ -247,7 +247,7 @@ export function resultView(maker: Maker): HTMLElement {
             linesOf(slide.text).map((line) => h('p', line)),
             slide.subtext && h('small', slide.subtext),
           ),
-          h('small.ss-caption', show.caption.split('\n', 1)[0] || T('cr_gr_sx_after_approval')),
+          h('small.ss-caption', show.caption.split('\n', 1)[0] || t('cr_gr_sx_after_approval')),
         );
         editor.hidden = edited !== slide.index;
         closed.hidden = !editor.hidden;
@@ -265,8 +265,8 @@ export function resultView(maker: Maker): HTMLElement {
     const subtext = h('p.ns-faint', { dir: 'auto' });
     const note = textarea({
       rows: 2,
-      placeholder: T('cr_gr_ss_note_ph'),
-      ariaLabel: T('cr_gr_ss_note_ph'),
+      placeholder: t('cr_gr_ss_note_ph'),
+      ariaLabel: t('cr_gr_ss_note_ph'),
       oninput() {
         notes.set(slide.index, note.value);
         updateActs();
@@ -285,7 +285,7 @@ export function resultView(maker: Maker): HTMLElement {
         replace(show, changed);
         return { isSaved };
       });
-    const update = button(T('cr_gr_ss_update_slide'), rewrite, {
+    const update = button(t('cr_gr_ss_update_slide'), rewrite, {
       icon: 'refresh',
       kind: 'plain',
       small: true,
@@ -305,18 +305,18 @@ export function resultView(maker: Maker): HTMLElement {
           },
         ]);
       },
-      { icon: 'file', small: true, title: W('studio.ui.download') },
+      { icon: 'file', small: true, title: t('w:studio.ui.download') },
     );
-    const again = button(W('secretVault.rotateSave'), redraw, { icon: 'refresh', small: true });
+    const again = button(t('w:secretVault.rotateSave'), redraw, { icon: 'refresh', small: true });
     const before = button('', () => insert(slide, 'before'), {
       icon: 'plus',
       small: true,
-      title: T('cr_gr_ss_add_before'),
+      title: t('cr_gr_ss_add_before'),
     });
     const after = button('', () => insert(slide, 'after'), {
       icon: 'plus',
       small: true,
-      title: T('cr_gr_ss_add_after'),
+      title: t('cr_gr_ss_add_after'),
     });
 
     function updateActs() {
@@ -352,12 +352,12 @@ export function resultView(maker: Maker): HTMLElement {
                   'button.ss-open',
                   {
                     type: 'button',
-                    ariaLabel: T('cr_gr_ss_preview'),
+                    ariaLabel: t('cr_gr_ss_preview'),
                     onclick: () => previewSlides(maker, state.show!.slides, state.show!.outputFormat),
                   },
                   h('img', { src: ctx.shown(slide.url), alt: '', loading: 'lazy' }),
                 )
-              : h('span.ss-missing', icon('image', 18), T('cr_gr_ss_slide_failed')),
+              : h('span.ss-missing', icon('image', 18), t('cr_gr_ss_slide_failed')),
             h('span.ss-number', String(slide.index)),
             busy === slide.index && h('span.spinner'),
           );
@@ -385,7 +385,7 @@ export function resultView(maker: Maker): HTMLElement {
     all.node,
     scripts,
     slides,
-    h('p.ns-faint', T('cr_gr_ss_tip')),
+    h('p.ns-faint', t('cr_gr_ss_tip')),
   );
 
   function update() {

@@ -1,7 +1,7 @@
 // The choices of a slideshow. Their ids travel to the platform; the owner reads their words.
 import { asList, asText } from '../../../host/index.ts';
 import type { WordKeyOf } from './words.ts';
-import { T } from './words.ts';
+import { t } from './words.ts';
 
 export const VISUAL_STYLES = [
   'bold_gradient',
@@ -116,14 +116,14 @@ export const nameOf = (family: 'vs' | 'cs' | 'xw' | 'fmt' | 'nd' | 'role', id: s
     nd: NARRATIVE_DEVICES,
     role: ROLES,
   }[family];
-  return known.includes(id) ? T(`cr_gr_${family}_${id}` as WordKeyOf) : id;
+  return known.includes(id) ? t(`cr_gr_${family}_${id}` as WordKeyOf) : id;
 };
 
 export const templateOptions = (): Option[] => [
-  { value: '', label: T('cr_gr_tpl_none') },
+  { value: '', label: t('cr_gr_tpl_none') },
   ...Object.entries(SLIDESHOW_TEMPLATES).map(([value, emoji]) => ({
     value,
-    label: `${emoji} ${T(`cr_gr_tpl_${value.replaceAll('-', '_')}` as WordKeyOf)}`,
+    label: `${emoji} ${t(`cr_gr_tpl_${value.replaceAll('-', '_')}` as WordKeyOf)}`,
   })),
 ];
 

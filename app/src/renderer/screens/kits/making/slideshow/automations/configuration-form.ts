@@ -14,7 +14,7 @@ import {
   VISUAL_STYLES,
   X_WAYS_SUBSTYLES,
 } from '../vocabulary.ts';
-import { T, W } from '../words.ts';
+import { t } from '../words.ts';
 import { combinations, toggled, type ChoiceKey, type FixedText } from './configuration.ts';
 import { pictureGroups } from './picture-groups.ts';
 import type { Planner } from './planner.ts';
@@ -68,11 +68,11 @@ export function configurationForm(planner: Planner) {
   }
 
   const places = chipGroup(
-    T('cr_gr_au_leads_to'),
+    t('cr_gr_au_leads_to'),
     [
       ['ios', 'iPhone'],
       ['android', 'Android'],
-      ['web', T('cr_gr_ss_platform_web')],
+      ['web', t('cr_gr_ss_platform_web')],
     ],
     (id) => {
       const { fixed: texts } = configuration();
@@ -90,99 +90,99 @@ export function configurationForm(planner: Planner) {
     count,
     fixed(
       'goal',
-      T('cr_gr_ss_goal_label'),
-      textarea({ rows: 3, maxLength: 1500, placeholder: T('cr_gr_au_goal_ph') }),
+      t('cr_gr_ss_goal_label'),
+      textarea({ rows: 3, maxLength: 1500, placeholder: t('cr_gr_au_goal_ph') }),
     ),
     groups.node,
-    choice('narrative_device', T('cr_gr_au_device'), named(NARRATIVE_DEVICES, 'nd')),
-    line('narrative_topic', T('cr_gr_ss_topic_label'), 300),
-    choice('visual_style', T('cr_gr_ss_visual_label'), named(VISUAL_STYLES, 'vs')),
-    choice('content_style', T('cr_gr_ss_content_label'), named(CONTENT_STYLES, 'cs')),
+    choice('narrative_device', t('cr_gr_au_device'), named(NARRATIVE_DEVICES, 'nd')),
+    line('narrative_topic', t('cr_gr_ss_topic_label'), 300),
+    choice('visual_style', t('cr_gr_ss_visual_label'), named(VISUAL_STYLES, 'vs')),
+    choice('content_style', t('cr_gr_ss_content_label'), named(CONTENT_STYLES, 'cs')),
     whileChosen(
       'content_style',
       'x_ways',
-      choice('x_ways_substyle', T('cr_gr_ss_sub_style_label'), named(X_WAYS_SUBSTYLES, 'xw')),
+      choice('x_ways_substyle', t('cr_gr_ss_sub_style_label'), named(X_WAYS_SUBSTYLES, 'xw')),
     ),
     whileChosen(
       'content_style',
       'web_researched',
       h(
         '.ns-card.ns-stack',
-        line('research_topic', T('cr_gr_ss_research_topic_label'), 500),
-        choice('research_kind', T('cr_gr_ss_research_kind_label'), [
-          ['tools', T('cr_gr_ss_research_tools')],
-          ['tips', T('cr_gr_ss_research_tips')],
+        line('research_topic', t('cr_gr_ss_research_topic_label'), 500),
+        choice('research_kind', t('cr_gr_ss_research_kind_label'), [
+          ['tools', t('cr_gr_ss_research_tools')],
+          ['tips', t('cr_gr_ss_research_tips')],
         ]),
-        choice('promotion_mode', T('cr_gr_au_placement'), [
-          ['editorial', T('cr_gr_ss_editorial_mode')],
-          ['subtle', T('cr_gr_ss_subtle_mode')],
+        choice('promotion_mode', t('cr_gr_au_placement'), [
+          ['editorial', t('cr_gr_ss_editorial_mode')],
+          ['subtle', t('cr_gr_ss_subtle_mode')],
         ]),
         whileChosen(
           'promotion_mode',
           'subtle',
-          line('featured_solution', T('cr_gr_ss_featured_solution_label'), 180),
+          line('featured_solution', t('cr_gr_ss_featured_solution_label'), 180),
         ),
       ),
     ),
     choice(
       'language',
-      T('cr_gr_ss_lang_label'),
+      t('cr_gr_ss_lang_label'),
       madeLanguages.map(({ code, shown }) => [code, shown] as const),
     ),
-    h('.ss-grid', line('cta_url', T('cr_gr_ss_cta_url_label'), 1000, { dir: 'ltr' }), places.node),
+    h('.ss-grid', line('cta_url', t('cr_gr_ss_cta_url_label'), 1000, { dir: 'ltr' }), places.node),
     h(
       'details.au-look',
-      h('summary', T('cr_gr_au_look')),
+      h('summary', t('cr_gr_au_look')),
       h(
         '.ss-grid',
-        choice('with_graphics', T('cr_gr_ss_graphics_label'), [
-          [true, T('cr_gr_ss_with_graphics')],
-          [false, W('mediaLibrary.textOnly')],
+        choice('with_graphics', t('cr_gr_ss_graphics_label'), [
+          [true, t('cr_gr_ss_with_graphics')],
+          [false, t('w:mediaLibrary.textOnly')],
         ]),
-        choice('sales_bridge', T('cr_gr_ss_sales_bridge_label'), [
-          [true, T('cr_gr_au_with_bridge')],
-          [false, T('cr_gr_au_without_bridge')],
+        choice('sales_bridge', t('cr_gr_ss_sales_bridge_label'), [
+          [true, t('cr_gr_au_with_bridge')],
+          [false, t('cr_gr_au_without_bridge')],
         ]),
-        choice('count_mode', T('cr_gr_au_count_mode'), [
-          ['random', T('cr_gr_au_random')],
-          ['fixed', T('cr_gr_au_fixed')],
+        choice('count_mode', t('cr_gr_au_count_mode'), [
+          ['random', t('cr_gr_au_random')],
+          ['fixed', t('cr_gr_au_fixed')],
         ]),
         choice(
           'slide_count',
-          T('cr_gr_au_slide_counts'),
+          t('cr_gr_au_slide_counts'),
           SLIDES.map((number) => [number, String(number)] as const),
         ),
-        choice('text_align', T('cr_gr_ss_align_label'), [
-          ['right', T('cr_gr_ss_align_right')],
-          ['center', T('cr_gr_ss_align_center')],
-          ['left', T('cr_gr_ss_align_left')],
+        choice('text_align', t('cr_gr_ss_align_label'), [
+          ['right', t('cr_gr_ss_align_right')],
+          ['center', t('cr_gr_ss_align_center')],
+          ['left', t('cr_gr_ss_align_left')],
         ]),
-        choice('enhanced', T('cr_gr_au_quality'), [
-          [false, T('cr_gr_au_standard')],
-          [true, T('cr_gr_au_enhanced')],
+        choice('enhanced', t('cr_gr_au_quality'), [
+          [false, t('cr_gr_au_standard')],
+          [true, t('cr_gr_au_enhanced')],
         ]),
-        choice('authentic_mode', T('cr_gr_sx_authenticity'), [
-          [false, T('cr_gr_sx_polished')],
-          [true, T('cr_gr_sx_authentic')],
+        choice('authentic_mode', t('cr_gr_sx_authenticity'), [
+          [false, t('cr_gr_sx_polished')],
+          [true, t('cr_gr_sx_authentic')],
         ]),
-        choice('text_style', T('cr_gr_sx_text_style'), [
-          ['auto', T('cr_gr_sx_auto')],
-          ['overlay', T('cr_gr_sx_overlay')],
-          ['chip', T('cr_gr_sx_chip')],
+        choice('text_style', t('cr_gr_sx_text_style'), [
+          ['auto', t('cr_gr_sx_auto')],
+          ['overlay', t('cr_gr_sx_overlay')],
+          ['chip', t('cr_gr_sx_chip')],
         ]),
-        fixed('template', T('cr_gr_sx_template'), select(templateOptions())),
+        fixed('template', t('cr_gr_sx_template'), select(templateOptions())),
         fixed(
           'output_format',
-          T('cr_gr_au_format'),
-          select([{ value: '', label: T('cr_gr_au_format_default') }, ...optionsOf(FORMATS, 'fmt')]),
+          t('cr_gr_au_format'),
+          select([{ value: '', label: t('cr_gr_au_format_default') }, ...optionsOf(FORMATS, 'fmt')]),
         ),
-        line('collection', T('cr_gr_au_collection'), 60, { dir: 'ltr', placeholder: 'business-desk' }),
-        fixed('accent_color', T('cr_gr_au_accent'), h('input.ss-accent', { type: 'color' })),
+        line('collection', t('cr_gr_au_collection'), 60, { dir: 'ltr', placeholder: 'business-desk' }),
+        fixed('accent_color', t('cr_gr_au_accent'), h('input.ss-accent', { type: 'color' })),
       ),
       fixed(
         'voice_spec',
-        T('cr_gr_au_voice_spec'),
-        textarea({ rows: 3, maxLength: 6000, placeholder: T('cr_gr_au_voice_spec_ph') }),
+        t('cr_gr_au_voice_spec'),
+        textarea({ rows: 3, maxLength: 6000, placeholder: t('cr_gr_au_voice_spec_ph') }),
       ),
     ),
   );
@@ -192,7 +192,7 @@ export function configurationForm(planner: Planner) {
     update() {
       for (const update of updates) update();
       groups.update();
-      count.textContent = T('cr_gr_au_combos', { count: formatNumber(combinations(configuration())) });
+      count.textContent = t('cr_gr_au_combos', { count: formatNumber(combinations(configuration())) });
     },
   };
 }

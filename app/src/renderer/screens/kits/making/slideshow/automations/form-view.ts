@@ -7,7 +7,7 @@ import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { joined } from '../../../../../words/figures.ts';
 import { button, field, icon, input, select, textarea } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { configurationForm } from './configuration-form.ts';
 import type { Planner } from './planner.ts';
 import type { Account, Note, QuietHours, Readiness } from './records.ts';
@@ -61,21 +61,21 @@ export function formView(planner: Planner) {
   );
   const unit = follow(
     select([
-      { value: 'minutes', label: T('cr_gr_au_minutes') },
-      { value: 'hours', label: T('cr_gr_au_hours') },
-      { value: 'days', label: T('cr_gr_au_days') },
+      { value: 'minutes', label: t('cr_gr_au_minutes') },
+      { value: 'hours', label: t('cr_gr_au_hours') },
+      { value: 'days', label: t('cr_gr_au_days') },
     ]),
     () => draft().unit,
   );
   unit.onchange = () => void (draft().unit = unit.value as Unit);
-  unit.ariaLabel = T('cr_gr_au_unit');
+  unit.ariaLabel = t('cr_gr_au_unit');
   const interval = card(
     2,
-    T('cr_gr_au_s2'),
-    T('cr_gr_au_s2_hint'),
-    h('.au-pair', field(T('cr_gr_au_every'), every), unit),
+    t('cr_gr_au_s2'),
+    t('cr_gr_au_s2_hint'),
+    h('.au-pair', field(t('cr_gr_au_every'), every), unit),
     tick(
-      T('cr_gr_au_run_now_first'),
+      t('cr_gr_au_run_now_first'),
       () => draft().startsNow,
       (isOn) => void (draft().startsNow = isOn),
     ),
@@ -94,7 +94,7 @@ export function formView(planner: Planner) {
     }),
     () => draft().otherPhone,
   );
-  const otherField = field(T('cr_gr_au_recipient'), otherPhone);
+  const otherField = field(t('cr_gr_au_recipient'), otherPhone);
   updates.push(() => void (otherField.hidden = !!draft().verifiedPhone));
   const verified = livePart(
     '',
@@ -106,9 +106,9 @@ export function formView(planner: Planner) {
         [
           ...phones.map((phone) => ({
             value: phone,
-            label: `\u2066+${phone}\u2069 · ${T('cr_gr_au_verified')}`,
+            label: `\u2066+${phone}\u2069 · ${t('cr_gr_au_verified')}`,
           })),
-          { value: '', label: T('cr_gr_au_other_number') },
+          { value: '', label: t('cr_gr_au_other_number') },
         ],
         draft().verifiedPhone,
       );
@@ -116,7 +116,7 @@ export function formView(planner: Planner) {
         draft().verifiedPhone = list.value;
         planner.paint();
       };
-      return field(T('cr_gr_au_verified_number'), list);
+      return field(t('cr_gr_au_verified_number'), list);
     },
   );
   const sender = livePart(
@@ -126,11 +126,11 @@ export function formView(planner: Planner) {
   );
   const approval = card(
     3,
-    T('cr_gr_au_s3'),
-    T('cr_gr_au_s3_hint'),
+    t('cr_gr_au_s3'),
+    t('cr_gr_au_s3_hint'),
     verified.node,
     otherField,
-    h('p.ns-faint', T('cr_gr_au_phone_hint')),
+    h('p.ns-faint', t('cr_gr_au_phone_hint')),
     sender.node,
   );
 
@@ -147,10 +147,10 @@ export function formView(planner: Planner) {
       const list = [...known, ...gone];
       if (!list.length)
         return [
-          h('p.ns-faint', T('cr_gr_au_no_accounts')),
+          h('p.ns-faint', t('cr_gr_au_no_accounts')),
           h(
             '.ns-row',
-            button(T('cr_gr_au_connect_accounts'), () => ctx.host.window.openScreen('social'), {
+            button(t('cr_gr_au_connect_accounts'), () => ctx.host.window.openScreen('social'), {
               icon: 'plug',
               kind: 'plain',
               small: true,
@@ -159,7 +159,7 @@ export function formView(planner: Planner) {
         ];
       return [
         list.map(accountRow),
-        !draft().destinations.length && h('p.ns-faint', T('cr_gr_au_pick_account')),
+        !draft().destinations.length && h('p.ns-faint', t('cr_gr_au_pick_account')),
       ];
     },
   );
@@ -180,7 +180,7 @@ export function formView(planner: Planner) {
       h(
         'span',
         h('strong', { dir: 'auto' }, name),
-        h('span.ns-faint', joined(networkLabel(platform), !isUsable && T('cr_gr_au_reconnect'))),
+        h('span.ns-faint', joined(networkLabel(platform), !isUsable && t('cr_gr_au_reconnect'))),
       ),
     );
   }
@@ -208,14 +208,14 @@ export function formView(planner: Planner) {
   zone.onchange = () => void (draft().timezone = zone.value);
   const action = follow(
     select([
-      { value: 'auto_publish', label: T('cr_gr_au_sleep_auto') },
-      { value: 'skip', label: T('cr_gr_au_sleep_skip') },
+      { value: 'auto_publish', label: t('cr_gr_au_sleep_auto') },
+      { value: 'skip', label: t('cr_gr_au_sleep_skip') },
     ]),
     () => (quiet().action === 'auto_publish' ? 'auto_publish' : 'skip'),
   );
   action.onchange = () => changeQuiet({ action: action.value });
-  const actionField = field(T('cr_gr_au_sleep_what'), action);
-  const alike = h('p.ck-warn', { role: 'status' }, T('cr_gr_au_sleep_same'));
+  const actionField = field(t('cr_gr_au_sleep_what'), action);
+  const alike = h('p.ck-warn', { role: 'status' }, t('cr_gr_au_sleep_same'));
   updates.push(() => {
     const { enabled, start_time, end_time } = quiet();
     actionField.hidden = !enabled;
@@ -223,18 +223,18 @@ export function formView(planner: Planner) {
   });
   const rest = card(
     5,
-    T('cr_gr_au_s5'),
-    T('cr_gr_au_s5_hint'),
+    t('cr_gr_au_s5'),
+    t('cr_gr_au_s5_hint'),
     tick(
-      T('cr_gr_au_sleep_on'),
+      t('cr_gr_au_sleep_on'),
       () => quiet().enabled,
       (enabled) => changeQuiet({ enabled }),
     ),
     h(
       '.ss-grid',
-      field(T('cr_gr_au_starts'), time('start_time', '23:00')),
-      field(T('cr_gr_au_ends'), time('end_time', '07:00')),
-      field(T('cr_gr_au_timezone'), zone),
+      field(t('cr_gr_au_starts'), time('start_time', '23:00')),
+      field(t('cr_gr_au_ends'), time('end_time', '07:00')),
+      field(t('cr_gr_au_timezone'), zone),
       actionField,
     ),
     alike,
@@ -249,24 +249,24 @@ export function formView(planner: Planner) {
   updates.push(() => {
     const { isBusy, readiness } = state;
     const isEdit = !!draft().id;
-    const label = T(isEdit ? 'cr_gr_au_update' : 'cr_gr_au_save');
+    const label = t(isEdit ? 'cr_gr_au_update' : 'cr_gr_au_save');
     if (save.textContent !== label) fill(save, icon(isEdit ? 'edit' : 'clock', 15), label);
     const lacks = planner.missing();
     save.disabled = isBusy || !!lacks;
-    missing.textContent = lacks && readiness ? T(lacks) : '';
+    missing.textContent = lacks && readiness ? t(lacks) : '';
     missing.hidden = !missing.textContent;
   });
 
   const node = h(
     'section.ns-stack.au-form',
-    { ariaLabel: T('cr_gr_au_form'), tabIndex: -1 },
-    card(1, T('cr_gr_au_s1'), T('cr_gr_au_s1_hint'), configuration.node),
+    { ariaLabel: t('cr_gr_au_form'), tabIndex: -1 },
+    card(1, t('cr_gr_au_s1'), t('cr_gr_au_s1_hint'), configuration.node),
     interval,
     approval,
-    card(4, T('cr_gr_au_s4'), T('cr_gr_au_s4_hint'), accounts.node),
+    card(4, t('cr_gr_au_s4'), t('cr_gr_au_s4_hint'), accounts.node),
     rest,
     notes.node,
-    h('.ns-card.ns-stack', field(T('cr_gr_au_name'), name), h('.ns-row', save, missing)),
+    h('.ns-card.ns-stack', field(t('cr_gr_au_name'), name), h('.ns-row', save, missing)),
   );
   function update() {
     for (const one of updates) one();
@@ -286,13 +286,13 @@ function senderFacts({ canSend, template }: Readiness) {
       h(
         'span',
         { class: `ns-badge ${canSend ? 'ok' : 'warn'}` },
-        T(canSend ? 'cr_gr_au_sender_ready' : 'cr_gr_au_sender_missing'),
+        t(canSend ? 'cr_gr_au_sender_ready' : 'cr_gr_au_sender_missing'),
       ),
     ),
     h(
       'p',
       { class: isReady ? 'ck-ok' : 'ck-warn', dir: 'auto' },
-      isReady ? T('cr_gr_au_tpl_ready') : word ? T(word) : error || T('cr_gr_au_tpl_unknown'),
+      isReady ? t('cr_gr_au_tpl_ready') : word ? t(word) : error || t('cr_gr_au_tpl_unknown'),
     ),
     !isReady && h('p.ns-faint', h('bdi', `${name} · ${language}`)),
   ];
@@ -306,14 +306,14 @@ function notesCard(planner: Planner) {
   function row({ id }: Note): LiveRow<Note> {
     const box = textarea({
       rows: 2,
-      ariaLabel: T('cr_gr_au_note'),
+      ariaLabel: t('cr_gr_au_note'),
       oninput: () => void draft().notes.set(id, box.value),
     });
-    const save = button(T('cr_gr_au_note_save'), () => planner.saveNote(id), { icon: 'check', small: true });
+    const save = button(t('cr_gr_au_note_save'), () => planner.saveNote(id), { icon: 'check', small: true });
     const remove = button('', () => planner.deleteNote(id), {
       icon: 'trash',
       small: true,
-      title: T('cr_gr_au_note_remove'),
+      title: t('cr_gr_au_note_remove'),
     });
     return {
       row: h('li.au-note', { tabIndex: -1 }, box, save, firstClickOnly(remove)),
@@ -328,25 +328,25 @@ function notesCard(planner: Planner) {
   const list = h('ol.ss-items');
   const fresh = textarea({
     rows: 2,
-    ariaLabel: T('cr_gr_au_note_new'),
+    ariaLabel: t('cr_gr_au_note_new'),
     oninput() {
       draft().note = fresh.value;
       updateAdd();
     },
   });
   const rows = rowsById(list, row, fresh);
-  const add = button(T('cr_gr_au_add_memory'), planner.addNote, {
+  const add = button(t('cr_gr_au_add_memory'), planner.addNote, {
     icon: 'message',
     kind: 'plain',
     small: true,
   });
-  const hint = h('p.ns-faint', T('cr_gr_au_note_with_create'));
+  const hint = h('p.ns-faint', t('cr_gr_au_note_with_create'));
   const updateAdd = () => void (add.disabled = state.isBusy || !draft().note.trim());
 
   return {
     node: h(
       '.ns-card.ns-stack',
-      h('div', h('h4', T('cr_gr_au_notes_title')), h('p.ns-faint', T('cr_gr_au_notes_hint'))),
+      h('div', h('h4', t('cr_gr_au_notes_title')), h('p.ns-faint', t('cr_gr_au_notes_hint'))),
       list,
       fresh,
       h('.ns-row', add, hint),
@@ -358,7 +358,7 @@ function notesCard(planner: Planner) {
       rows.updateShown(notes);
       list.hidden = !notes.length;
       if (fresh.value !== draft().note) fresh.value = draft().note;
-      fresh.placeholder = T(item ? 'cr_gr_au_note_more_ph' : 'cr_gr_au_note_first_ph');
+      fresh.placeholder = t(item ? 'cr_gr_au_note_more_ph' : 'cr_gr_au_note_first_ph');
       add.hidden = !item;
       hint.hidden = !!item;
       updateAdd();

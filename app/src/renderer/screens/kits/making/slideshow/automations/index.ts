@@ -6,7 +6,7 @@ import type { MakingContext } from '../../context.ts';
 import { append, button, errorNote } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
 import { toldLine } from '../../told-line.ts';
-import { T, words } from '../words.ts';
+import { t, words } from '../words.ts';
 import { formView } from './form-view.ts';
 import { openPlanner, type Planner } from './planner.ts';
 import { savedView } from './saved-view.ts';
@@ -52,23 +52,23 @@ function headOf(planner: Planner, toSaved: () => void) {
       return [
         h(
           '.ns-row.au-head',
-          h('.ns-grow', h('h3', T('cr_gr_au_title')), h('p.muted', T('cr_gr_au_intro'))),
+          h('.ns-grow', h('h3', t('cr_gr_au_title')), h('p.muted', t('cr_gr_au_intro'))),
           automations.length > 0 &&
-            button(`${T('cr_gr_au_saved_title')} (${automations.length})`, toSaved, {
+            button(`${t('cr_gr_au_saved_title')} (${automations.length})`, toSaved, {
               kind: 'plain',
               small: true,
             }),
         ),
-        !!loadFailure && errorNote(loadFailure, planner.load, T('cr_gr_au_load_list_failed')),
+        !!loadFailure && errorNote(loadFailure, planner.load, t('cr_gr_au_load_list_failed')),
         draft.id &&
           h(
             '.ns-row.au-editing',
             h(
               'span.ns-grow',
               { role: 'status' },
-              T('cr_gr_au_editing', { name: planner.edited()?.name ?? draft.name }),
+              t('cr_gr_au_editing', { name: planner.edited()?.name ?? draft.name }),
             ),
-            button(T('cr_gr_au_cancel_edit'), planner.leaveEdit, { icon: 'close', small: true }),
+            button(t('cr_gr_au_cancel_edit'), planner.leaveEdit, { icon: 'close', small: true }),
           ),
       ];
     },

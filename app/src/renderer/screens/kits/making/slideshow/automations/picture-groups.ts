@@ -4,7 +4,7 @@ import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { button, field, input } from '../../elements.ts';
 import { pickFiles } from '../../files.ts';
 import { livePart } from '../../live-part.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { PictureGroup } from './configuration.ts';
 import type { Planner } from './planner.ts';
 
@@ -22,7 +22,7 @@ export function pictureGroups(planner: Planner) {
     const random = crypto.randomUUID().slice(0, 6);
     groups().push({
       id: `refblock_${Date.now()}_${random}`,
-      name: T('cr_gr_au_group_n', { n: groups().length + 1 }),
+      name: t('cr_gr_au_group_n', { n: groups().length + 1 }),
       note: '',
       image_ids: [],
     });
@@ -47,7 +47,7 @@ export function pictureGroups(planner: Planner) {
       for (const file of taken) {
         const id = await routes.addPicture(file);
         if (!id) {
-          failure = T('cr_gr_au_upload_failed');
+          failure = t('cr_gr_au_upload_failed');
           break;
         }
         made.push(id);
@@ -56,7 +56,7 @@ export function pictureGroups(planner: Planner) {
     } catch (refused) {
       failure = Object(refused).status
         ? planner.reasonOf(refused)
-        : errorText(refused, T('cr_gr_au_upload_failed'));
+        : errorText(refused, t('cr_gr_au_upload_failed'));
     }
     uploading = '';
     planner.paint();
@@ -78,7 +78,7 @@ export function pictureGroups(planner: Planner) {
     return h(
       '.ck-tile',
       image,
-      button('', drop, { icon: 'close', small: true, title: T('cr_gr_au_ref_remove') }),
+      button('', drop, { icon: 'close', small: true, title: t('cr_gr_au_ref_remove') }),
     );
   }
 
@@ -86,12 +86,12 @@ export function pictureGroups(planner: Planner) {
     let group = first;
     const name = input({
       maxLength: 120,
-      placeholder: T('cr_gr_au_group_name_ph'),
+      placeholder: t('cr_gr_au_group_name_ph'),
       oninput: () => void (group.name = name.value),
     });
     const note = input({
       maxLength: 500,
-      placeholder: T('cr_gr_au_group_note_ph'),
+      placeholder: t('cr_gr_au_group_note_ph'),
       oninput: () => void (group.note = note.value),
     });
     const count = h('span.ns-faint.ns-grow');
@@ -102,7 +102,7 @@ export function pictureGroups(planner: Planner) {
         group.image_ids.map((id) => thumbnail(group, id)),
         group.image_ids.length < MOST_PICTURES &&
           button(
-            T(uploading === group.id ? 'cr_gr_au_uploading' : 'cr_gr_au_upload_images'),
+            t(uploading === group.id ? 'cr_gr_au_uploading' : 'cr_gr_au_upload_images'),
             () => upload(group),
             { icon: 'image', kind: 'plain', small: true, disabled: !!uploading },
           ),
@@ -112,12 +112,12 @@ export function pictureGroups(planner: Planner) {
       row: h(
         'li.ns-card.ns-stack',
         { tabIndex: -1 },
-        h('.ss-grid', field(T('cr_gr_au_group_name'), name), field(T('cr_gr_au_group_note'), note)),
+        h('.ss-grid', field(t('cr_gr_au_group_name'), name), field(t('cr_gr_au_group_note'), note)),
         pictures.node,
         h(
           '.ns-row',
           count,
-          button(T('cr_gr_au_delete_block'), () => remove(group), {
+          button(t('cr_gr_au_delete_block'), () => remove(group), {
             kind: 'danger',
             icon: 'trash',
             small: true,
@@ -128,7 +128,7 @@ export function pictureGroups(planner: Planner) {
         group = next;
         if (name.value !== next.name) name.value = next.name;
         if (note.value !== next.note) note.value = next.note;
-        count.textContent = T('cr_gr_au_block_count', {
+        count.textContent = t('cr_gr_au_block_count', {
           count: next.image_ids.length,
           n: groups().indexOf(next) + 1,
         });
@@ -137,8 +137,8 @@ export function pictureGroups(planner: Planner) {
     };
   }
 
-  const addGroup = button(T('cr_gr_au_add_block'), add, { icon: 'plus', kind: 'plain', small: true });
-  const hint = h('p.ns-faint', T('cr_gr_au_refs_empty'));
+  const addGroup = button(t('cr_gr_au_add_block'), add, { icon: 'plus', kind: 'plain', small: true });
+  const hint = h('p.ns-faint', t('cr_gr_au_refs_empty'));
   const trouble = h('p.failure', { role: 'alert' });
   const list = h('ol.ss-items');
   const rows = rowsById(list, row, addGroup);
@@ -147,7 +147,7 @@ export function pictureGroups(planner: Planner) {
       '.ns-card.ns-stack',
       h(
         '.ns-row',
-        h('.ns-grow', h('h4', T('cr_gr_au_refs_title')), h('p.ns-faint', T('cr_gr_au_refs_hint'))),
+        h('.ns-grow', h('h4', t('cr_gr_au_refs_title')), h('p.ns-faint', t('cr_gr_au_refs_hint'))),
         addGroup,
       ),
       hint,

@@ -7,7 +7,7 @@ import { detailText, refusalOf } from '../../generation.ts';
 import { asText, errorText } from '../../../../host/index.ts';
 import type { HistoryItem } from '../records.ts';
 import { slideshowRoutes } from '../routes.ts';
-import { T, type WordKeyOf } from '../words.ts';
+import { t, type WordKeyOf } from '../words.ts';
 import { configurationOf, defaultConfiguration, varies } from './configuration.ts';
 import { readPublishOptions, type Automation, type Readiness, type Run } from './records.ts';
 import { automationRoutes, type AutomationRequest } from './routes.ts';
@@ -31,7 +31,7 @@ const newDraft = (language: string) => ({
   /** Of the automation that is edited; empty for a new one. */
   id: '',
   configuration: defaultConfiguration(language),
-  name: T('cr_gr_au_default_name'),
+  name: t('cr_gr_au_default_name'),
   every: 1,
   unit: 'days' as Unit,
   startsNow: false,
@@ -89,7 +89,7 @@ export function openPlanner(ctx: MakingContext) {
   const reasonOf = (failure: unknown, isChange = true) =>
     detailText(failure) ||
     asText(refusalOf(failure).data.error) ||
-    (isChange && isUnanswered(failure) ? T('cr_gr_au_unknown_outcome') : errorText(failure));
+    (isChange && isUnanswered(failure) ? t('cr_gr_au_unknown_outcome') : errorText(failure));
 
   /** Runs that are shown follow what the list says of them. */
   function take(automations: Automation[]) {
@@ -195,7 +195,7 @@ export function openPlanner(ctx: MakingContext) {
       await (id ? routes.change(id, request) : routes.create(request, note));
       Object.assign(draft, { id: '', startsNow: false, notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner is writing the next one
-      return T(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
+      return t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
     });
 
   function startEdit(item: Automation) {
@@ -238,7 +238,7 @@ export function openPlanner(ctx: MakingContext) {
       state.draft.configuration = configurationOf(whole, language);
       state.loadedId = listed.id;
     }
-    say(T(whole ? 'cr_gr_au_loaded_note' : 'cr_gr_au_load_failed'), !whole);
+    say(t(whole ? 'cr_gr_au_loaded_note' : 'cr_gr_au_load_failed'), !whole);
     return !!whole;
   }
 
@@ -249,31 +249,31 @@ export function openPlanner(ctx: MakingContext) {
       const { id, text } = await routes.addNote(draft.id, note);
       draft.notes.set(id, text || note);
       if (draft.note === note) draft.note = '';
-      return T('cr_gr_au_note_added');
+      return t('cr_gr_au_note_added');
     });
   const saveNote = (id: string) =>
     change(async () => {
       const { draft } = state;
       const { text } = await routes.changeNote(draft.id, id, draft.notes.get(id) ?? '');
       if (text) draft.notes.set(id, text);
-      return T('cr_gr_au_note_updated');
+      return t('cr_gr_au_note_updated');
     });
   const deleteNote = (id: string) =>
     change(async () => {
       await routes.deleteNote(state.draft.id, id);
       state.draft.notes.delete(id);
-      return T('cr_gr_au_note_removed');
+      return t('cr_gr_au_note_removed');
     });
 
   const runNow = ({ id }: Automation) =>
     change(async () => {
       await routes.runNow(id);
-      return T('cr_gr_au_run_started');
+      return t('cr_gr_au_run_started');
     });
   const setActive = ({ id }: Automation, isActive: boolean) =>
     change(async () => void (await routes.setActive(id, isActive)));
   async function remove({ id, name }: Automation) {
-    const word = T('cr_gr_au_delete');
+    const word = t('cr_gr_au_delete');
     if (!(await ctx.confirmDo(word, name, word))) return;
     await change(async () => {
       await routes.delete(id);
@@ -288,7 +288,7 @@ export function openPlanner(ctx: MakingContext) {
     });
     if (!copy) return false;
     startEdit(state.automations.find((one) => one.id === copy!.id) ?? copy);
-    say(T('cr_gr_au_duplicated'));
+    say(t('cr_gr_au_duplicated'));
     return true;
   }
 

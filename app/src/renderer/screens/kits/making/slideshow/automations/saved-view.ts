@@ -8,7 +8,7 @@ import { isolated } from '../../../../../words/isolated.ts';
 import { button } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
 import { nameOf } from '../vocabulary.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import { choiceCombinations } from './configuration.ts';
 import type { Planner } from './planner.ts';
 import { outcomesOf, runStatus, type Automation, type Run, type Target } from './records.ts';
@@ -16,14 +16,14 @@ import { intervalOf } from './schedule.ts';
 
 const statusWord = (status: string) => {
   const { word } = runStatus(status);
-  return word ? T(word) : status;
+  return word ? t(word) : status;
 };
 
 function everyWords(minutes: number) {
   const { every, unit } = intervalOf(minutes);
   if (every === 1 && unit !== 'minutes')
-    return T(unit === 'days' ? 'cr_gr_au_every_day' : 'cr_gr_au_every_hour');
-  return T(`cr_gr_au_every_${unit}`, { count: formatNumber(every) });
+    return t(unit === 'days' ? 'cr_gr_au_every_day' : 'cr_gr_au_every_hour');
+  return t(`cr_gr_au_every_${unit}`, { count: formatNumber(every) });
 }
 
 /** `onEdit` brings the form into sight that holds the automation now. */
@@ -35,11 +35,11 @@ export function savedView(planner: Planner, onEdit: () => void) {
     const [latest] = recentRuns;
     return [
       configuration
-        ? T('cr_gr_au_combinations', { count: formatNumber(choiceCombinations(configuration)) })
-        : T('cr_gr_au_legacy'),
+        ? t('cr_gr_au_combinations', { count: formatNumber(choiceCombinations(configuration)) })
+        : t('cr_gr_au_legacy'),
       everyWords(minutes),
-      latest ? `${T('cr_gr_au_latest')} ${statusWord(latest.status)}` : '',
-      noteCount > 0 ? T('cr_gr_au_memory_notes', { count: noteCount }) : '',
+      latest ? `${t('cr_gr_au_latest')} ${statusWord(latest.status)}` : '',
+      noteCount > 0 ? t('cr_gr_au_memory_notes', { count: noteCount }) : '',
     ].filter(Boolean);
   }
 
@@ -53,30 +53,30 @@ export function savedView(planner: Planner, onEdit: () => void) {
       item;
     const { enabled, start_time, end_time, action } = publish.sleep_mode;
     const wrong = recentRuns[0]?.error || lastError;
-    const next = nextRun ? `${T('cr_gr_au_next_run')} ${fmtDate(nextRun)}` : T('cr_gr_au_next_unset');
+    const next = nextRun ? `${t('cr_gr_au_next_run')} ${fmtDate(nextRun)}` : t('cr_gr_au_next_unset');
     return [
       h(
         '.ns-row',
         h('h4.ns-grow', { dir: 'auto' }, item.name),
-        isActive ? h('span.ns-faint', next) : badge(T('cr_gr_au_paused')),
+        isActive ? h('span.ns-faint', next) : badge(t('cr_gr_au_paused')),
       ),
       h('p.ns-faint', joined(...facts(item))),
       destinations.length > 0 &&
-        h('p.ns-faint', `${T('cr_gr_au_publishing_to')} ${joined(...destinations.map(destination))}`),
+        h('p.ns-faint', `${t('cr_gr_au_publishing_to')} ${joined(...destinations.map(destination))}`),
       enabled &&
         h(
           'p.ns-faint',
-          `${T('cr_gr_au_sleep')} \u2066${start_time}–${end_time}\u2069 · ${timezone} · ${T(
+          `${t('cr_gr_au_sleep')} \u2066${start_time}–${end_time}\u2069 · ${timezone} · ${t(
             action === 'auto_publish' ? 'cr_gr_au_auto_publish' : 'cr_gr_au_skip_run',
           )}`,
         ),
       runCount > 0 &&
         h(
           '.ns-row.au-outcomes',
-          badge(T('cr_gr_au_runs', { count: runCount })),
-          outcomesOf(item).map(({ word, tone, count }) => badge(`${count} ${T(word)}`, tone)),
+          badge(t('cr_gr_au_runs', { count: runCount })),
+          outcomesOf(item).map(({ word, tone, count }) => badge(`${count} ${t(word)}`, tone)),
         ),
-      notes.length > 0 && h('p.ns-faint', `${T('cr_gr_au_latest_learning')} `, h('bdi', notes.at(-1)!.text)),
+      notes.length > 0 && h('p.ns-faint', `${t('cr_gr_au_latest_learning')} `, h('bdi', notes.at(-1)!.text)),
       !!wrong && h('p.ck-error', { dir: 'auto' }, wrong),
     ];
   }
@@ -87,7 +87,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
     const { isOpen } = planner.runsOf(item);
     const small = { small: true, disabled: state.isBusy };
     const history = button(
-      `${T('cr_gr_au_history')}${runCount > 0 ? ` (${runCount})` : ''}`,
+      `${t('cr_gr_au_history')}${runCount > 0 ? ` (${runCount})` : ''}`,
       () => planner.toggleRuns(item),
       { icon: 'clock', small: true },
     );
@@ -96,7 +96,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
       '.ns-row.ss-acts',
       history,
       button(
-        T('cr_gr_sx_edit'),
+        t('cr_gr_sx_edit'),
         () => {
           planner.startEdit(item);
           onEdit();
@@ -104,32 +104,32 @@ export function savedView(planner: Planner, onEdit: () => void) {
         { ...small, icon: 'edit' },
       ),
       button(
-        T('cr_gr_au_duplicate'),
+        t('cr_gr_au_duplicate'),
         async () => {
           if (await planner.duplicate(item)) onEdit();
         },
         { ...small, icon: 'copy' },
       ),
       preview &&
-        button(T('cr_gr_au_latest_preview'), () => ctx.openOutside(ctx.absolute(preview)), {
+        button(t('cr_gr_au_latest_preview'), () => ctx.openOutside(ctx.absolute(preview)), {
           icon: 'external',
           small: true,
         }),
       firstClickOnly(
-        button('', () => planner.runNow(item), { ...small, icon: 'play', title: T('cr_gr_au_run_now') }),
+        button('', () => planner.runNow(item), { ...small, icon: 'play', title: t('cr_gr_au_run_now') }),
       ),
       button('', () => planner.setActive(item, !isActive), {
         ...small,
         icon: isActive ? 'pause' : 'power',
-        title: T(isActive ? 'cr_gr_au_pause' : 'cr_gr_au_resume'),
+        title: t(isActive ? 'cr_gr_au_pause' : 'cr_gr_au_resume'),
       }),
-      button('', () => planner.remove(item), { ...small, icon: 'trash', title: T('cr_gr_au_delete') }),
+      button('', () => planner.remove(item), { ...small, icon: 'trash', title: t('cr_gr_au_delete') }),
     );
   }
 
-  const link = (address: string, word: Parameters<typeof T>[0]) =>
+  const link = (address: string, word: Parameters<typeof t>[0]) =>
     address &&
-    button(T(word), () => ctx.openOutside(ctx.absolute(address)), { icon: 'external', small: true });
+    button(t(word), () => ctx.openOutside(ctx.absolute(address)), { icon: 'external', small: true });
 
   function targetLine({ name, platform, outcome, status, error, url }: Target) {
     const mark = { failed: '✕', published: '✓', open: '…' }[outcome];
@@ -150,7 +150,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
 
   function runRow(run: Run) {
     const { title, slideshowId, createdAt, slides, visualStyle, targets, quiet, error } = run;
-    const unnamed = slideshowId ? `${T('cr_gr_au_slideshow')} #${slideshowId}` : T('cr_gr_au_no_slideshow');
+    const unnamed = slideshowId ? `${t('cr_gr_au_slideshow')} #${slideshowId}` : t('cr_gr_au_no_slideshow');
     return h(
       'li.au-run',
       { dataset: { id: run.id } },
@@ -159,14 +159,14 @@ export function savedView(planner: Planner, onEdit: () => void) {
         h('strong.ns-grow', { dir: 'auto' }, title || unnamed),
         badge(statusWord(run.status), runStatus(run.status).tone),
       ),
-      h('p.ns-faint', joined(fmtDate(createdAt), slides > 0 && T('cr_gr_au_n_slides', { count: slides }))),
-      visualStyle && h('p.ns-faint', `${T('cr_gr_au_selected_design')} ${nameOf('vs', visualStyle)}`),
+      h('p.ns-faint', joined(fmtDate(createdAt), slides > 0 && t('cr_gr_au_n_slides', { count: slides }))),
+      visualStyle && h('p.ns-faint', `${t('cr_gr_au_selected_design')} ${nameOf('vs', visualStyle)}`),
       targets.map(targetLine),
       quiet &&
         h(
           'p.ns-faint',
           joined(
-            T(quiet.isPublished ? 'cr_gr_au_sleep_auto_ran' : 'cr_gr_au_sleep_skipped_ran'),
+            t(quiet.isPublished ? 'cr_gr_au_sleep_auto_ran' : 'cr_gr_au_sleep_skipped_ran'),
             quiet.timezone,
           ),
         ),
@@ -187,13 +187,13 @@ export function savedView(planner: Planner, onEdit: () => void) {
       return h(
         'p.ns-faint',
         { role: 'status' },
-        T(isLoading ? 'cr_gr_au_runs_loading' : 'cr_gr_au_runs_none'),
+        t(isLoading ? 'cr_gr_au_runs_loading' : 'cr_gr_au_runs_none'),
       );
     const left = total - runs.length;
     return [
       h('ol.ss-items', runs.map(runRow)),
       left > 0 &&
-        button(T('cr_gr_au_load_more', { count: left }), () => planner.loadRuns(item, true), {
+        button(t('cr_gr_au_load_more', { count: left }), () => planner.loadRuns(item, true), {
           kind: 'plain',
           small: true,
           disabled: isLoading,
@@ -231,8 +231,8 @@ export function savedView(planner: Planner, onEdit: () => void) {
   const rows = rowsById(list, row, list);
   const node = h(
     'section.ns-stack',
-    { ariaLabel: T('cr_gr_au_saved_title') },
-    h('h3', T('cr_gr_au_saved_title')),
+    { ariaLabel: t('cr_gr_au_saved_title') },
+    h('h3', t('cr_gr_au_saved_title')),
     list,
   );
   function update() {

@@ -8,7 +8,7 @@ import { livePart } from '../../live-part.ts';
 import type { HistoryItem } from '../records.ts';
 import { picturesOf } from '../rules.ts';
 import { nameOf } from '../vocabulary.ts';
-import { T } from '../words.ts';
+import { t } from '../words.ts';
 import type { Planner } from './planner.ts';
 
 const AT_ONCE = 8;
@@ -19,13 +19,13 @@ function factsOf({ saved, slides }: HistoryItem): string[] {
     nameOf('cs', text('content_style')),
     nameOf('vs', text('visual_style')),
     nameOf('nd', text('narrative_device') || 'auto'),
-    T('cr_gr_au_n_slides', { count: Number(saved.slide_count) || slides.length || 6 }),
-    text('language_label') || text('language') || T('cr_gr_au_auto_language'),
+    t('cr_gr_au_n_slides', { count: Number(saved.slide_count) || slides.length || 6 }),
+    text('language_label') || text('language') || t('cr_gr_au_auto_language'),
   ].filter(Boolean);
 }
 
 const titleOf = ({ goal, saved, slideshow }: HistoryItem) =>
-  goal || String(saved.goal ?? '') || slideshow.concept || T('cr_gr_au_untitled');
+  goal || String(saved.goal ?? '') || slideshow.concept || t('cr_gr_au_untitled');
 
 const textOf = (item: HistoryItem) =>
   searchable(
@@ -70,7 +70,7 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
       update(next) {
         item = next;
         const [isLoading, isLoaded] = [state.loadingId === next.id, state.loadedId === next.id];
-        const label = isLoading ? '…' : T(isLoaded ? 'cr_gr_au_loaded' : 'cr_gr_au_load_settings');
+        const label = isLoading ? '…' : t(isLoaded ? 'cr_gr_au_loaded' : 'cr_gr_au_load_settings');
         if (load.textContent !== label)
           fill(load, !isLoading && icon(isLoaded ? 'check' : 'copy', 14), label);
         load.disabled = !!state.loadingId && !isLoading;
@@ -80,8 +80,8 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
 
   const search = input({
     type: 'search',
-    placeholder: T('cr_gr_au_search_ph'),
-    ariaLabel: T('cr_gr_au_search_ph'),
+    placeholder: t('cr_gr_au_search_ph'),
+    ariaLabel: t('cr_gr_au_search_ph'),
     oninput() {
       visible = AT_ONCE;
       update();
@@ -105,7 +105,7 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
     () => state.slideshowsFailure && errorText(state.slideshowsFailure),
     () =>
       !!state.slideshowsFailure &&
-      errorNote(state.slideshowsFailure, planner.loadSlideshows, T('cr_gr_ss_hist_failed')),
+      errorNote(state.slideshowsFailure, planner.loadSlideshows, t('cr_gr_ss_hist_failed')),
   );
 
   function update() {
@@ -116,21 +116,21 @@ export function sourcesView(planner: Planner, onLoad: () => void) {
     search.hidden = !slideshows.length;
     hint.hidden = found.length > 0 || (!slideshows.length && !!slideshowsFailure);
     hint.textContent = isLoadingSlideshows
-      ? T('cr_gr_au_loading_refs')
-      : T(slideshows.length ? 'cr_gr_au_no_match' : 'cr_gr_au_no_sources');
+      ? t('cr_gr_au_loading_refs')
+      : t(slideshows.length ? 'cr_gr_au_no_match' : 'cr_gr_au_no_sources');
     list.hidden = !shown.length;
     rows.show(shown);
     rows.updateShown(shown);
     more.hidden = found.length <= visible;
-    more.textContent = T('cr_gr_au_show_more', { count: found.length - shown.length });
+    more.textContent = t('cr_gr_au_show_more', { count: found.length - shown.length });
     trouble.update();
   }
   planner.onPaint(update);
   update();
   return h(
     'section.ns-card.ns-stack',
-    { ariaLabel: T('cr_gr_au_from_title') },
-    h('div', h('h3', T('cr_gr_au_from_title')), h('p.ns-faint', T('cr_gr_au_from_hint'))),
+    { ariaLabel: t('cr_gr_au_from_title') },
+    h('div', h('h3', t('cr_gr_au_from_title')), h('p.ns-faint', t('cr_gr_au_from_hint'))),
     search,
     trouble.node,
     hint,

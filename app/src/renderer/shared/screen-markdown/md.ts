@@ -2,7 +2,7 @@
 import './md.css';
 
 import { button, el } from '../element.ts';
-import { countWords, lineDirection, textDirection } from '../markdown/text-direction.ts';
+import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
 
 export interface MdOptions {

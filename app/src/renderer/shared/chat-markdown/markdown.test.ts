@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { parseInline, type Piece } from './inline.ts';
 import { knowPlatformOrigin } from './media-address.ts';
 import { parseBlocks, type Block } from './parse.ts';
-import { countWords, lineDirection, textDirection } from './text-direction.ts';
+import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 
 /** A piece in short: its words, behind what is special about it. */
 function told(piece: Piece) {

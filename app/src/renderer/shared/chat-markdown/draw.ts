@@ -5,7 +5,7 @@ import { el } from '../element.ts';
 import { parseInline, type Piece } from './inline.ts';
 import type { MediaKind } from './media-address.ts';
 import { parseBlocks, type Block, type Line } from './parse.ts';
-import { countWords, directionOf, lineDirection, sumOf, type WordCount } from './text-direction.ts';
+import { countWords, directionOf, lineDirection, sumOf, type WordCount } from '../text-direction.ts';
 
 interface Drawn {
   nodes: HTMLElement[];
