@@ -253,11 +253,17 @@ test('a new agent answers a campaign, or a workflow that is drawn in the compose
   await after().toBe('After spring cakes');
   await press(app, 'Send the menu'); // approved already
   await after().toBe('Send the menu');
+  await box.locator('.journey-name').fill('Send the whole menu');
   await press(app, 'Back to campaign setup');
   await goTo(app, 'Timing');
   await press(app, 'Send now');
   await goTo(app, 'Audience');
   await box.getByLabel(/^Wholesale/).check();
+  await goTo(app, 'Review');
+  await press(app, 'Confirm and send now');
+  await app.text('.cmp-foot [role=alert]').toContain('Your changes to the conversation flow aren’t saved.');
+  await press(app, 'Open the flow editor here');
+  await press(app, 'Undo');
   await goTo(app, 'Review');
   await press(app, 'Confirm and send now');
   await rowOf(app, 'Spring cakes').waitFor(WORKS);

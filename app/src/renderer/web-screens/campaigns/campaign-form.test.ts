@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, campaignSavePayload, draftForm, type CampaignForm } from './campaign-form.ts';
-import { checkComposerStep, firstStep, stepsOf } from './steps.ts';
+import { checkComposerStep, firstStep, stepsOf, whatIsMissing } from './steps.ts';
 
 const speech = speechOf('en');
 const begin = (channel: string, seed = {}, isEditing = false) =>
@@ -62,20 +62,47 @@ test('what is sent names whom it reaches and when, and nothing that only the dra
   ]);
 });
 
-test.each<[string, Partial<CampaignForm>, (string | undefined)[]]>([
-  ['WhatsApp without a number', { channel: 'whatsapp_template' }, ['Choose a sender in Delivery.']],
-  ['a name of blanks', { name: ' ' }, [undefined, 'Give this campaign a name.']],
-  ['a mail without text', { subject: 'Hi' }, [undefined, 'Add the subject and message.']],
+const mail = { subject: 'Hi', body_html: '<p>x', audience_scope: 'all', send_strategy: 'immediate' } as const;
+const whatsApp = { channel: 'whatsapp_template', sender_phone_number_ids: ['a'], template_name: 'news' };
+
+test.each<[string, Partial<CampaignForm>, problem?: string, step?: string, around?: object]>([
+  ['a whole mail', mail],
+  ['no channel', { ...mail, channel: '' }, 'Choose WhatsApp, email or SMS.', 'delivery'],
+  ['WhatsApp without a number', { channel: 'whatsapp_template' }, 'Choose a sender in Delivery.', 'delivery'],
+  ['a name of blanks', { ...mail, name: ' ' }, 'Give this campaign a name.', 'message'],
+  ['a mail without text', { ...mail, body_html: '' }, 'Add the subject and message.', 'message'],
   [
     'no list',
-    { subject: 'Hi', body_html: '<p>x' },
-    [undefined, undefined, 'Select at least one list, or choose all contacts.'],
+    { ...mail, audience_scope: 'lists' },
+    ...(['Select at least one list, or choose all contacts.', 'audience'] as const),
   ],
-])('%s is told with its section', (_, changes, problems) => {
-  const form = { ...begin('email'), ...changes };
-  const found = stepsOf(form).map((step) => checkComposerStep(step, form, speech));
-  expect(found.slice(0, problems.length)).toEqual(problems);
-});
+  [
+    'an agent that isn’t chosen',
+    { ...mail, ...whatsApp, reply_mode: 'agent' },
+    ...(['Choose the agent that will reply.', 'reply'] as const),
+  ],
+  [
+    'a flow that is still being edited',
+    { ...mail, ...whatsApp, reply_mode: 'workflow', reply_workflow_id: 'f' },
+    'Your changes to the conversation flow aren’t saved. Save them in the flow editor first.',
+    ...(['reply', { isFlowEdited: true }] as const),
+  ],
+  ['no date', { ...mail, send_strategy: 'scheduled' }, 'Choose a send date and time.', 'timing'],
+  [
+    'an audience that isn’t counted yet',
+    mail,
+    ...(['Wait for the audience check before saving.', undefined] as const),
+    { audience: { isLoading: true, error: '' } },
+  ],
+])(
+  '%s: what is missing is told with the part in which it is put right',
+  (_, fields, problem, step, around) => {
+    const form = { ...begin('email'), ...fields };
+    const counted = { isLoading: false, error: '' };
+    const missing = whatIsMissing(form, { audience: counted, ...around }, speech);
+    expect(missing ?? {}).toEqual(problem ? { problem, ...(step && { step }) } : {});
+  },
+);
 
 test('only what can be answered has a continuation, and a planned send stays one', () => {
   const mail = begin('email');

@@ -9,12 +9,11 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react';
-import { Dialog, Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
+import { Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import type { Request } from '../messages/requests.ts';
-import { approvedOfficialTemplates } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n } from '../runtime/index.ts';
 import {
@@ -26,17 +25,19 @@ import {
   type CampaignForm,
 } from './campaign-form.ts';
 import { DeliveryFields } from './delivery.tsx';
-import { isPublished, mayHaveBeenDone } from './draft-keeper.ts';
+import { CloseQuestion, DraftStatus } from './draft-status.tsx';
 import { MessageFields } from './message.tsx';
 import { CampaignPreviewPanel } from './preview.tsx';
-import { ReplyFields, replySummary, type Named, type OpenFlow } from './reply.tsx';
+import { openPublishing } from './publishing.ts';
+import { ReplyFields, replySummary, useMayDropFlow, type Named, type OpenFlow } from './reply.tsx';
 import { campaignApi } from './requests.ts';
 import { CampaignReview } from './review.tsx';
-import { checkComposerStep, firstStep, stepsOf, type StepId } from './steps.ts';
+import { firstStep, stepsOf, whatIsMissing, type StepId } from './steps.ts';
 import { audienceFilterSummary, audienceSourceSummary } from './summaries.ts';
 import { CampaignTimingFields } from './timing.tsx';
 import { useAudienceCount } from './use-audience-count.ts';
 import { useDraft } from './use-draft.ts';
+import { useReplyAgents } from './use-reply-agents.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
 
 /** What the fields that choose the recipients are given. */
@@ -104,8 +105,7 @@ export default function CampaignComposer(props: Props) {
   const box = useRef<HTMLElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
   const isRunning = useRef(false);
-  /** Confirmed, and never answered: as it was then. */
-  const unsure = useRef('');
+  const [publish] = useState(() => openPublishing((now, at) => api.confirm(leavingNow(now), at)));
 
   const isLocked = isConfirming || isBusy;
   useFocusBack(isLocked, box);
@@ -122,10 +122,11 @@ export default function CampaignComposer(props: Props) {
     isEditing ? undefined : keeper.save,
   );
 
+  const mayDropFlow = useMayDropFlow(isFlowEdited, setFlowEdited);
   const { mayLeave: told } = props;
   useEffect(() => {
-    if (told) told.current = mayLeave;
-  }, [told, mayLeave]);
+    if (told) told.current = async () => (await mayLeave()) && mayDropFlow();
+  });
 
   function change(next: CampaignForm) {
     setForm(next);
@@ -159,13 +160,7 @@ export default function CampaignComposer(props: Props) {
     senderIds: selectedSenderIds(form),
     showPreview: false,
     onBusyChange: setBusy,
-    onTemplateCreated: (made) =>
-      templates.put([
-        made,
-        ...approvedOfficialTemplates(templates.all).filter(
-          ({ name, language }) => name !== made.name || language !== made.language,
-        ),
-      ]),
+    onTemplateCreated: templates.add,
   };
 
   function fail(sentence: string, where?: StepId) {
@@ -175,12 +170,8 @@ export default function CampaignComposer(props: Props) {
 
   async function confirm() {
     if (isRunning.current) return;
-    if (!form.channel) return fail(say('Choose WhatsApp, email or SMS.'), steps[0]);
-    for (const one of steps) {
-      const problem = checkComposerStep(one, form, speech, isEditing);
-      if (problem) return fail(problem, one);
-    }
-    if (audience.isLoading || audience.error) return fail(say('Wait for the audience check before saving.'));
+    const missing = whatIsMissing(form, { audience, isFlowEdited, isEditing }, speech);
+    if (missing) return fail(missing.problem, missing.step);
     isRunning.current = true;
     if (leavingOf(campaignSavePayload(form))?.missed.length && !(await mayLeaveNow())) {
       isRunning.current = false;
@@ -189,9 +180,11 @@ export default function CampaignComposer(props: Props) {
     setConfirming(true);
     setError('');
     try {
-      const sent = leavingNow(form);
-      if (isEditing) await api.reschedule(sent, String(initial.id), String(initial.updated_at));
-      else await publish(sent);
+      if (isEditing) await api.reschedule(leavingNow(form), String(initial.id), String(initial.updated_at));
+      else if ((await publish(form, keeper.save)) === 'as it was')
+        throw new Error(
+          say('This campaign was already confirmed, without your latest changes. Find it under Campaigns.'),
+        );
       keeper.abandon(); // all of it has left
       onSaved(form);
     } catch (failure) {
@@ -208,24 +201,6 @@ export default function CampaignComposer(props: Props) {
       confirmLabel: say('Send now'),
       cancelLabel: say('Choose another time'),
     });
-
-  /** A try whose answer was lost may have done it: the platform then says that the draft is published. */
-  async function publish(sent: CampaignForm) {
-    const text = JSON.stringify(form);
-    try {
-      await api.confirm(sent, await keeper.save());
-    } catch (failure) {
-      if (mayHaveBeenDone(failure)) unsure.current = text;
-      else if (unsure.current && isPublished(failure)) {
-        if (unsure.current === text) return;
-        throw new Error(
-          say('This campaign was already confirmed, without your latest changes. Find it under Campaigns.'),
-          { cause: failure },
-        );
-      }
-      throw failure;
-    }
-  }
 
   const close = () => (mayBeLost || isFlowEdited ? setAsking(true) : onClose());
   function leave() {
@@ -421,110 +396,4 @@ export default function CampaignComposer(props: Props) {
       )}
     </section>
   );
-}
-
-type Keeper = ReturnType<typeof useDraft>;
-
-function DraftStatus({ keeper, disabled }: { keeper: Keeper; disabled: boolean }) {
-  const { say } = useI18n();
-  const { problem, isSaving, isUnsaved, isSaved, save } = keeper;
-  const text =
-    problem === 'conflict'
-      ? say('This draft changed in another window. Reopen it to continue; your edits here remain intact.')
-      : problem
-        ? say('Draft not saved. Your edits are still here — please retry.')
-        : isSaving
-          ? say('Saving draft…')
-          : isUnsaved
-            ? say('Unsaved changes')
-            : isSaved
-              ? say('Draft saved')
-              : say('Draft');
-  return (
-    <>
-      <span className={problem ? 'failure' : 'muted'} role={problem ? 'alert' : 'status'}>
-        {text}
-      </span>
-      <button
-        type="button"
-        className="ghost"
-        aria-label={say('Save campaign draft')}
-        disabled={disabled || isSaving}
-        onClick={() => void save().catch(() => {})} // the line beside it says why
-      >
-        {say('Save')}
-      </button>
-    </>
-  );
-}
-
-interface QuestionProps {
-  isEditing: boolean;
-  keeper: Keeper;
-  isFlowEdited: boolean;
-  onStay(): void;
-  /** Without what isn't stored. */
-  onLeave(): void;
-  onClose(): void;
-}
-
-function CloseQuestion({ isEditing, keeper, isFlowEdited, onStay, onLeave, onClose }: QuestionProps) {
-  const { say } = useI18n();
-  const { save, isSaving, problem } = keeper;
-  return (
-    <Dialog
-      title={say('There are unsaved changes. Leave setup?')}
-      onClose={onStay}
-      error={
-        problem === 'conflict'
-          ? say('This draft changed in another window. Reopen it to continue; your edits here remain intact.')
-          : problem && say('Draft not saved. Your edits are still here — please retry.')
-      }
-      actions={
-        <>
-          <button type="button" data-autofocus onClick={onStay}>
-            {say('Keep editing')}
-          </button>
-          {(isEditing || problem) && (
-            <button type="button" className="danger" disabled={isSaving} onClick={onLeave}>
-              {say('Leave without saving')}
-            </button>
-          )}
-          {!isEditing && (
-            <button
-              type="button"
-              className="primary"
-              disabled={isSaving}
-              onClick={() => void save().then(onClose, () => {})} // what failed is said above
-            >
-              {say('Save draft and exit')}
-            </button>
-          )}
-        </>
-      }
-    >
-      {isFlowEdited && (
-        <p>
-          {say('Your changes to the conversation flow aren’t saved. Save them in the flow editor first.')}
-        </p>
-      )}
-    </Dialog>
-  );
-}
-
-function useReplyAgents(api: ReturnType<typeof campaignApi>) {
-  const [made, setMade] = useState<Named[]>([]);
-  const [found, setFound] = useState<Named[]>([]);
-  useEffect(() => {
-    let isWanted = true;
-    api.replyAgents().then(
-      (agents) => isWanted && setFound(agents),
-      () => {}, // then only a new one can be chosen
-    );
-    return () => void (isWanted = false);
-  }, [api]);
-  return {
-    all: [...made, ...found.filter(({ id }) => !made.some((one) => one.id === id))],
-    add: (agent: Named) => setMade((before) => [agent, ...before]),
-  };
 }

@@ -9,7 +9,7 @@ export interface CampaignDraft {
   form: CampaignForm;
 }
 
-type Kept = Pick<CampaignDraft, 'id' | 'revision'>;
+export type Kept = Pick<CampaignDraft, 'id' | 'revision'>;
 
 export interface DraftStore {
   /** Refused unless `revision` is the latest; 0 for a draft that isn't there yet. */

@@ -70,7 +70,7 @@ interface Props extends Choices {
 export function ReplyFields(props: Props) {
   const { value, onChange, request, agents, onAgentCreated, hasWorkflows } = props;
   const { say } = useI18n();
-  const mayDropFlow = useMayDropFlow(props);
+  const mayDropFlow = useMayDropFlow(props.isFlowEdited, props.onFlowEdited);
   const modes: Partial<Record<ReplyMode, [title: string, about: string]>> = {
     inbox: [say('We will reply'), say('Replies arrive in your inbox.')],
     agent: [say('An agent takes over'), say('Choose a public customer-facing agent.')],
@@ -130,7 +130,7 @@ export function ReplyFields(props: Props) {
 }
 
 /** Its editor goes when something else is chosen. */
-function useMayDropFlow({ isFlowEdited, onFlowEdited }: Pick<Props, 'isFlowEdited' | 'onFlowEdited'>) {
+export function useMayDropFlow(isFlowEdited: boolean, onFlowEdited: Props['onFlowEdited']) {
   const { say } = useI18n();
   const confirm = useConfirmDialog();
   return async () => {
@@ -148,7 +148,7 @@ function useMayDropFlow({ isFlowEdited, onFlowEdited }: Pick<Props, 'isFlowEdite
 function FlowChoice(props: Props) {
   const { value, onChange, request, workflows, flow, setFlow, onError, disabled } = props;
   const { say } = useI18n();
-  const mayDropFlow = useMayDropFlow(props);
+  const mayDropFlow = useMayDropFlow(props.isFlowEdited, props.onFlowEdited);
   const [isOpen, setOpen] = useState(false);
   const [wasOpened, setOpened] = useState(false);
   const [isLoading, setLoading] = useState(false);

@@ -71,6 +71,33 @@ export function checkComposerStep(
   }
 }
 
+interface Around {
+  audience: { isLoading: boolean; error: string };
+  /** The reply's flow has changes that only its editor holds. */
+  isFlowEdited?: boolean;
+  isEditing?: boolean;
+}
+
+/** What keeps the campaign from being confirmed, and the part in which the owner puts it right. */
+export function whatIsMissing(
+  form: CampaignForm,
+  { audience, isFlowEdited = false, isEditing = false }: Around,
+  speech: Pick<Speech, 'say'>,
+): { problem: string; step?: StepId } | undefined {
+  const { say } = speech;
+  if (!form.channel) return { problem: say('Choose WhatsApp, email or SMS.'), step: 'delivery' };
+  for (const step of stepsOf(form)) {
+    const problem =
+      checkComposerStep(step, form, speech, isEditing) ??
+      (step === 'reply' && isFlowEdited
+        ? say('Your changes to the conversation flow aren’t saved. Save them in the flow editor first.')
+        : undefined);
+    if (problem) return { problem, step };
+  }
+  const isCounted = !audience.isLoading && !audience.error;
+  return isCounted ? undefined : { problem: say('Wait for the audience check before saving.') };
+}
+
 /** Of what is sent little by little: when it begins and ends is known, and the end isn't over. */
 function pacingProblem(form: CampaignForm, { say }: Pick<Speech, 'say'>): string | undefined {
   const { send_strategy, spread_hours, send_window_start_at, send_window_end_at } = form;

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageApi } from '../messages/requests.ts';
-import type { MessageTemplate } from '../messages/templates.ts';
+import { approvedOfficialTemplates, type MessageTemplate } from '../messages/templates.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { isWhatsApp, type CampaignForm } from './campaign-form.ts';
 
@@ -13,8 +13,17 @@ export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
   const [first = ''] = isWhatsApp(form) ? selectedSenderIds(form) : [];
   const [isRefreshing, setRefreshing] = useState(false);
   const read = useRead(`templates ${first}`, async () => (first ? api.officialTemplates(first) : NONE));
+  const all = read.data ?? NONE;
   return {
-    templates: { all: read.data ?? NONE, put: read.put },
+    templates: {
+      all,
+      /** A new one, in place of that with its name and language. */
+      add(made: MessageTemplate) {
+        const isSame = ({ name, language }: MessageTemplate) =>
+          name === made.name && language === made.language;
+        read.put([made, ...approvedOfficialTemplates(all).filter((one) => !isSame(one))]);
+      },
+    },
     isLoading: isRefreshing || (!read.data && read.error === undefined),
     error:
       read.error === undefined

@@ -128,7 +128,10 @@ export default function AudienceWorkflowBuilder(props: Props) {
       onChanged={take}
       onPrepared={onPrepared}
       onUnsavedChange={props.onUnsavedChange}
-      onClose={() => setSelectedWorkflow(undefined)}
+      onClose={() => {
+        props.onUnsavedChange?.(false); // they were let go
+        setSelectedWorkflow(undefined);
+      }}
       createBlank={createBlank}
     />
   );

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react';
+import type { Named } from './reply.tsx';
+import type { CampaignApi } from './requests.ts';
+
+/** Who can answer what comes back; those made here come first. */
+export function useReplyAgents(api: CampaignApi) {
+  const [made, setMade] = useState<Named[]>([]);
+  const [found, setFound] = useState<Named[]>([]);
+  useEffect(() => {
+    let isWanted = true;
+    api.replyAgents().then(
+      (agents) => isWanted && setFound(agents),
+      () => {}, // then only a new one can be chosen
+    );
+    return () => void (isWanted = false);
+  }, [api]);
+  return {
+    all: [...made, ...found.filter(({ id }) => !made.some((one) => one.id === id))],
+    add: (agent: Named) => setMade((before) => [agent, ...before]),
+  };
+}
