@@ -5,16 +5,22 @@ import { useI18n } from '../runtime/index.ts';
 import { CompactSelect } from './compact-select.tsx';
 import type { MessageForm, MessageProps } from './message-form.ts';
 import type { MessageApi } from './requests.ts';
-import { templateLanguageOptions, type MessageTemplate, type TemplateComponent } from './templates.ts';
+import { templateLanguageOptions, type MessageTemplate } from './templates.ts';
 import { groupNumbersByAccount, whatsappAccountName, type WhatsAppNumber } from './whatsapp-accounts.ts';
 import { WhatsAppDraftFields } from './whatsapp-draft-fields.tsx';
 import {
-  componentsSignature,
+  checkEverywhere,
+  chosenMessage,
+  isApproved,
+  maySubmit,
+  newVersion,
+  statusIn,
+  submitEverywhere,
+} from './whatsapp-approval.ts';
+import {
   draftComponents,
   draftSubmissionBody,
-  newTemplateName,
   readWhatsAppDraft,
-  type TemplateAccountStatus,
   type WhatsAppMessageDraft,
 } from './whatsapp-draft.ts';
 import { WhatsAppPreview } from './whatsapp-preview.tsx';
@@ -36,10 +42,6 @@ interface Props<Form extends MessageForm> extends MessageProps<Form>, MessageAut
   /** The fields stand in the phone. */
   inline?: boolean;
 }
-
-/** WhatsApp has judged it, or is about to. */
-const SETTLED = ['PENDING', 'APPROVED', 'REJECTED', 'PAUSED', 'DISABLED'];
-const NOT_FOUND: TemplateAccountStatus = { status: 'NOT_FOUND', reason: '' };
 
 /** A message is written, approved by WhatsApp in every chosen account, and used. */
 export function NewWhatsAppMessage<Form extends MessageForm>(props: Props<Form>) {
@@ -73,10 +75,8 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
   const report = (next: WhatsAppMessageDraft, more: MessageForm = {}) =>
     latest.current.onChange({ ...latest.current.value, ...more, new_message: next });
 
-  const groups = groupNumbersByAccount(senders.filter(({ id }) => senderIds.includes(id)));
-  const statusOf = (account: string) => draft.accounts[account] ?? NOT_FOUND;
-  const isWritten = !!draft.body_text.trim();
-  const isApproved = !!groups.length && groups.every(([id]) => statusOf(id).status === 'APPROVED');
+  const accounts = groupNumbersByAccount(senders.filter(({ id }) => senderIds.includes(id)));
+  const isReady = isApproved(draft, accounts);
   const words: Record<string, string> = {
     APPROVED: say('Approved for use'),
     PENDING: say('Awaiting Meta approval'),
@@ -106,22 +106,12 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
     latest.current.onBusyChange?.(false);
   }
 
-  function update(changes: Partial<WhatsAppMessageDraft>) {
+  function edit(next: WhatsAppMessageDraft) {
     setError('');
     setNotice('');
-    report({ ...draft, ...changes });
+    report(next);
   }
-
-  /** Templates belong to the account, so its first number stands for all. */
-  async function lookUp([first]: WhatsAppNumber[], reference?: TemplateComponent[]) {
-    const template = (await api.officialTemplates(first!.id)).find(
-      ({ name, language }) => name === draft.name && language === draft.language,
-    );
-    if (!template) return { template, state: NOT_FOUND };
-    const isOther = reference && componentsSignature(template.components) !== componentsSignature(reference);
-    const state = { status: isOther ? 'CHANGED' : template.status, reason: template.rejected_reason };
-    return { template, state };
-  }
+  const update = (changes: Partial<WhatsAppMessageDraft>) => edit({ ...draft, ...changes });
 
   const saveDraft = () =>
     act(async () => {
@@ -132,73 +122,25 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
 
   const submit = () =>
     act(async () => {
-      const body = draftSubmissionBody(draft);
-      const check = await api.checkTemplate(body);
+      const check = await api.checkTemplate(draftSubmissionBody(draft));
       if (!check.isValid) {
         setError(say('Message validation failed. Check the details before submitting.'));
         setErrors(check.errors);
         return;
       }
-      const accounts = { ...draft.accounts };
-      for (const [account, numbers] of groups) {
-        try {
-          const { template, state } = await lookUp(numbers, check.components);
-          if (template) accounts[account] = state;
-          else {
-            const { status } = await api.submitTemplate({ ...body, phone_number_id: numbers[0]!.id });
-            accounts[account] = { status, reason: '' };
-          }
-        } catch {
-          accounts[account] = { status: 'SUBMISSION_ERROR', reason: '' };
-        }
-      }
-      report({ ...draft, attempted: true, expected_components: check.components, accounts });
+      report(await submitEverywhere(api, draft, accounts, check.components));
     });
-
-  async function check() {
-    const accounts = { ...draft.accounts };
-    let first: MessageTemplate | undefined;
-    for (const [account, numbers] of groups) {
-      try {
-        const { template, state } = await lookUp(numbers, draft.expected_components);
-        accounts[account] = state;
-        if (account === groups[0]![0]) first = template;
-      } catch {
-        accounts[account] = { status: 'LOOKUP_ERROR', reason: '' };
-      }
-    }
-    return { accounts, first };
-  }
 
   const use = () =>
     act(async () => {
-      const { accounts, first } = await check();
-      if (!first || !groups.every(([id]) => accounts[id]?.status === 'APPROVED')) {
-        report({ ...draft, accounts });
-        setError(
-          say('This message is not approved in every selected business yet. Check the statuses below.'),
-        );
-        return;
+      const { checked, first } = await checkEverywhere(api, draft, accounts);
+      if (first && isApproved(checked, accounts)) {
+        onTemplateCreated?.(first);
+        return report(checked, chosenMessage(checked));
       }
-      onTemplateCreated?.(first);
-      report(
-        { ...draft, accounts },
-        {
-          message_source: 'existing',
-          template_name: draft.name,
-          template_language: draft.language,
-          template_params: [],
-          header_media_url: draft.header_url ?? '',
-        },
-      );
+      report(checked);
+      setError(say('This message is not approved in every selected business yet. Check the statuses below.'));
     });
-
-  function startNewVersion() {
-    const { expected_components: _, local_id: __, ...kept } = draft;
-    setError('');
-    setNotice('');
-    report({ ...kept, name: newTemplateName(), attempted: false, accounts: {} });
-  }
 
   const fields = (
     <fieldset className="msg-fields" disabled={isBusy || draft.attempted}>
@@ -253,36 +195,34 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
           )}
         </p>
       )}
-      {groups.length ? (
+      {accounts.length ? (
         <ul className="msg-approvals" aria-label={say('Approval by business')}>
-          {groups.map(([account, [first]]) => (
-            <li key={account}>
-              <strong>
-                <Own text={whatsappAccountName(first!, speech)} />
-              </strong>
-              <span>{words[statusOf(account).status] ?? say('Not yet available to send')}</span>
-              {statusOf(account).reason && <span dir="auto">{statusOf(account).reason}</span>}
-            </li>
-          ))}
+          {accounts.map(([account, [first]]) => {
+            const { status, reason } = statusIn(draft, account);
+            return (
+              <li key={account}>
+                <strong>
+                  <Own text={whatsappAccountName(first!, speech)} />
+                </strong>
+                <span>{words[status] ?? say('Not yet available to send')}</span>
+                {reason && <span dir="auto">{reason}</span>}
+              </li>
+            );
+          })}
         </ul>
       ) : (
         <p className="ns-faint">{say('Start writing now. Choose a sender above to submit for approval.')}</p>
       )}
       <div className="ns-row">
         {!draft.attempted && (
-          <button type="button" disabled={isBusy || !isWritten} onClick={saveDraft}>
+          <button type="button" disabled={isBusy || !draft.body_text.trim()} onClick={saveDraft}>
             {say('Save draft')}
           </button>
         )}
         <button
           type="button"
-          className={isApproved ? undefined : 'primary'}
-          disabled={
-            isBusy ||
-            !isWritten ||
-            !groups.length ||
-            groups.every(([account]) => SETTLED.includes(statusOf(account).status))
-          }
+          className={isReady ? undefined : 'primary'}
+          disabled={isBusy || !maySubmit(draft, accounts)}
           onClick={submit}
         >
           {isBusy ? say('Working…') : say('Submit for WhatsApp approval')}
@@ -290,19 +230,19 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
         {draft.attempted && (
           <button
             type="button"
-            disabled={isBusy || !groups.length}
-            onClick={() => act(async () => report({ ...draft, accounts: (await check()).accounts }))}
+            disabled={isBusy || !accounts.length}
+            onClick={() => act(async () => report((await checkEverywhere(api, draft, accounts)).checked))}
           >
             {say('Check approval status')}
           </button>
         )}
-        {isApproved && (
+        {isReady && (
           <button type="button" className="primary" disabled={isBusy} onClick={use}>
             {say('Use this message')}
           </button>
         )}
         {draft.attempted && (
-          <button type="button" disabled={isBusy} onClick={startNewVersion}>
+          <button type="button" disabled={isBusy} onClick={() => edit(newVersion(draft))}>
             {say('Edit a new version')}
           </button>
         )}
