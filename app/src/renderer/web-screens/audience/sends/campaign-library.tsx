@@ -26,6 +26,7 @@ import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { useCopy } from '../copy.ts';
 import { channelLabel, type CampaignFolder } from './campaign-records.ts';
 import { FolderDialog } from './folder-dialog.tsx';
+import { whatIsLeft } from './resuming.ts';
 import { PAGE, type LibraryKind, type LibraryQuery, type sendsApi } from './sends-api.ts';
 
 type Row = Awaited<ReturnType<ReturnType<typeof sendsApi>['library']>>['rows'][number];
@@ -87,18 +88,17 @@ export function CampaignLibrary() {
   async function resume({ id }: Row) {
     await change(async () => {
       const { campaign } = await api.sends.campaign(id);
-      const left = Math.max(0, campaign.total - campaign.delivered - campaign.failed);
-      const isLater = new Date(campaign.next_send_at).getTime() > Date.now();
-      const people = formatCount(left, lang);
+      const { people, at } = whatIsLeft(campaign);
+      const left = formatCount(people, lang);
       const isWanted = await confirm({
         title: say('Resume sending?'),
-        message: isLater
+        message: at
           ? say('It continues on {0}. People who still get it: {1}', [
-              formatDateOrDash(campaign.next_send_at, lang, { time: true }),
-              people,
+              formatDateOrDash(at, lang, { time: true }),
+              left,
             ])
           : say('It continues right away, whatever time it was planned for. People who still get it: {0}', [
-              people,
+              left,
             ]),
         confirmLabel: say('Resume'),
       });

@@ -1,36 +1,29 @@
-import { useRef, useState, type ReactNode } from 'react';
+import { useRef, useState } from 'react';
 import { asText } from '../../../screens/host/index.ts';
-import { partsInZone, zoneOrUtc } from '../../../../shared/zoned-time.ts';
-import { serverDate } from '../../../shared/platform-time.ts';
 import {
   ColumnsPicker,
   formatCount,
   HeaderActions,
-  Icon,
   Own,
   Placeholder,
-  Popover,
   RefreshButton,
   SearchForm,
-  statusLabel,
-  statusTone,
   Table,
-  ToneBadge,
   useConfirmDialog,
   useFocusBack,
   useStoredView,
   ViewToggle,
   type Column,
 } from '../../kit/index.ts';
-import { leavingOf } from '../../messages/leaving.ts';
-import { describeReminderOffset, describeStepOffset, formatInZone } from '../../messages/send-times.ts';
 import { templateDisplayName } from '../../messages/templates.ts';
-import { dateFormatter } from '../../runtime/formatters.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
 import { ChannelSelect } from './channel-select.tsx';
 import { CampaignDraftsList } from './drafts-list.tsx';
+import { hasMissedItsTime } from './resuming.ts';
+import { SendActions } from './send-actions.tsx';
+import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
 import { usePages } from './use-pages.ts';
 
@@ -94,10 +87,8 @@ export default function ScheduledSendsAgenda() {
     setChanging('');
   }
 
-  /** Paused over its time, it would leave at once. */
   async function resume(send: Campaign) {
-    const planned = { ...send, send_window_timezone: 'UTC' }; // the platform's own instants
-    if (leavingOf(planned)?.missed.length) {
+    if (hasMissedItsTime(send)) {
       const isNow = await confirm({
         title: say('This time has passed'),
         message: say('It would go out right away. Contacts at last check: {0}', [
@@ -116,7 +107,7 @@ export default function ScheduledSendsAgenda() {
     return list_name || names.join(' · ') || say('Filtered audience');
   };
   const shared = { change, resume, open, changing, cancelling, setCancelling };
-  const actions = (send: Campaign) => <Actions send={send} {...shared} />;
+  const actions = (send: Campaign) => <SendActions send={send} {...shared} />;
   const name = (send: Campaign) =>
     isEditable(send) ? (
       <button type="button" className="web-link" disabled={!!changing} onClick={() => open(send, true)}>
@@ -134,7 +125,7 @@ export default function ScheduledSendsAgenda() {
   );
   const status = (send: Campaign) => (
     <>
-      <Status send={send} />{' '}
+      <SendStatus send={send} />{' '}
       {send.last_error && (
         <span className="failure" dir="auto">
           {localizeError(send.last_error)}
@@ -310,171 +301,3 @@ const messageOf = (send: Campaign, speech: Speech) =>
     : send.channel === 'email'
       ? send.subject
       : templateDisplayName({ name: send.template_name, body_text: send.body_text }, speech);
-
-/** With the end of a window. */
-const timeOf = ({ send_strategy, send_window_start_at, send_window_end_at, zone }: Campaign, lang: string) =>
-  [send_window_start_at, ...(send_strategy === 'window' ? [send_window_end_at] : [])]
-    .map((time) => formatInZone(time, zone, lang))
-    .join(' – ');
-
-function Status({ send: { status, channel, dispatch_completed_at } }: { send: Campaign }) {
-  const speech = useI18n();
-  const emailQueued = channel === 'email' && !!dispatch_completed_at;
-  return (
-    <ToneBadge tone={statusTone(status)}>
-      {statusLabel(status, speech, { scheduled: true, emailQueued })}
-    </ToneBadge>
-  );
-}
-
-interface ActionsProps {
-  send: Campaign;
-  change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
-  resume(send: Campaign): Promise<void>;
-  /** In the composer: to change it, or as the beginning of another one. */
-  open(send: Campaign, isEditing: boolean): Promise<void>;
-  /** The id of the send that is being changed. */
-  changing: string;
-  /** The id of the send whose end waits for a second word. */
-  cancelling: string;
-  setCancelling(id: string): void;
-}
-
-function Actions({ send, change, resume, open, changing, cancelling, setCancelling }: ActionsProps) {
-  const { say } = useI18n();
-  const isOpen = isEditable(send);
-  const isBusy = !!changing;
-  if (cancelling === send.id)
-    return (
-      <div className="aud-ask" role="alert">
-        <p>{say('Cancel this scheduled send? The message will not be sent.')}</p>
-        <strong>
-          <Own text={send.name} />
-        </strong>
-        <div className="ns-row">
-          <button type="button" autoFocus disabled={isBusy} onClick={() => setCancelling('')}>
-            {say('Back')}
-          </button>
-          <button
-            type="button"
-            className="danger"
-            disabled={isBusy}
-            onClick={() => change(send, 'cancelled')}
-          >
-            {say('Confirm cancellation')}
-          </button>
-        </div>
-      </div>
-    );
-  const label = `${say('More actions')}: ${send.name}`;
-  const menu = (
-    <Popover
-      className="ghost tiny-btn"
-      aria-label={label}
-      data-tip={say('More actions')}
-      face={<Icon name="more" size={14} />}
-    >
-      {(close) => {
-        const item = (text: string, run: () => unknown) => (
-          <button
-            type="button"
-            className="ghost"
-            disabled={isBusy}
-            onClick={() => {
-              close();
-              void run();
-            }}
-          >
-            {text}
-          </button>
-        );
-        return (
-          <div className="aud-menu">
-            {isOpen &&
-              (send.status === 'queued'
-                ? item(say('Pause'), () => change(send, 'paused'))
-                : item(say('Resume'), () => resume(send)))}
-            {item(say('Duplicate send'), () => open(send, false))}
-            {isOpen && item(say('Cancel send'), () => setCancelling(send.id))}
-          </div>
-        );
-      }}
-    </Popover>
-  );
-  return (
-    <div className="ns-row">
-      {isOpen && (
-        <button
-          type="button"
-          className="ghost"
-          aria-label={`${say('Edit')}: ${send.name}`}
-          disabled={isBusy}
-          onClick={() => open(send, true)}
-        >
-          {say('Edit')}
-        </button>
-      )}
-      {menu}
-    </div>
-  );
-}
-
-interface CardProps {
-  send: Campaign;
-  audience: string;
-  message: ReactNode;
-  actions: ReactNode;
-}
-
-function SendCard({ send, audience, message, actions }: CardProps) {
-  const speech = useI18n();
-  const { say, lang, localizeError } = speech;
-  const { schedule, channel, zone } = send;
-  const start = serverDate(send.send_window_start_at);
-  const isKnown = !Number.isNaN(start.getTime());
-  const timeZone = zoneOrUtc(zone);
-  const part = (options: Intl.DateTimeFormatOptions) =>
-    dateFormatter(lang, { ...options, timeZone }).format(start);
-  return (
-    <>
-      <div className="aud-send">
-        <p className="aud-date">
-          <span>{isKnown ? part({ month: 'short' }) : '—'}</span>
-          <strong>{isKnown ? String(partsInZone(start, timeZone).d).padStart(2, '0') : '—'}</strong>
-          {isKnown && <span>{part({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}</span>}
-        </p>
-        <div className="ns-grow">
-          <h2>
-            <Own text={send.name} />
-          </h2>
-          <Status send={send} />
-        </div>
-      </div>
-      <p className="ns-faint">
-        <Icon name={channel === 'email' ? 'mail' : 'message'} size={12} /> {channelLabel(channel, say)} ·{' '}
-        <Own text={audience} /> · {formatCount(send.total, lang)} {say('contacts at last check')}
-      </p>
-      {message}
-      {!!schedule?.series_name && (
-        <p>
-          <Own text={asText(schedule.series_name)} /> · {say('Send {0}', [asText(schedule.step_number)])}
-        </p>
-      )}
-      {schedule?.minutes_before !== undefined && (
-        <p>{describeReminderOffset(Number(schedule.minutes_before), speech)}</p>
-      )}
-      {schedule?.offset_minutes !== undefined && (
-        <p>{describeStepOffset(Number(schedule.offset_minutes), speech)}</p>
-      )}
-      <p className="muted">
-        {timeOf(send, lang)} · <bdi>{zone}</bdi>
-      </p>
-      {send.last_error && (
-        <p className="failure" dir="auto">
-          {localizeError(send.last_error)}
-        </p>
-      )}
-      {actions}
-    </>
-  );
-}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { newConnectionForm, planOf, type ConnectionForm } from './connection-plan.ts';
+import { newConnectionForm, planOf, readConnection, type ConnectionForm } from './connection-plan.ts';
+import { json, mayActivate, openConnection, untried, type OpenConnection } from './open-connection.ts';
 
 const plan = (changes: Partial<ConnectionForm>) =>
   planOf({ ...newConnectionForm(), list: 'list-1', ...changes }, [{ name: 'hi', language: 'en' }]);
@@ -42,4 +43,27 @@ test.each<[string, Partial<ConnectionForm>]>([
   ['params', { sendsWelcome: true, sender: 'one', template: 'hi|en', params: '{}' }],
 ])('a form with wrong %s makes no plan', (fault, changes) => {
   expect(() => plan(changes)).toThrow(fault);
+});
+
+const connection = (id: string) => readConnection({ id, revision: 1, config: { steps: [] } });
+const tried = { ...openConnection(undefined, connection('a')), preview: { steps: [] } };
+const edited = { ...tried, plan: '{}' };
+
+test.each<[string, OpenConnection, boolean]>([
+  ['was tried', tried, true],
+  ['was only opened', openConnection(undefined, connection('a')), false],
+  ['was tried before its steps were edited', edited, false],
+  ['was tried with another sample', untried(tried), false],
+  ['was read again since', openConnection(tried, connection('a')), false],
+])('a connection that %s: may it act on real events?', (_, now, may) => {
+  expect(mayActivate(now)).toBe(may);
+});
+
+test('steps that are being edited stay when their connection is read again, and no secret does', () => {
+  const own = json(connection('a').config);
+  const again = ['a', 'b'].map((id) => openConnection({ ...edited, secret: 's' }, connection(id)));
+  expect(again.map(({ plan, secret }) => [plan, secret])).toEqual([
+    ['{}', ''],
+    [own, ''],
+  ]);
 });

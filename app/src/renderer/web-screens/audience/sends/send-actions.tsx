@@ -1,0 +1,96 @@
+import { Icon, Own, Popover } from '../../kit/index.ts';
+import { useI18n } from '../../runtime/index.ts';
+import { isEditable, type Campaign } from './campaign-records.ts';
+
+interface Props {
+  send: Campaign;
+  change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
+  resume(send: Campaign): Promise<void>;
+  /** In the composer: to change it, or as the beginning of another one. */
+  open(send: Campaign, isEditing: boolean): Promise<void>;
+  /** The id of the send that is being changed. */
+  changing: string;
+  /** The id of the send whose end waits for a second word. */
+  cancelling: string;
+  setCancelling(id: string): void;
+}
+
+/** What can be done with a planned send. Its end is asked about in their place. */
+export function SendActions({ send, change, resume, open, changing, cancelling, setCancelling }: Props) {
+  const { say } = useI18n();
+  const isOpen = isEditable(send);
+  const isBusy = !!changing;
+  if (cancelling === send.id)
+    return (
+      <div className="aud-ask" role="alert">
+        <p>{say('Cancel this scheduled send? The message will not be sent.')}</p>
+        <strong>
+          <Own text={send.name} />
+        </strong>
+        <div className="ns-row">
+          <button type="button" autoFocus disabled={isBusy} onClick={() => setCancelling('')}>
+            {say('Back')}
+          </button>
+          <button
+            type="button"
+            className="danger"
+            disabled={isBusy}
+            onClick={() => change(send, 'cancelled')}
+          >
+            {say('Confirm cancellation')}
+          </button>
+        </div>
+      </div>
+    );
+  const label = `${say('More actions')}: ${send.name}`;
+  const menu = (
+    <Popover
+      className="ghost tiny-btn"
+      aria-label={label}
+      data-tip={say('More actions')}
+      face={<Icon name="more" size={14} />}
+    >
+      {(close) => {
+        const item = (text: string, run: () => unknown) => (
+          <button
+            type="button"
+            className="ghost"
+            disabled={isBusy}
+            onClick={() => {
+              close();
+              void run();
+            }}
+          >
+            {text}
+          </button>
+        );
+        return (
+          <div className="aud-menu">
+            {isOpen &&
+              (send.status === 'queued'
+                ? item(say('Pause'), () => change(send, 'paused'))
+                : item(say('Resume'), () => resume(send)))}
+            {item(say('Duplicate send'), () => open(send, false))}
+            {isOpen && item(say('Cancel send'), () => setCancelling(send.id))}
+          </div>
+        );
+      }}
+    </Popover>
+  );
+  return (
+    <div className="ns-row">
+      {isOpen && (
+        <button
+          type="button"
+          className="ghost"
+          aria-label={`${say('Edit')}: ${send.name}`}
+          disabled={isBusy}
+          onClick={() => open(send, true)}
+        >
+          {say('Edit')}
+        </button>
+      )}
+      {menu}
+    </div>
+  );
+}

@@ -1,0 +1,199 @@
+import type { Dispatch, SetStateAction } from 'react';
+import { joined } from '../../../../words/figures.ts';
+import { Field, Own } from '../../../kit/index.ts';
+import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
+import type { ConnectionsApi } from './connections-api.ts';
+import { hasEditedPlan, json, mayActivate, untried, type OpenConnection } from './open-connection.ts';
+
+/** Of a connection, and of an event that came through it. */
+export function eventStatus(status: string, { say }: Pick<Speech, 'say'>): string {
+  const names: Record<string, string> = {
+    draft: say('Draft'),
+    active: say('Active'),
+    paused: say('Paused'),
+    queued: say('Queued'),
+    retry: say('Retry pending'),
+    failed: say('Needs attention'),
+    completed: say('Steps handed off'),
+    ignored: say('Did not match'),
+  };
+  return names[status] ?? status;
+}
+
+interface Props {
+  api: ConnectionsApi;
+  open: OpenConnection;
+  setOpen: Dispatch<SetStateAction<OpenConnection | undefined>>;
+  /** An event to try the steps with. */
+  sample: string;
+  setSample(sample: string): void;
+  busy: boolean;
+  /** What a step answers stands above the panel. */
+  run(step: () => Promise<string | void>): Promise<void>;
+  refresh(): Promise<void>;
+  /** The list of all connections is older than this one. */
+  onChanged(): void;
+  withoutSecret: string;
+}
+
+/** One connection: its secret, its steps, a try without effect, and what has come through it. */
+export function ConnectionDetails(props: Props) {
+  const { api, open, setOpen, sample, setSample, busy, run, refresh, onChanged, withoutSecret } = props;
+  const { connection, secret, plan, preview, events } = open;
+  const speech = useI18n();
+  const { say } = speech;
+  const { webBase } = useScreen();
+  const isEdited = hasEditedPlan(open);
+  /** As long as it is still looked at. */
+  const update = (next: (now: OpenConnection) => OpenConnection) =>
+    setOpen((now) => (now?.connection.id === connection.id ? next(now) : now));
+
+  async function change(body: Parameters<ConnectionsApi['change']>[1]) {
+    const answer = await api.change(connection, body);
+    update((now) => ({ ...now, connection: answer.connection }));
+    onChanged();
+    return answer;
+  }
+  const setStatus = (status: 'active' | 'paused') => run(async () => void (await change({ status })));
+  const rotate = () =>
+    run(async () => {
+      const { secret: made } = await change({ rotate: true });
+      update((now) => ({ ...now, secret: made }));
+      return made ? '' : withoutSecret;
+    });
+  const savePlan = () =>
+    run(async () => {
+      const { connection: saved } = await change({ config: JSON.parse(plan) as unknown });
+      // what was typed meanwhile stays
+      update((now) => untried(now.plan === plan ? { ...now, plan: json(saved.config) } : now));
+    });
+  const tryIt = () =>
+    run(async () => {
+      const found = await api.preview(connection, sample);
+      update((now) => ({ ...now, preview: found }));
+    });
+  const retry = (event: string) =>
+    run(async () => {
+      await api.retry(event);
+      await refresh();
+    });
+
+  return (
+    <>
+      <h3>
+        <Own text={joined(connection.name, eventStatus(connection.status, speech))} />
+      </h3>
+      <p>
+        {say('Webhook endpoint')}{' '}
+        <code dir="ltr" className="literal">
+          {`${webBase}/api/event-connections/receive/${connection.id}`}
+        </code>
+      </p>
+      <p className="ns-faint">
+        {say(
+          'Send the secret in Authorization: Bearer or the _connection_secret body field. Do not place it in the URL. Configure the provider field mapping accordingly.',
+        )}
+      </p>
+      <p className="ns-faint">
+        {say(
+          'In a Zevovozo app, POST from the server after saving the registration. Keep the secret server-side, never in page code. List-only mode does not start automatic messages; configure the follow-up action here.',
+        )}
+      </p>
+      {secret && (
+        <Field label={say('Connection secret — shown once. Store securely.')}>
+          <input
+            readOnly
+            dir="ltr"
+            autoComplete="off"
+            value={secret}
+            onFocus={({ target }) => target.select()}
+          />
+        </Field>
+      )}
+      <button type="button" className="aud-start" disabled={busy} onClick={rotate}>
+        {say('Rotate secret (invalidates the previous one)')}
+      </button>
+      <details className="aud-fields">
+        <summary>{say('Advanced step configuration')}</summary>
+        <p className="ns-faint">
+          {say(
+            'Your agent can configure steps. Destination IDs are fixed here, never chosen by incoming events.',
+          )}
+        </p>
+        <textarea
+          dir="ltr"
+          rows={16}
+          className="ns-code"
+          spellCheck={false}
+          aria-label={say('Action plan')}
+          value={plan}
+          onChange={({ target }) => {
+            update((now) => untried({ ...now, plan: target.value }));
+          }}
+        />
+      </details>
+      <button type="button" className="aud-start" disabled={busy || !isEdited} onClick={savePlan}>
+        {say('Save steps')}
+      </button>
+      <Field label={say('Sample event — preview without execution')}>
+        <textarea
+          dir="ltr"
+          rows={6}
+          className="ns-code"
+          spellCheck={false}
+          value={sample}
+          onChange={({ target }) => {
+            setSample(target.value);
+            update(untried);
+          }}
+        />
+      </Field>
+      {isEdited && <p className="ns-faint">{say('Save the steps before you test or activate them.')}</p>}
+      <div className="ns-row">
+        <button type="button" disabled={busy || isEdited} onClick={tryIt}>
+          {say('Test mapping and conditions')}
+        </button>
+        {connection.status === 'active' ? (
+          <button type="button" disabled={busy} onClick={() => setStatus('paused')}>
+            {say('Pause')}
+          </button>
+        ) : (
+          <button
+            type="button"
+            className="primary"
+            disabled={busy || !mayActivate(open)}
+            onClick={() => setStatus('active')}
+          >
+            {say('Activate connection')}
+          </button>
+        )}
+        <button type="button" disabled={busy} onClick={() => run(refresh)}>
+          {say('Refresh history')}
+        </button>
+      </div>
+      {preview !== undefined && <pre dir="ltr">{json(preview)}</pre>}
+      <p className="ns-faint">
+        {say(
+          'Completed steps do not prove delivery: messages and tasks continue in their native systems. Pausing stops new steps, not work already handed off.',
+        )}
+      </p>
+      <ul className="aud-events">
+        {events.map((event) => (
+          <li key={event.id}>
+            <span>{joined(eventStatus(event.status, speech), event.created_at)}</span>
+            {event.error && <p className="failure">{event.error}</p>}
+            <details>
+              <summary>{say('Step receipts')}</summary>
+              <pre dir="ltr">{json(event.results)}</pre>
+            </details>
+            {['failed', 'retry'].includes(event.status) && (
+              <button type="button" disabled={busy} onClick={() => retry(event.id)}>
+                {say('Retry using current configuration')}
+              </button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
