@@ -1,5 +1,4 @@
 import {
-  useCallback,
   useDeferredValue,
   useEffect,
   useEffectEvent,
@@ -35,19 +34,10 @@ import type { MessageTemplate } from '../../messages/templates.ts';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyCopy } from '../copy.ts';
-import { JourneyEdgeInspector } from '../inspector/edge-inspector.tsx';
-import { JourneyNodeInspector } from '../inspector/node-inspector.tsx';
-import { platformIssues, validateJourney, type JourneyIssue } from '../model/checks.ts';
-import * as edits from '../model/edits.ts';
-import {
-  hasSocialNodes,
-  JOURNEY_NODE_TYPES,
-  layoutJourney,
-  mirrorForCanvas,
-  normalizeJourneyGraph,
-  normalizeNodeType,
-  type Data,
-} from '../model/graph.ts';
+import { SelectionPanel } from '../inspector/selection-panel.tsx';
+import { allIssues, hasErrors, validateJourney } from '../model/checks.ts';
+import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';
+import { JOURNEY_NODE_TYPES, layoutJourney, mirrorForCanvas, normalizeJourneyGraph } from '../model/graph.ts';
 import { launchSummary } from '../launch-summary.ts';
 import { JourneyLaunchPanel, launchBody, newLaunch } from '../panels/launch.tsx';
 import { JourneyPreviewPanel } from '../panels/preview.tsx';
@@ -55,12 +45,13 @@ import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
 import { JourneyValidationPanel, type Validation } from '../panels/validation.tsx';
 import { JourneyVersionsPanel, versionsIn, withVersion, type JourneyVersion } from '../panels/versions.tsx';
 import type { JourneyApi, JourneyFields, JourneyWorkflow } from '../requests.ts';
-import { journeyMenu, type MenuAction } from './menu.ts';
+import { journeyMenu } from './menu.ts';
 import { InspectStep, JourneyNodeCard } from './node-card.tsx';
+import { afterSave, type Panel } from './open-journey.ts';
 import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
 import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
-import { useDocument } from './use-document.ts';
 import { useFigures } from './use-figures.ts';
+import { useOpenJourney } from './use-open-journey.ts';
 import { useSenderTemplates } from './use-sender-templates.ts';
 
 export interface EditorProps {
@@ -86,8 +77,6 @@ export interface EditorProps {
   createBlank(): void;
 }
 
-type Panel = 'edit' | 'preview' | 'validate' | 'launch' | 'runs' | 'versions';
-
 /** One journey: its steps on a canvas, and beside it what is selected or asked for. */
 export function JourneyEditor(props: EditorProps) {
   const { api, journey, lists, senders, workflows, embedded, disabled, busy, run } = props;
@@ -96,12 +85,10 @@ export function JourneyEditor(props: EditorProps) {
   const { say, dir, lang } = speech;
   const tx = useJourneyCopy();
   const id = useId();
-  const doc = useDocument(journey, tx);
-  const { graph, selected, isDirty } = doc;
-  const [panel, setPanel] = useState<Panel>('edit');
+  const doc = useOpenJourney(journey, tx);
+  const { graph, selected, panel, showPanel, isDirty } = doc;
   const [validation, setValidation] = useState<Validation>({ ran: false, issues: [] });
   const [launchForm, setLaunchForm] = useState(newLaunch);
-  const [previewNodeId, setPreviewNodeId] = useState('');
   const [runId, setRunId] = useState('');
   const [finder, setFinder] = useState<'steps' | 'keys'>();
   const confirm = useConfirmDialog();
@@ -135,62 +122,25 @@ export function JourneyEditor(props: EditorProps) {
     props.templates,
   );
 
-  const node = graph.nodes.find((one) => one.id === selected.node);
-  const edge = graph.edges.find((one) => one.id === selected.edge);
-  const show = (what: GraphSelection) => {
-    doc.select(what);
-    if (what.node || what.edge) setPanel('edit');
-    if (what.node) setPreviewNodeId(what.node);
-  };
-  const { select } = doc;
-  const inspect = useCallback(
-    (step: string) => {
-      select({ node: step });
-      setPreviewNodeId(step);
-      setPanel('edit');
-    },
-    [select],
-  );
+  const apply = (edit: Edit | undefined) => void (edit && !isLocked && doc.apply(edit));
+  const removeSelected = () => apply(deleteSelected(graph, selected));
 
-  function apply(edit: edits.Edit | undefined) {
-    if (isLocked || !edit) return;
-    doc.apply(edit);
-    if (edit.node || edit.edge) setPanel('edit');
-  }
-  const patchData = (step: string) => (patch: Data, how?: { isDefault: boolean }) => {
-    if (isLocked) return;
-    const next = (now: typeof graph) => {
-      const data = { ...now.nodes.find((one) => one.id === step)?.data, ...patch };
-      for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
-      return edits.patchNode(now, step, { data });
-    };
-    if (how?.isDefault) doc.amend(next);
-    else doc.changeGraph(next, `${step} ${Object.keys(patch).join()}`);
-  };
-
-  const check = () => {
+  function check() {
     const issues = validateJourney(graph, tx, say);
     setValidation({ ran: false, issues });
     return issues;
-  };
-  const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
-
+  }
   const validate = () =>
     run('workflow-validate', async () => {
-      const issues = check();
-      setPanel('validate');
-      const found = platformIssues(await api.check(graph), lang);
-      // the platform says the same of a social journey once more
-      const others = hasSocialNodes(graph) && hasErrors(issues) ? [] : found;
-      setValidation({ ran: true, issues: [...issues, ...others] });
+      const ours = check();
+      showPanel('validate');
+      setValidation({ ran: true, issues: allIssues(graph, ours, await api.check(graph), lang) });
     });
 
   async function save(fields: JourneyFields = doc.fields) {
     await api.save(journey.id, fields);
     doc.saved(fields);
-    // the approval was of the steps as they were
-    const isOther = JSON.stringify(fields.graph) !== JSON.stringify(journey.graph);
-    onChanged({ ...journey, ...fields, ...(isOther && { status: 'draft' }) });
+    onChanged(afterSave(journey, fields));
   }
   const saveNow = (told: string, fields?: JourneyFields) =>
     run('workflow-save', async () => {
@@ -198,29 +148,30 @@ export function JourneyEditor(props: EditorProps) {
       onMessage(told);
     });
 
+  function refuse(): never {
+    showPanel('validate');
+    throw new Error(tx('workflow.validationBlocked'));
+  }
+
   const prepare = () =>
     run('workflow-prepare', async () => {
-      if (hasErrors(check())) {
-        setPanel('validate');
-        throw new Error(tx('workflow.validationBlocked'));
-      }
+      if (hasErrors(check())) refuse();
       await save();
       const approved = await api.approve(journey.id);
       doc.replace(approved);
       onChanged(approved);
       onPrepared?.(approved);
-      if (!embedded) setPanel('launch');
+      if (!embedded) showPanel('launch');
       onMessage(say('Workflow approved'));
     });
 
   const launch = () =>
     run('workflow-launch', async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
-      const issues = [...check(), ...platformIssues(await api.check(graph), lang)];
+      const issues = allIssues(graph, check(), await api.check(graph), lang);
       if (hasErrors(issues)) {
         setValidation({ ran: true, issues });
-        setPanel('validate');
-        throw new Error(tx('workflow.validationBlocked'));
+        refuse();
       }
       const body = launchBody(launchForm, graph);
       const reach = await api.reach(body.list_id, journey.entry_channel);
@@ -233,7 +184,7 @@ export function JourneyEditor(props: EditorProps) {
       const launched = await api.launch(journey, body);
       doc.replace(launched);
       onChanged(launched);
-      setPanel('runs');
+      showPanel('runs');
       onMessage(say('Workflow launched'));
       await readAgain();
     });
@@ -244,49 +195,24 @@ export function JourneyEditor(props: EditorProps) {
     requestAnimationFrame(() => canvas.current?.fit());
   };
   const restore = (version: JourneyVersion) => {
-    if (isLocked) return;
-    doc.changeGraph(() => normalizeJourneyGraph(version.graph, tx));
-    doc.select({});
-  };
-  const removeSelected = () => {
-    if (node) apply(edits.deleteNode(graph, node.id));
-    else if (edge) apply(edits.deleteEdge(graph, edge.id));
+    if (!isLocked) doc.apply({ graph: normalizeJourneyGraph(version.graph, tx) });
   };
 
-  /** Beside the selected step, and connected from it; else in the middle of what is seen. */
+  /** Where the owner points, else beside the selected step, else in the middle of what is seen. */
   function addStep(type: string, point?: GraphPoint, on = selected.node ?? '') {
-    const from = graph.nodes.find((one) => one.id === on);
     const middle = () => {
       const { left, top, width, height } = box.current!.querySelector('.graph')!.getBoundingClientRect();
       return canvas.current!.pointAt({ x: left + width / 3, y: top + height / 3 });
     };
-    const position = point
-      ? mirrorForCanvas(point, dir)
-      : from
-        ? freePlace(graph.nodes, { x: from.position.x + 380, y: from.position.y })
-        : mirrorForCanvas(middle(), dir);
-    apply(edits.addNode(graph, type, position, on, tx));
+    const beside = point ? undefined : placeBeside(graph, on);
+    apply(addNode(graph, type, beside ?? mirrorForCanvas(point ?? middle(), dir), on, tx));
   }
 
   function openMenuAt(what: GraphSelection, at: GraphPoint) {
     if (isLocked) return;
     const point = canvas.current?.pointAt(at);
-    function act(action: MenuAction) {
-      const [deed, type = ''] = action.split(':');
-      if (deed === 'add') addStep(type, point, what.node ?? '');
-      else if (deed === 'insert') apply(edits.insertNodeOnEdge(graph, what.edge!, type, tx));
-      else if (deed === 'duplicate') apply(edits.duplicateNode(graph, what.node!, tx));
-      else if (deed === 'delete-node') apply(edits.deleteNode(graph, what.node!));
-      else if (deed === 'delete-edge') apply(edits.deleteEdge(graph, what.edge!));
-      else {
-        const changes = { condition: { type: 'default' }, label: tx('workflow.edge.default') };
-        apply({ graph: edits.patchEdge(graph, what.edge!, changes), edge: what.edge });
-      }
-    }
-    const where = what.node ? 'node' : what.edge ? 'edge' : 'canvas';
-    const social = hasSocialNodes(graph);
-    const items = journeyMenu(where, { nodeTypes: JOURNEY_NODE_TYPES, social, tx, onAction: act });
-    openMenu(box.current!, items, { at });
+    const add = (type: string) => addStep(type, point, what.node ?? '');
+    openMenu(box.current!, journeyMenu(graph, what, { tx, apply, addStep: add }), { at });
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -344,8 +270,9 @@ export function JourneyEditor(props: EditorProps) {
     [drawn, tx, say, selected.edge],
   );
 
+  const isConnection = graph.edges.some(({ id: one }) => one === selected.edge);
   const panels: { id: Panel; label: string }[] = [
-    { id: 'edit', label: edge ? say('Connection') : say('Step') },
+    { id: 'edit', label: isConnection ? say('Connection') : say('Step') },
     { id: 'preview', label: say('Preview') },
     { id: 'validate', label: say('Check') },
     ...(embedded ? [] : [{ id: 'launch' as const, label: say('Launch') }]),
@@ -412,7 +339,7 @@ export function JourneyEditor(props: EditorProps) {
         </span>
       </header>
       <div className="journey-body">
-        <InspectStep value={inspect}>
+        <InspectStep value={doc.select}>
           <GraphCanvas
             ref={canvas}
             label={say('Steps of the workflow')}
@@ -420,14 +347,14 @@ export function JourneyEditor(props: EditorProps) {
             edges={canvasEdges}
             card={JourneyNodeCard}
             readOnly={isLocked}
-            onSelect={show}
+            onSelect={doc.select}
             onMoved={(step, point) => {
               const { x, y } = mirrorForCanvas(point, dir);
               doc.changeGraph((now) =>
-                edits.patchNode(now, step, { position: { x: Math.round(x), y: Math.round(y) } }),
+                patchNode(now, step, { position: { x: Math.round(x), y: Math.round(y) } }),
               );
             }}
-            onConnected={(source, target) => apply(edits.connect(graph, source, target))}
+            onConnected={(source, target) => apply(connect(graph, source, target))}
             onMenu={openMenuAt}
           >
             <ZoomBar>
@@ -456,7 +383,7 @@ export function JourneyEditor(props: EditorProps) {
             items={panels}
             current={panel}
             panelId={() => id}
-            onChange={(next) => setPanel(next)}
+            onChange={showPanel}
           />
           <div
             id={id}
@@ -465,76 +392,29 @@ export function JourneyEditor(props: EditorProps) {
             aria-label={panels.find((one) => one.id === panel)?.label}
           >
             {panel === 'edit' && (
-              <fieldset className="journey-lock" disabled={isLocked}>
-                {node ? (
-                  <JourneyNodeInspector
-                    key={node.id}
-                    api={api}
-                    node={node}
-                    simple={embedded}
-                    templates={templates}
-                    workflows={workflows.filter((one) => one.id !== journey.id)}
-                    patchNode={(patch, typing) =>
-                      doc.changeGraph(
-                        (now) => edits.patchNode(now, node.id, patch),
-                        typing && `${node.id} ${typing}`,
-                      )
-                    }
-                    patchNodeData={patchData(node.id)}
-                    deleteNode={removeSelected}
-                  />
-                ) : edge ? (
-                  <JourneyEdgeInspector
-                    key={edge.id}
-                    edge={edge}
-                    titles={edits.upstreamButtonTitles(graph, edge.source)}
-                    sourceType={normalizeNodeType(graph.nodes.find((one) => one.id === edge.source)?.type)}
-                    patchEdge={(patch, typing) =>
-                      doc.changeGraph(
-                        (now) => edits.patchEdge(now, edge.id, patch),
-                        typing && `${edge.id} ${typing}`,
-                      )
-                    }
-                    deleteEdge={removeSelected}
-                    insertNodeOnEdge={(on, type) => apply(edits.insertNodeOnEdge(graph, on, type, tx))}
-                  />
-                ) : (
-                  <p className="muted">{say('Select a step or a connection to change it.')}</p>
-                )}
-                <div className="journey-quick">
-                  <button
-                    type="button"
-                    onClick={() => apply(edits.quickEdit(graph, 'reply_branch', selected.node ?? '', tx))}
-                  >
-                    {say('Add a reply branch')}
-                  </button>
-                  <button
-                    type="button"
-                    onClick={() => apply(edits.quickEdit(graph, 'reminder', selected.node ?? '', tx))}
-                  >
-                    {say('Add a reminder')}
-                  </button>
-                  <button
-                    type="button"
-                    onClick={() => {
-                      check();
-                      arrange();
-                    }}
-                  >
-                    {say('Clean up')}
-                  </button>
-                </div>
-              </fieldset>
+              <SelectionPanel
+                {...{ api, doc, templates, isLocked, apply }}
+                simple={embedded}
+                workflows={workflows.filter((one) => one.id !== journey.id)}
+                cleanUp={() => {
+                  check();
+                  arrange();
+                }}
+              />
             )}
             {panel === 'preview' && (
-              <JourneyPreviewPanel {...{ graph, previewNodeId, setPreviewNodeId, templates }} />
+              <JourneyPreviewPanel
+                {...{ graph, templates }}
+                previewNodeId={doc.previewed}
+                setPreviewNodeId={doc.preview}
+              />
             )}
             {panel === 'validate' && (
               <JourneyValidationPanel
                 validation={validation}
                 isBusy={isLocked}
                 onValidate={validate}
-                onSelect={({ nodeId, edgeId }) => show(nodeId ? { node: nodeId } : { edge: edgeId })}
+                onSelect={({ nodeId, edgeId }) => doc.select(nodeId ? { node: nodeId } : { edge: edgeId })}
               />
             )}
             {panel === 'launch' && (
@@ -596,13 +476,4 @@ export function JourneyEditor(props: EditorProps) {
       {finder === 'keys' && <JourneyShortcuts onClose={() => setFinder(undefined)} />}
     </div>
   );
-}
-
-/** Under the steps that stand there already. */
-function freePlace(nodes: { position: GraphPoint }[], { x, y }: GraphPoint): GraphPoint {
-  const isTaken = (at: number) =>
-    nodes.some(({ position }) => Math.abs(position.x - x) < 300 && Math.abs(position.y - at) < 190);
-  let free = y;
-  while (isTaken(free)) free += 200;
-  return { x, y: free };
 }

@@ -1,49 +1,54 @@
 import type { MenuItem } from '../../../controls/floating-menu.ts';
 import type { Copy } from '../copy.ts';
+import {
+  deleteEdge,
+  deleteNode,
+  duplicateNode,
+  insertNodeOnEdge,
+  patchEdge,
+  type Edit,
+} from '../model/edits.ts';
+import { hasSocialNodes, JOURNEY_NODE_TYPES, type JourneyGraph } from '../model/graph.ts';
 
-export type MenuAction =
-  `add:${string}` | `insert:${string}` | 'duplicate' | 'delete-node' | 'default-edge' | 'delete-edge';
+interface Ways {
+  tx: Copy;
+  apply(edit: Edit | undefined): void;
+  /** Where the owner has clicked. */
+  addStep(type: string): void;
+}
 
-/** What can be done where the owner has clicked. */
+/** What can be done with the step or connection that was clicked, or on the empty canvas. */
 export function journeyMenu(
-  where: 'node' | 'edge' | 'canvas',
-  {
-    nodeTypes,
-    social,
-    tx,
-    onAction,
-  }: {
-    nodeTypes: readonly string[];
-    /** The journey is one on Instagram or Facebook. */
-    social: boolean;
-    tx: Copy;
-    onAction(action: MenuAction): void;
-  },
+  graph: JourneyGraph,
+  { node, edge }: Pick<Edit, 'node' | 'edge'>,
+  { tx, apply, addStep }: Ways,
 ): MenuItem[] {
-  const entry = (label: string, action: MenuAction, danger = false) => ({
-    ...{ label, danger },
-    run: () => onAction(action),
-  });
-  if (where === 'edge') {
-    const message = social ? 'social_message' : 'whatsapp_message';
+  if (edge) {
+    const message = hasSocialNodes(graph) ? 'social_message' : 'whatsapp_message';
+    const otherwise = { condition: { type: 'default' }, label: tx('workflow.edge.default') };
     return [
-      ...['wait_reply', message, 'condition', 'delay', 'tag'].map((type) =>
-        entry(tx('workflow.insertNode', { node: tx(`workflow.node.${type}`) }), `insert:${type}`),
-      ),
+      ...['wait_reply', message, 'condition', 'delay', 'tag'].map((type) => ({
+        label: tx('workflow.insertNode', { node: tx(`workflow.node.${type}`) }),
+        run: () => apply(insertNodeOnEdge(graph, edge, type, tx)),
+      })),
       'divider',
-      entry(tx('workflow.edge.makeDefault'), 'default-edge'),
-      entry(tx('workflow.deleteEdge'), 'delete-edge', true),
+      {
+        label: tx('workflow.edge.makeDefault'),
+        run: () => apply({ graph: patchEdge(graph, edge, otherwise), edge }),
+      },
+      { label: tx('workflow.deleteEdge'), danger: true, run: () => apply(deleteEdge(graph, edge)) },
     ];
   }
-  return [
-    { heading: tx('workflow.openCommands') },
-    ...nodeTypes.map((type) => entry(tx(`workflow.add.${type}`), `add:${type}`)),
-    ...(where === 'node'
-      ? [
-          'divider' as const,
-          entry(tx('workflow.duplicateNode'), 'duplicate'),
-          entry(tx('workflow.deleteNode'), 'delete-node', true),
-        ]
-      : []),
-  ];
+  const steps = JOURNEY_NODE_TYPES.map((type) => ({
+    label: tx(`workflow.add.${type}`),
+    run: () => addStep(type),
+  }));
+  const ofStep: MenuItem[] = node
+    ? [
+        'divider',
+        { label: tx('workflow.duplicateNode'), run: () => apply(duplicateNode(graph, node, tx)) },
+        { label: tx('workflow.deleteNode'), danger: true, run: () => apply(deleteNode(graph, node)) },
+      ]
+    : [];
+  return [{ heading: tx('workflow.openCommands') }, ...steps, ...ofStep];
 }

@@ -16,7 +16,7 @@ interface Props {
 }
 
 /** Opens the settings of a step. */
-export const InspectStep = createContext<(id: string) => void>(() => {});
+export const InspectStep = createContext<(what: { node: string }) => void>(() => {});
 
 const keepIn = (event: SyntheticEvent) => event.stopPropagation();
 
@@ -33,7 +33,7 @@ export function JourneyNodeCard({ id, data, isSelected }: Props) {
       isSelected={isSelected}
       flow="across"
       hasExit={workflowType !== 'end'}
-      onOpen={() => inspect(id)}
+      onOpen={() => inspect({ node: id })}
       className={`journey-card is-${health}`}
       style={{ '--step': data.accent } as object}
     >
@@ -52,7 +52,7 @@ export function JourneyNodeCard({ id, data, isSelected }: Props) {
           onDoubleClick={keepIn}
           onClick={(event) => {
             keepIn(event);
-            inspect(id);
+            inspect({ node: id });
           }}
         >
           {message.template ? <WhatsAppPreview embedded {...message} /> : <p dir="auto">{summary}</p>}

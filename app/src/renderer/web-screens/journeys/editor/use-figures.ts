@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useEvery, useRead } from '../../runtime/index.ts';
 import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
-import type { JourneyDocument } from './use-document.ts';
+import type { JourneyDocument } from './use-open-journey.ts';
 
 const NEXT_MS = 3000;
 const isUnderWay = ({ status }: { status: string }) => ['active', 'waiting', 'running'].includes(status);

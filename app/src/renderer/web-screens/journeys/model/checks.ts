@@ -94,6 +94,12 @@ function neverTaken({ type, data }: JourneyNode, ways: JourneyEdge[]): JourneyEd
   ];
 }
 
+export const hasErrors = (issues: JourneyIssue[]) => issues.some(({ severity }) => severity === 'error');
+
+/** What we have found and what the platform has, which says the same of a social journey once more. */
+export const allIssues = (graph: JourneyGraph, ours: JourneyIssue[], answer: unknown, lang: string) =>
+  hasSocialNodes(graph) && hasErrors(ours) ? ours : [...ours, ...platformIssues(answer, lang)];
+
 /** The platform writes some of its findings in two languages, with " / " between them. */
 export function platformIssues(answer: unknown, lang: string): JourneyIssue[] {
   const hasHebrew = (text: string) => /[א-ת]/.test(text);

@@ -9,6 +9,7 @@ import {
   newElementId,
   nodeDisplayLabel,
   normalizeNodeType,
+  type Data,
   type JourneyCondition,
   type JourneyEdge,
   type JourneyGraph,
@@ -59,6 +60,17 @@ export function addNode(graph: JourneyGraph, type: string, position: Point, from
   return { graph: { ...graph, nodes: [...graph.nodes, node], edges }, node: node.id };
 }
 
+/** To the right of a step, under those that stand there already. */
+export function placeBeside({ nodes }: JourneyGraph, id: string): Point | undefined {
+  const from = nodes.find((one) => one.id === id)?.position;
+  if (!from) return undefined;
+  const place = at(from, 380);
+  const isTaken = () =>
+    nodes.some(({ position: { x, y } }) => Math.abs(x - place.x) < 300 && Math.abs(y - place.y) < 190);
+  while (isTaken()) place.y += 200;
+  return place;
+}
+
 export function connect(graph: JourneyGraph, source: string, target: string): Edit | undefined {
   const from = graph.nodes.find(({ id }) => id === source);
   const isThere = graph.edges.some((edge) => edge.source === source && edge.target === target);
@@ -95,6 +107,14 @@ export const deleteEdge = (graph: JourneyGraph, id: string): Edit => ({
   graph: { ...graph, edges: graph.edges.filter((edge) => edge.id !== id) },
 });
 
+export function deleteSelected(
+  graph: JourneyGraph,
+  { node, edge }: Pick<Edit, 'node' | 'edge'>,
+): Edit | undefined {
+  if (graph.nodes.some(({ id }) => id === node)) return deleteNode(graph, node!);
+  return graph.edges.some(({ id }) => id === edge) ? deleteEdge(graph, edge!) : undefined;
+}
+
 /** The new step lies midway, and the first half keeps the condition. */
 export function insertNodeOnEdge(graph: JourneyGraph, id: string, type: string, tx: Copy): Edit | undefined {
   const edge = graph.edges.find((one) => one.id === id);
@@ -111,6 +131,13 @@ export const patchNode = (graph: JourneyGraph, id: string, patch: Partial<Journe
   ...graph,
   nodes: graph.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node)),
 });
+
+/** Of its settings only those that are named; one without a value goes. */
+export function patchNodeData(graph: JourneyGraph, id: string, patch: Data): JourneyGraph {
+  const data = { ...graph.nodes.find((node) => node.id === id)?.data, ...patch };
+  for (const key of Object.keys(patch)) if (patch[key] === undefined) delete data[key];
+  return patchNode(graph, id, { data });
+}
 
 export const patchEdge = (graph: JourneyGraph, id: string, patch: Partial<JourneyEdge>): JourneyGraph => ({
   ...graph,

@@ -1,13 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import { makeCopy } from '../copy.ts';
 import { speechOf } from '../../runtime/speech.ts';
-import { validateJourney, platformIssues } from './checks.ts';
+import { allIssues, platformIssues, validateJourney } from './checks.ts';
 import {
   addNode,
   changeType,
   duplicateNode,
   insertNodeOnEdge,
   patchNode,
+  placeBeside,
   quickEdit,
   upstreamButtonTitles,
 } from './edits.ts';
@@ -183,6 +184,15 @@ describe('the check', () => {
     expect(platformIssues(answer, 'en').map(({ message }) => message)).toEqual(['No sender', 'Only English']);
     expect(platformIssues(answer, 'he').map(({ message }) => message)).toEqual(['חסר שולח', 'Only English']);
   });
+
+  test('what the platform repeats of a social journey isn’t told twice', () => {
+    const count = (type: string) => {
+      const graph = graphOf([step('m', type, { body: '', buttons: [] })]);
+      const ours = validateJourney(graph, tx, say);
+      return allIssues(graph, ours, { errors: ['Empty'] }, 'en').length - ours.length;
+    };
+    expect([count('social_message'), count('whatsapp_message')]).toEqual([0, 1]);
+  });
 });
 
 describe('editing', () => {
@@ -196,6 +206,13 @@ describe('editing', () => {
     expect(edit.graph.edges.at(-1)).toMatchObject({ source: 'b', target: edit.node, condition: {} });
     const branch = addNode(edit.graph, 'tag', { x: 0, y: 0 }, edit.node!, tx);
     expect(branch.graph.edges.at(-1)!.condition).toEqual({ weight: 1 });
+    const beside = placeBeside(graph, 'a')!;
+    const next = addNode(graph, 'tag', beside, 'a', tx).graph;
+    expect([beside, placeBeside(next, 'a'), placeBeside(graph, '')]).toEqual([
+      { x: 380, y: 0 },
+      { x: 380, y: 200 },
+      undefined,
+    ]);
   });
 
   test('an inserted step leaves the condition to the first half', () => {

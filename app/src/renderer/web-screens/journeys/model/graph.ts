@@ -315,5 +315,5 @@ export const mirrorForCanvas = ({ x, y }: Point, dir = 'ltr'): Point =>
 
 export const cloneJourneyGraph = (graph: JourneyGraph): JourneyGraph => structuredClone(graph);
 
-const sameJourneyGraph = (one: JourneyGraph, other: JourneyGraph): boolean =>
+export const sameJourneyGraph = (one: JourneyGraph, other: JourneyGraph): boolean =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges]);

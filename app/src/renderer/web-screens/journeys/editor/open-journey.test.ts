@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { speechOf } from '../../runtime/speech.ts';
+import { makeCopy } from '../copy.ts';
+import { addNode, patchNode } from '../model/edits.ts';
+import type { JourneyGraph } from '../model/graph.ts';
+import { readJourney } from '../requests.ts';
+import {
+  afterSave,
+  amendGraph,
+  applyEdit,
+  changeGraph,
+  changePage,
+  isEdited,
+  keepSaved,
+  openJourney,
+  redo,
+  select,
+  undo,
+  type OpenJourney,
+} from './open-journey.ts';
+
+const tx = makeCopy(speechOf('en'));
+const step = (id: string) => ({ id, type: 'delay', label: id, position: { x: 0, y: 0 }, data: {} });
+const journey = readJourney({
+  ...{ id: 'j', name: 'Menu', status: 'approved', graph: { nodes: [step('a'), step('b')], edges: [] } },
+});
+const opened = openJourney(journey, tx);
+
+const rename = (now: OpenJourney, name: string) => changePage(now, (page) => ({ ...page, name }), 'name');
+const label = (now: OpenJourney, text: string) =>
+  changeGraph(now, (graph) => patchNode(graph, 'a', { label: text }), 'a label');
+const count = (graph: JourneyGraph) => ({ ...graph, analytics: { entered: 1 } });
+const fieldsOf = ({ edits, settings }: OpenJourney) => ({ ...edits.present, settings });
+
+test('the letters typed in one field are one step back, until something else is done', () => {
+  let now = ['M', 'Me', 'Men'].reduce(rename, opened);
+  now = label(now, 'First');
+  now = rename(now, 'Lunch');
+  const names = [undo(now), undo(undo(now)), undo(undo(undo(now)))].map(({ edits }) => edits.present.name);
+  expect(names).toEqual(['Men', 'Men', 'Menu']);
+  const back = undo(now);
+  expect(undo(rename(back, 'Dinner')).edits.present.name).toBe('Men');
+  expect(redo(back).edits.present.name).toBe('Lunch');
+  expect(redo(rename(back, 'Dinner')).edits.present.name).toBe('Dinner');
+});
+
+test.each<[string, OpenJourney, boolean]>([
+  [
+    'opened with something to repair',
+    openJourney({ ...journey, graph: { ...journey.graph, nodes: [] } }, tx),
+    false,
+  ],
+  ['changed', rename(opened, 'Lunch'), true],
+  ['changed to what it was', changePage(opened, (page) => page), false],
+  ['changed and taken back', undo(rename(opened, 'Lunch')), false],
+  ['given new counters', amendGraph(opened, count), false],
+  ['changed, then given new counters', amendGraph(rename(opened, 'Lunch'), count), true],
+  ['saved', keepSaved(rename(opened, 'Lunch'), fieldsOf(opened)), false],
+  ['saved and taken back', undo(keepSaved(rename(opened, 'Lunch'), fieldsOf(opened))), true],
+])('a journey that is %s: does it hold something unsaved?', (_, now, is) => {
+  expect(isEdited(now)).toBe(is);
+});
+
+test('an approval outlasts a new name and new counters, and no new step', () => {
+  const statusOf = (now: OpenJourney) => afterSave(journey, fieldsOf(now)).status;
+  const longer = applyEdit(opened, addNode(opened.edits.present.graph, 'tag', { x: 0, y: 0 }, 'b', tx));
+  expect([rename(amendGraph(opened, count), 'Lunch'), longer].map(statusOf)).toEqual(['approved', 'draft']);
+  expect(longer.selected.node).toBe(longer.edits.present.graph.nodes[2]!.id);
+});
+
+test('what is selected is shown beside the canvas; nothing selected leaves the panel alone', () => {
+  const looking = { ...opened, panel: 'runs' as const };
+  const shown = [{ node: 'b' }, { edge: 'a-b' }, {}].map((what) => select(looking, what));
+  expect(shown.map(({ panel, previewed }) => [panel, previewed])).toEqual([
+    ['edit', 'b'],
+    ['edit', ''],
+    ['runs', ''],
+  ]);
+});

@@ -1,0 +1,35 @@
+// What undo and redo go back to, for an editor whose work is one value that is never changed in place.
+
+export interface EditHistory<Work> {
+  /** Oldest first. */
+  past: Work[];
+  present: Work;
+  /** What was undone, the last of it first. */
+  future: Work[];
+}
+
+const MOST_STEPS = 80;
+
+export const startHistory = <Work>(present: Work): EditHistory<Work> => ({ past: [], present, future: [] });
+
+/** `continues` makes it one step with the edit before it, as the letters typed in one field are. */
+export function addEdit<Work>(
+  { past, present }: EditHistory<Work>,
+  next: Work,
+  continues = false,
+): EditHistory<Work> {
+  const before = continues && past.length ? past : [...past, present].slice(-MOST_STEPS);
+  return { past: before, present: next, future: [] };
+}
+
+export function undoEdit<Work>(history: EditHistory<Work>): EditHistory<Work> {
+  const { past, present, future } = history;
+  if (!past.length) return history;
+  return { past: past.slice(0, -1), present: past.at(-1)!, future: [present, ...future] };
+}
+
+export function redoEdit<Work>(history: EditHistory<Work>): EditHistory<Work> {
+  const { past, present, future } = history;
+  if (!future.length) return history;
+  return { past: [...past, present], present: future[0]!, future: future.slice(1) };
+}
