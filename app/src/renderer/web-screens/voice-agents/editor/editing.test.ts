@@ -1,9 +1,19 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
-import type { VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
+import type { VoiceAgentProfile, VoiceFlowDocument, VoiceFlowStep } from '../records.ts';
+import {
+  editFlow,
+  followList,
+  isEdited,
+  needsCheck,
+  openAgent,
+  redo,
+  undo,
+  type AgentDraft,
+} from './agent-draft.ts';
 import { arrangeFlow } from './arrange-flow.ts';
 import { changeWords, flowChanges } from './flow-changes.ts';
-import { stepFlowHistory, type FlowHistory } from './flow-history.ts';
+import { afterPublishing, shownFirst } from './releases.ts';
 import { changeKind, connectSteps, deleteStep, newStep } from './step-edits.ts';
 
 const { say } = speechOf('en');
@@ -24,20 +34,67 @@ const orders = flow(
   step('end', [], { kind: 'end' }),
 );
 
-test('80 edits can be undone; an edit that changes nothing keeps what can be redone', () => {
-  const named = (name: string) => ({ ...orders, name });
-  let history: FlowHistory = { past: [], present: orders, future: [] };
-  for (let edit = 1; edit <= 81; edit++) history = stepFlowHistory(history, named(`${edit}`));
-  for (let at = 0; at < 90; at++) history = stepFlowHistory(history, 'undo');
-  expect([history.present.name, history.future.length]).toEqual(['1', 80]);
+const profile: VoiceAgentProfile = {
+  ...{
+    id: 'agent',
+    business_id: 'b',
+    name: 'Orders',
+    version: 3,
+    enabled: true,
+    draft: orders,
+    published_id: '',
+  },
+};
+const opened = openAgent(profile);
+const named = (name: string) => ({ ...orders, name });
 
-  expect(stepFlowHistory(history, structuredClone(history.present))).toBe(history);
-  history = stepFlowHistory(history, 'redo');
-  expect([history.present.name, history.past.length, history.future.length]).toEqual(['2', 1, 79]);
-  history = stepFlowHistory(history, (now) => ({ ...now, name: `${now.name}b` }));
-  expect([history.present.name, history.future]).toEqual(['2b', []]);
-  const typed = stepFlowHistory(history, named('2bc'), true);
-  expect([stepFlowHistory(typed, 'undo').present.name, typed.past.length]).toEqual(['2', 2]);
+test('80 edits can be undone; an edit that changes nothing keeps what can be redone', () => {
+  let now = opened;
+  for (let edit = 1; edit <= 81; edit++) now = editFlow(now, named(`${edit}`));
+  for (let at = 0; at < 90; at++) now = undo(now);
+  expect([now.flow.present.name, now.flow.future.length]).toEqual(['1', 80]);
+
+  expect(editFlow(now, structuredClone(now.flow.present))).toBe(now);
+  now = redo(now);
+  expect([now.flow.present.name, now.flow.past.length, now.flow.future.length]).toEqual(['2', 1, 79]);
+  now = editFlow(now, (flow) => ({ ...flow, name: `${flow.name}b` }));
+  expect([now.flow.present.name, now.flow.future]).toEqual(['2b', []]);
+  const typed = editFlow(now, named('2bc'), true);
+  expect([undo(typed).flow.present.name, typed.flow.past.length]).toEqual(['2', 2]);
+});
+
+const edited = editFlow(opened, named('Mine'));
+const paused = { ...opened, enabled: false };
+
+test.each<[string, AgentDraft, isEdited: boolean, needsCheck: boolean]>([
+  ['as it was opened', opened, false, true],
+  ['edited', edited, true, true],
+  ['edited back', editFlow(edited, structuredClone(orders)), false, true],
+  ['only paused, which no check may hold up', paused, true, false],
+  ['paused with a new flow', { ...edited, enabled: false }, true, true],
+])('an agent that is %s: is it edited, and is its flow checked before it is saved?', (_, now, ...told) => {
+  expect([isEdited(now), needsCheck(now)]).toEqual(told);
+});
+
+const theirs = { ...profile, version: 4, draft: named('Theirs') };
+
+test.each<[string, AgentDraft, VoiceAgentProfile, name: string, version: number]>([
+  ['an older one', opened, { ...theirs, version: 2 }, 'Orders', 3],
+  ['a newer one', opened, theirs, 'Theirs', 4],
+  ['a newer one, and something is edited', edited, theirs, 'Mine', 3],
+  ['what was saved and never answered', edited, { ...theirs, draft: named('Mine') }, 'Mine', 4],
+])('the list holds %s: what is open then', (_, before, listed, name, version) => {
+  const now = followList(before, listed);
+  expect([now.flow.present.name, now.profile.version]).toEqual([name, version]);
+});
+
+test('what callers hear is compared with the draft, and a new revision is first in the list', () => {
+  const [newest, live] = ['r2', 'r1'].map((id) => ({ id, created_at: '' }));
+  const all = [newest!, live!];
+  const first = ['r1', 'gone', ''].map((published_id) => shownFirst(all, { ...profile, published_id })?.id);
+  expect([...first, shownFirst([], profile)]).toEqual(['r1', 'r2', 'r2', undefined]);
+  const now = afterPublishing({ all }, { ...profile, published_id: 'r3' });
+  expect([now.all.map(({ id }) => id), now.shown!.document]).toEqual([['r3', 'r2', 'r1'], orders]);
 });
 
 test('steps are arranged below the one that first leads to them, ends and lost steps last', () => {

@@ -1,16 +1,7 @@
-import {
-  useEffect,
-  useEffectEvent,
-  useId,
-  useImperativeHandle,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type Ref,
-} from 'react';
+import { useEffect, useId, useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react';
+import { keyName } from '../../../../shared/shortcut-keys.ts';
 import { asList, asRecord } from '../../../screens/host/index.ts';
 import {
-  formatCount,
   Icon,
   Own,
   Popover,
@@ -41,16 +32,17 @@ import {
   type VoiceFlowStep,
 } from '../records.ts';
 import type { SimulationRun } from '../simulation.ts';
-import { arrangeFlow } from './arrange-flow.ts';
+import { needsCheck } from './agent-draft.ts';
 import { AuthorChat, useAuthorChat } from './author-chat.tsx';
-import { FlowCanvas, middleOf } from './flow-canvas.tsx';
+import { FlowBench, type Side } from './flow-bench.tsx';
+import { middleOf } from './flow-canvas.tsx';
 import { FlowDiagnostics } from './flow-diagnostics.tsx';
-import { useFlowHistory } from './flow-history.ts';
 import { useFlowTask } from './flow-task.ts';
 import { ReleasePanel } from './release-panel.tsx';
-import { flows, type FlowValidationReport, type RevisionRow, type VoiceFlowRevision } from './routes.ts';
-import { newStep } from './step-edits.ts';
+import { afterPublishing, shownFirst, type Releases } from './releases.ts';
+import { flows, type FlowValidationReport } from './routes.ts';
 import { StepInspector } from './step-inspector.tsx';
+import { useAgentDraft } from './use-agent-draft.ts';
 
 export interface FlowEditorHandle {
   /** Whether anything in it is stored nowhere. */
@@ -68,23 +60,21 @@ interface Props {
 }
 
 type Tab = 'flow' | 'settings' | 'connections' | 'service' | 'leads' | 'history' | 'phone' | 'revisions';
-type Side = 'author' | 'step' | 'test';
 
 /** The width under which the side panel lies over the canvas. */
 const NARROW = 701;
 
 /** One voice agent: its draft, what was saved of it, and what callers hear. */
 export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, ref }: Props) {
-  const { say, lang } = useI18n();
+  const { say } = useI18n();
   const confirmDialog = useConfirmDialog();
   const isWide = useWideScreen(NARROW);
   const panelId = useId();
   const box = useRef<HTMLDivElement>(null);
   const canvas = useRef<GraphView>(null);
 
-  const [profile, setProfile] = useState(initial);
-  const { doc, setDoc, undo, redo, canUndo, canRedo, endTyping } = useFlowHistory(profile.draft);
-  const [enabled, setEnabled] = useState(profile.enabled);
+  const agent = useAgentDraft(initial);
+  const { profile, doc, setDoc, enabled, dirty, canUndo, canRedo } = agent;
   const { task, busy, error, forgetError, notice, setNotice } = useFlowTask();
   useFocusBack(busy, box);
   /** Where the keys for undo are heard. */
@@ -96,39 +86,29 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
 
   const [tab, setTab] = useState<Tab>('flow');
   const [selected, setSelected] = useState(doc.start);
-  const [side, setSide] = useState<Side>('author');
-  const [isSideOpen, setSideOpen] = useState(isWide);
+  const [side, setSide] = useState<Side>({ mode: 'author', isOpen: isWide });
   const [checked, setChecked] = useState<{ doc: VoiceFlowDocument; report: FlowValidationReport }>();
-  const [revisions, setRevisions] = useState<RevisionRow[]>([]);
-  const [revision, setRevision] = useState<VoiceFlowRevision>();
-  const [activity, setActivity] = useState<Record<string, unknown>>();
-  const [inspected, setInspected] = useState<unknown>();
+  const [releases, setReleases] = useState<Releases>({ all: [] });
+  /** With the conversation that is looked at. */
+  const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
   const [dialog, setDialog] = useState<'call' | 'template'>();
   const chat = useAuthorChat();
 
   // --- what is stored nowhere ---
-  const dirty = !isSameFlow(doc, profile.draft) || enabled !== profile.enabled;
   const [isTabDirty, setTabDirty] = useState(false);
   const isAnyDirty = dirty || isTabDirty;
   useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '');
   useImperativeHandle(ref, () => ({ isDirty: () => isAnyDirty }), [isAnyDirty]);
 
-  function takeProfile(answer: VoiceAgentProfile) {
-    setProfile(answer);
-    setDoc(answer.draft);
-    setEnabled(answer.enabled);
+  const { followList } = agent;
+  useEffect(() => {
+    if (!busy) followList(initial);
+  }, [initial, busy, followList]);
+  function take(answer: VoiceAgentProfile) {
+    agent.takeAnswer(answer);
     onSaved(answer);
   }
-  // somebody has changed it elsewhere, or a save's answer was lost, and nothing here would be lost
-  const followList = useEffectEvent(() => {
-    const isHeld = enabled === initial.enabled && isSameFlow(doc, initial.draft);
-    if (initial.version <= profile.version || (dirty && !isHeld) || busy) return;
-    setProfile(initial);
-    setDoc(initial.draft);
-    setEnabled(initial.enabled);
-  });
-  useEffect(() => followList(), [initial.version]);
 
   // --- tabs and the side panel ---
   const tabs: { id: Tab; label: string }[] = [
@@ -161,10 +141,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     }
     return mayGo;
   }
-  function openSide(next: Side) {
-    setSide(next);
-    setSideOpen(true);
-  }
+  const openSide = (mode: Side['mode']) => setSide({ mode, isOpen: true });
   function inspectStep(id: string) {
     setSelected(id);
     openSide('step');
@@ -174,10 +151,6 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     if (!step) return;
     inspectStep(step.id);
     requestAnimationFrame(() => canvas.current?.centerOn(middleOf(step)));
-  }
-  function arrange() {
-    setDoc(arrangeFlow);
-    requestAnimationFrame(() => canvas.current?.fit());
   }
   async function askInChat(text: string) {
     if (!(await goTo('flow'))) return;
@@ -194,32 +167,28 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   }
   const save = () =>
     task(async () => {
-      if (!(await isValid())) return;
-      takeProfile(await flows.save(profile, doc, enabled));
+      if (needsCheck(agent.now) && !(await isValid())) return;
+      take(await flows.save(profile, doc, enabled));
       setNotice(say('Draft saved'));
     });
   const review = () =>
     task(async () => {
       const all = await flows.revisions(profile);
-      const first = all.find(({ id }) => id === profile.published_id) ?? all[0];
-      const shown = first && (await flows.revision(profile, first.id));
-      setRevisions(all);
-      setRevision(shown);
+      const first = shownFirst(all, profile);
+      setReleases({ all, shown: first && (await flows.revision(profile, first.id)) });
       await goTo('revisions');
     });
   const publish = () =>
     task(async () => {
       if (!(await isValid())) return;
       const published = await flows.publish(profile);
-      takeProfile(published);
+      take(published);
+      setReleases((now) => afterPublishing(now, published));
       setNotice(say('Published for new calls. Active calls keep their revision.'));
-      const now = { id: published.published_id, created_at: new Date().toISOString() };
-      setRevisions((all) => [now, ...all.filter(({ id }) => id !== now.id)]);
-      setRevision({ ...now, document: published.draft });
     });
   const restore = (id: string) =>
     task(async () => {
-      takeProfile(await flows.restore(profile, id));
+      take(await flows.restore(profile, id));
       chat.setProposal(undefined);
       setNotice(say('Revision restored to draft. It is not published yet.'));
     });
@@ -230,44 +199,34 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     });
   const openActivity = () =>
     task(async () => {
-      const fresh = await flows.activity(profile);
-      if (!(await goTo('history'))) return;
-      setActivity(fresh);
-      setInspected(undefined);
+      const data = await flows.activity(profile);
+      if (await goTo('history')) setActivity({ data });
     });
   const setRequestStatus = (request: { id: string; work_version?: number }, status: string) =>
     task(async () => {
       const answer = await flows.setRequestStatus(profile, request, status);
-      const requests = asList(activity?.requests).map((one) =>
+      const data = activity?.data ?? {};
+      const requests = asList(data.requests).map((one) =>
         asRecord(one).id === request.id ? { ...asRecord(one), ...answer } : one,
       );
-      setActivity({ ...activity, requests });
+      setActivity({ ...activity, data: { ...data, requests } });
     });
-
-  function addStep() {
-    const step = newStep(doc, say('New step'));
-    setDoc({ ...doc, nodes: [...doc.nodes, step] });
-    leadTo(step);
-  }
 
   /** Only here: the screen stays in the window, and would change a flow that nobody sees. */
   function onKeyDown(event: KeyboardEvent) {
     const target = event.target as HTMLElement;
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-    // the letters are others on a Hebrew keyboard, and only then the place of the key counts
-    const isZ = /^[a-z]$/i.test(event.key) ? /^z$/i.test(event.key) : event.code === 'KeyZ';
+    const isZ = keyName(event.nativeEvent) === 'Z';
     const isTyping = target.matches(
       'input:not([type=checkbox], [type=range]), textarea, select, [contenteditable=true]',
     );
     if (!isCommand || !isZ || isTyping || busy || target.closest('dialog')) return;
     event.preventDefault();
     event.stopPropagation();
-    if (event.shiftKey) redo();
-    else undo();
+    if (event.shiftKey) agent.redo();
+    else agent.undo();
   }
 
-  const steps = formatCount(doc.nodes.length, lang);
-  const topics = formatCount(doc.topics.length, lang);
   const active = simulation && isSameFlow(doc, simulation.document) ? simulation.state.node : undefined;
   const about = [
     say('Draft {0}', [profile.version]),
@@ -282,7 +241,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       data-record={profile.id}
       aria-busy={busy}
       onKeyDown={onKeyDown}
-      onBlur={endTyping}
+      onBlur={agent.endTyping}
     >
       <header className="voice-toolbar">
         <div>
@@ -366,128 +325,43 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       >
         <fieldset className="voice-lock" disabled={busy}>
           {tab === 'flow' && (
-            <div className={`voice-bench ${isSideOpen ? 'has-side' : ''} ${isWide ? '' : 'is-narrow'}`}>
-              <div className="voice-bench-tools">
-                <span className="muted">
-                  {doc.topics.length === 1
-                    ? say('{0} steps · 1 global topic', [steps])
-                    : say('{0} steps · {1} global topics', [steps, topics])}
-                </span>
-                <button
-                  type="button"
-                  className="ghost"
-                  aria-label={say('Undo')}
-                  data-tip={say('Undo · Ctrl Z')}
-                  disabled={!canUndo}
-                  onClick={undo}
-                >
-                  <Icon name="undo" turns />
-                </button>
-                <button
-                  type="button"
-                  className="ghost"
-                  aria-label={say('Redo')}
-                  data-tip={say('Redo · Ctrl Shift Z')}
-                  disabled={!canRedo}
-                  onClick={redo}
-                >
-                  <Icon name="redo" turns />
-                </button>
-                <button type="button" className="ghost" onClick={arrange}>
-                  {say('Arrange flow')}
-                </button>
-                <button type="button" className="ghost" onClick={() => task(isValid)}>
-                  {say('Validate flow')}
-                </button>
-                <button type="button" onClick={addStep}>
-                  <Icon name="plus" /> {say('Step')}
-                </button>
-                {!isSideOpen && (
-                  <button type="button" onClick={() => setSideOpen(true)}>
-                    {say('Open editor')}
-                  </button>
-                )}
-              </div>
-              <FlowCanvas
-                ref={canvas}
-                document={doc}
-                disabled={busy}
-                selected={selected}
-                active={active}
-                onSelect={inspectStep}
-                onChange={setDoc}
-                onTopicSelect={() => void goTo('settings')}
-              />
-              {isSideOpen && (
-                <aside className="voice-side" aria-label={say('Editor')}>
-                  <div className="voice-side-head">
-                    <TabList<Side>
-                      label={say('Editor')}
-                      items={[
-                        { id: 'author', label: say('Build by chat') },
-                        { id: 'step', label: say('Edit step') },
-                        { id: 'test', label: say('Simulator') },
-                      ]}
-                      current={side}
-                      onChange={setSide}
-                    />
-                    <button
-                      type="button"
-                      className="ghost tiny-btn"
-                      aria-label={say('Close panel')}
-                      data-tip={say('Close panel')}
-                      onClick={() => setSideOpen(false)}
-                    >
-                      <Icon name="close" size={14} />
-                    </button>
-                  </div>
-                  <div className="voice-side-body">
-                    {side === 'author' && (
-                      <AuthorChat
-                        chat={chat}
-                        profile={profile}
-                        doc={doc}
-                        dirty={dirty}
-                        busy={busy}
-                        task={task}
-                        onPreview={(proposed) => {
-                          setDoc(proposed);
-                          setSelected(proposed.start);
-                          focusCanvas();
-                        }}
-                      />
-                    )}
-                    {side === 'step' && (
-                      <StepInspector
-                        document={doc}
-                        selected={selected}
-                        onChange={setDoc}
-                        onSelect={setSelected}
-                      />
-                    )}
-                    {side === 'test' && (
-                      <Simulator
-                        doc={doc}
-                        dirty={dirty}
-                        enabled={enabled}
-                        busy={busy}
-                        task={task}
-                        run={simulation}
-                        setRun={setSimulation}
-                        onStart={simulate}
-                      />
-                    )}
-                  </div>
-                </aside>
+            <FlowBench
+              {...{ agent, canvas, busy, isWide, selected, active, side }}
+              onSelect={inspectStep}
+              onAdded={leadTo}
+              onTopicSelect={() => void goTo('settings')}
+              onValidate={() => void task(isValid)}
+              onSide={setSide}
+            >
+              {side.mode === 'author' && (
+                <AuthorChat
+                  {...{ chat, profile, doc, dirty, busy, task }}
+                  onPreview={(proposed) => {
+                    setDoc(proposed);
+                    setSelected(proposed.start);
+                    focusCanvas();
+                  }}
+                />
               )}
-            </div>
+              {side.mode === 'step' && (
+                <StepInspector document={doc} selected={selected} onChange={setDoc} onSelect={setSelected} />
+              )}
+              {side.mode === 'test' && (
+                <Simulator
+                  {...{ doc, dirty, enabled, busy, task }}
+                  run={simulation}
+                  setRun={setSimulation}
+                  onStart={simulate}
+                />
+              )}
+            </FlowBench>
           )}
           {tab === 'settings' && (
             <>
               <Switch
                 label={say('Agent enabled — disable and save to stop active calls too')}
                 checked={enabled}
-                onChange={setEnabled}
+                onChange={agent.setEnabled}
               />
               <FlowSettingsPanel doc={doc} setDoc={setDoc} />
             </>
@@ -526,11 +400,16 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           )}
           {tab === 'history' && (
             <ActivityView
-              data={activity}
-              run={inspected}
-              onInspect={(id) => void task(async () => setInspected(await flows.run(id)))}
+              data={activity?.data}
+              run={activity?.run}
+              onInspect={(id) =>
+                void task(async () => {
+                  const run = await flows.run(id);
+                  setActivity((now) => now && { ...now, run });
+                })
+              }
               onStatus={setRequestStatus}
-              onClose={() => setInspected(undefined)}
+              onClose={() => setActivity((now) => now && { data: now.data })}
             />
           )}
           {tab === 'phone' && (
@@ -547,12 +426,17 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           )}
           {tab === 'revisions' && (
             <ReleasePanel
-              revisions={revisions}
-              selected={revision}
+              revisions={releases.all}
+              selected={releases.shown}
               profile={profile}
               doc={doc}
               dirty={dirty}
-              onChoose={(id) => void task(async () => setRevision(await flows.revision(profile, id)))}
+              onChoose={(id) =>
+                void task(async () => {
+                  const shown = await flows.revision(profile, id);
+                  setReleases((now) => ({ ...now, shown }));
+                })
+              }
               onRestore={restore}
               onPublish={publish}
             />

@@ -1,0 +1,22 @@
+// The published revisions, and the one that the draft is compared with.
+import type { VoiceAgentProfile } from '../records.ts';
+import type { RevisionRow, VoiceFlowRevision } from './routes.ts';
+
+export interface Releases {
+  /** Newest first. */
+  all: RevisionRow[];
+  shown?: VoiceFlowRevision;
+}
+
+/** What callers hear now, else the newest. */
+export const shownFirst = (all: RevisionRow[], { published_id }: VoiceAgentProfile) =>
+  all.find(({ id }) => id === published_id) ?? all[0];
+
+export function afterPublishing(
+  { all }: Releases,
+  { published_id: id, draft }: VoiceAgentProfile,
+  now = new Date(),
+): Releases {
+  const made = { id, created_at: now.toISOString() };
+  return { all: [made, ...all.filter((one) => one.id !== id)], shown: { ...made, document: draft } };
+}

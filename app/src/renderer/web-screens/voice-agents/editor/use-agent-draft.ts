@@ -1,0 +1,39 @@
+import { useMemo, useRef, useState } from 'react';
+import type { SetFlow } from '../panel-props.ts';
+import type { VoiceAgentProfile } from '../records.ts';
+import { editFlow, followList, isEdited, openAgent, redo, takeAnswer, undo } from './agent-draft.ts';
+
+const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
+
+/** Everything that changes the flow goes through `setDoc`. */
+export function useAgentDraft(initial: VoiceAgentProfile) {
+  const [now, setNow] = useState(() => openAgent(initial));
+  // the letters typed in one field, until it is left, are one step: else a sentence would push out all that came before
+  const typedIn = useRef<Element>(undefined);
+  const actions = useMemo(() => {
+    const endTyping = () => void (typedIn.current = undefined);
+    const setDoc: SetFlow = (next) => {
+      const field = document.activeElement?.matches(TYPED) ? document.activeElement : undefined;
+      const continues = !!field && field === typedIn.current;
+      typedIn.current = field;
+      setNow((was) => editFlow(was, next, continues));
+    };
+    const go = (step: typeof undo) => () => {
+      endTyping();
+      setNow(step);
+    };
+    return {
+      ...{ setDoc, endTyping, undo: go(undo), redo: go(redo) },
+      setEnabled: (enabled: boolean) => setNow((was) => ({ ...was, enabled })),
+      takeAnswer: (answer: VoiceAgentProfile) => setNow((was) => takeAnswer(was, answer)),
+      followList: (listed: VoiceAgentProfile) => setNow((was) => followList(was, listed)),
+    };
+  }, []);
+  const { profile, flow, enabled } = now;
+  return {
+    ...actions,
+    ...{ now, profile, enabled, doc: flow.present, dirty: isEdited(now) },
+    canUndo: flow.past.length > 0,
+    canRedo: flow.future.length > 0,
+  };
+}
