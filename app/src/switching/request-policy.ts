@@ -1,4 +1,5 @@
-// The one decision on what the captured application may send, for every layer of the barrier.
+// What may leave the captured page, for every layer of the barrier: the rules of `core/seal-rules.ts`, after what only
+// the app knows of a request, such as whether its body could be read.
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 
 export interface SealRules {

@@ -238,6 +238,25 @@ const ACTIONS = new Set('set take untake steal claim'.split(' '));
 export const isWriteAction = (value: string) =>
   urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
 
+/** What changes something by the name of a parameter, whatever stands behind it: "delete=5", "SavedSearchSave=Speichern". */
+const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save'.split(' '));
+/** These name columns and forms too, such as "update_time=2024" and "create=1": only with a button's label they act. */
+const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
+const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
+/** On a button beside a search they say nothing. */
+const PLAIN_LABEL = /^(?:submit|commit|apply|reset)$/;
+const isLabel = (value: string) => /^[\p{Lu}\p{Lo}]/u.test(value);
+
+/** A form that is sent by GET puts the pressed button's name and label in the address, as in "?name=all&save=Save". */
+export function isWriteParameter(name: string, value: string): boolean {
+  const words = urlWords(name);
+  if (!value || /^(?:0|no|off|false)$/i.test(value) || /^(?:is|has)$/.test(words[0] ?? '')) return false;
+  if (words.some((word) => ACTING_NAMES.has(word))) return true;
+  const last = words.at(-1) ?? '';
+  if (BUTTON_NAMES.has(last)) return isLabel(value);
+  return ANY_BUTTON.test(last) && urlWords(value).some((word) => isWriteWord(word) && !PLAIN_LABEL.test(word));
+}
+
 const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;
 
 /** Changes something by its very shape, also when it ends like a file. */

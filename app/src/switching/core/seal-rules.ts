@@ -9,9 +9,10 @@ import {
   isDownload,
   isUnsafeUrl,
   isWriteAction,
+  isWriteParameter,
   isWriteWord,
 } from './safety.ts';
-import { isIdSegment } from './url-identity.ts';
+import { asRead, isIdSegment } from './url-identity.ts';
 
 export interface SealRequest {
   method?: string;
@@ -37,6 +38,7 @@ const READS = ['GET', 'HEAD', 'OPTIONS', 'TRACE'];
 const SERVER_PAGE = /\.(?:aspx|ashx|asmx|svc|php|jsp|do|action|cgi|json|xml)$/i;
 const ACTION = /[?&;](?:action|op|cmd|do|mode|task|act|operation|_?method)=([^&#]+)/gi;
 const MARKER = 'QVE2SW';
+const ANYWHERE = 'https://relative.invalid/';
 
 const refused = (reason: string): RequestDecision => ({ allow: false, reason, contract: true });
 const read = (reason = 'read'): RequestDecision => ({ allow: true, reason, contract: false });
@@ -50,7 +52,7 @@ function decoded(text: string): string {
 }
 
 function partsOf(address: string) {
-  const url = parseUrl(address, 'https://relative.invalid/');
+  const url = parseUrl(address, ANYWHERE);
   if (!url) return { path: address.split('?')[0] ?? '', query: '' };
   return { path: decoded(url.pathname), query: decoded(url.search) };
 }
@@ -103,6 +105,9 @@ export function requestGuard(
     return refused(`get-action-path:${last.slice(0, 40)}`);
   for (const [, value = ''] of query.matchAll(ACTION)) {
     if (isWriteAction(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
+  }
+  for (const [name, value] of parseUrl(asRead(url), ANYWHERE)?.searchParams ?? []) {
+    if (isWriteParameter(name, value)) return refused(`get-action-param:${name.slice(0, 40)}`);
   }
   const isUnsafe = [url, path].some(isActingUrl) || (isUnsafeUrl(url) && !isDownload(url));
   if (isUnsafe && !hasOtherScheme(url)) return { allow: false, reason: 'unsafe-url', contract: false };
