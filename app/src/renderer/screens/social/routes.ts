@@ -2,6 +2,7 @@
 import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { serverMs } from '../../shared/platform-time.ts';
+import { qv2 } from '../../shared/qv2.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
 import {
@@ -273,6 +274,13 @@ export const hubCalls = (ctx: ScreenContext) => ({
       () => ctx.api('POST', path, { item_id: item, ...plan }),
       async () => (await detailOf(ctx, item)).posts.find(isPlannedAs(plan)),
     );
+  },
+  /** What earlier tries have left on the calendar, though their answers were lost. */
+  async plannedBefore(item: string, tries: readonly Plan[]) {
+    const { posts } = await detailOf(ctx, item);
+    const found = posts.find((post) => tries.some((plan) => isPlannedAs(plan)(post)));
+    if (found) await qv2.settleWrite('/api/content/slots');
+    return found;
   },
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),

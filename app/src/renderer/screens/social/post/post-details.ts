@@ -13,7 +13,7 @@ import { numberText } from '../number-text.ts';
 import { isOpen, type PostDetails } from '../post-records.ts';
 import { postTime } from '../post-time.ts';
 import { postErrorText } from '../rules/post-text.ts';
-import { problemLine } from '../schedule/fixing.ts';
+import { problemLine } from '../schedule/problems.ts';
 import { named, t } from '../words.ts';
 
 const METRICS = ['views', 'likes', 'comments', 'shares'] as const;

@@ -1,6 +1,6 @@
 // A new post that is being written. It waits for the owner while the screen is left; only the window's end would lose it.
 import { holdWork, releaseWork, type UnsavedWork } from '../../../shared/unsaved-work.ts';
-import { draftTitle, type Draft } from './rules.ts';
+import { draftTitle, type Draft } from './draft.ts';
 
 const begun = new Map<string, { draft: Draft; work: UnsavedWork }>();
 

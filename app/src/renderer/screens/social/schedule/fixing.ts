@@ -1,47 +1,43 @@
-// What the platform found wrong with a post, and the fixes: some change the post, others make a new version of its file.
-import { busyButton } from '../../../controls/busy-button.ts';
-import { iconEl } from '../../../look/icons.ts';
-import { h, type Child, type ScreenContext } from '../../host/index.ts';
-import { failureText, problemText } from '../../kits/social/index.ts';
+// The fixes that the platform offers for a post: some change the post, others make a new version of its file, which the
+// owner then approves.
+import type { ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import type { PostProblem } from '../post-records.ts';
 import type { ItemDetail } from '../records.ts';
-import { named, t } from '../words.ts';
+import { t } from '../words.ts';
 
-const MEDIA_FIXES = ['compress', 'trim', 'convert', 'fit'];
+const OF_THE_POST = ['format', 'caption', 'slides'];
+const OF_ITS_FILE = ['compress', 'trim', 'convert', 'fit'];
 const FIRST_LOOK_MS = 2500;
 const LOOK_MS = 3000;
 
 interface Ways {
   item(): ItemDetail['item'] | undefined;
   load(): Promise<ItemDetail | undefined>;
-  setFormat(format: string): void;
+  chooseFormat(format: string): void;
   /** Leads to the item's text or its slides. */
   edit(tab: 'copy' | 'comments'): void;
-  /** The next submit checks again. */
-  forgetCheck(): void;
+  /** The version that was made is the one that goes out now. */
+  approved(): void;
   sayTrouble(text: string): void;
-  paint(): void;
+  changed(): void;
 }
 
-export const problemLine = (problem: PostProblem, ...more: Child[]) =>
-  h(
-    'li.hub-problem',
-    { class: problem.isBlocking && 'blocking' },
-    iconEl('warning', 15),
-    h('span', problemText(problem)),
-    more,
-  );
+export type Fixing = ReturnType<typeof fixing>;
 
 export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
-  let version: { id: string; number: number; isReady: boolean } | undefined;
-  let isAsking = false;
+  const state = {
+    isAsking: false,
+    version: undefined as { id: string; number: number; isReady: boolean } | undefined,
+  };
+  const begin = ctx.newest();
   let stopLooking = () => {};
 
   function end() {
+    begin(); // an answer may still be on its way, for an item that was left
     stopLooking();
-    version = undefined;
-    isAsking = false;
+    Object.assign(state, { isAsking: false, version: undefined });
   }
   function fail(text: string) {
     end();
@@ -51,81 +47,57 @@ export function fixing(ctx: ScreenContext, hub: Hub, ways: Ways) {
   async function fix({ fix: way, params }: PostProblem) {
     const item = ways.item();
     ways.sayTrouble('');
-    if (way === 'format') return ways.setFormat(String(params.format || 'post'));
+    if (way === 'format') return ways.chooseFormat(String(params.format || 'post'));
     if (way === 'caption' || way === 'slides') return ways.edit(way === 'caption' ? 'copy' : 'comments');
     const from = String(params.version_id || item?.approvedVersion || item?.currentVersion || '');
     if (!item || !from) return;
-    isAsking = true;
-    ways.paint();
+    state.isAsking = true;
+    ways.changed();
+    const isWanted = begin();
     try {
-      const { id, number, state } = await hub.calls.fixVersion(item.id, from, way, params);
-      version = { id, number, isReady: state === 'ready' };
-      if (!version.isReady) stopLooking = ctx.later(FIRST_LOOK_MS, look);
+      const { id, number, state: made } = await hub.calls.fixVersion(item.id, from, way, params);
+      if (!isWanted()) return;
+      state.version = { id, number, isReady: made === 'ready' };
+      if (!state.version.isReady) stopLooking = ctx.later(FIRST_LOOK_MS, look);
     } catch (failure) {
-      return fail(failureText(failure, t('genericError')));
+      return isWanted() && fail(failureText(failure, t('genericError')));
     }
-    isAsking = false;
-    ways.paint();
+    state.isAsking = false;
+    ways.changed();
   }
 
   async function look() {
     const detail = await ways.load();
-    const made = detail?.versions.find(({ id }) => id === version?.id);
-    if (!version || ctx.signal.aborted) return;
+    const made = detail?.versions.find(({ id }) => id === state.version?.id);
+    if (!state.version || ctx.signal.aborted) return;
     if (made?.state === 'failed') return fail(t('sched.fixFailed', { e: made.error }));
-    if (made?.state === 'ready') version = { id: made.id, number: made.number, isReady: true };
+    if (made?.state === 'ready') state.version = { id: made.id, number: made.number, isReady: true };
     else stopLooking = ctx.later(LOOK_MS, look);
-    ways.paint();
+    ways.changed();
   }
 
   async function approve() {
     const item = ways.item();
-    if (!item || !version) return;
+    if (!item || !state.version) return;
     try {
-      await hub.calls.approve(item.id, version.id);
+      await hub.calls.approve(item.id, state.version.id);
     } catch (failure) {
       return ways.sayTrouble(failureText(failure, t('genericError')));
     }
     end();
-    ways.forgetCheck();
+    ways.approved();
     await ways.load();
-    ways.paint();
+    ways.changed();
   }
 
-  const fixName = ({ fix: way, params }: PostProblem) =>
-    named('sched.fix', way, way, { f: named('formats', String(params.format || 'post')) });
-
   return {
+    /** For reading. */
+    state,
     /** A version that is being made, or waits for its approval, comes first. */
-    isUnderWay: () => isAsking || !!version,
+    isUnderWay: () => state.isAsking || !!state.version,
+    isOffered: ({ fix: way }: PostProblem) => [...OF_THE_POST, ...OF_ITS_FILE].includes(way),
+    fix,
+    approve,
     end,
-    /** Any change of it is drawn. */
-    facts: () => [isAsking, version],
-    paint(problems: readonly PostProblem[]): Child {
-      const isBusy = isAsking || !!version;
-      return [
-        problems.length > 0 && [
-          h('h3', t('sched.problems')),
-          h(
-            'ul.hub-problem-list',
-            problems.map((problem) => {
-              const isOurs =
-                MEDIA_FIXES.includes(problem.fix) || ['format', 'caption', 'slides'].includes(problem.fix);
-              const way = isOurs && busyButton('', fixName(problem), () => fix(problem));
-              if (way) way.disabled = isBusy;
-              return problemLine(problem, way);
-            }),
-          ),
-          !isBusy &&
-            problems.some(({ isBlocking }) => isBlocking) &&
-            h('p', h('strong', t('sched.blocking'))),
-        ],
-        (isAsking || (version && !version.isReady)) && h('p', { role: 'status' }, t('sched.fixing')),
-        version?.isReady && [
-          h('p', { role: 'status' }, t('sched.fixedReady', { n: version.number })),
-          busyButton('primary', t('sched.approveFixed', { n: version.number }), approve),
-        ],
-      ];
-    },
   };
 }

@@ -5,7 +5,7 @@ import { uploadVersion } from '../../kits/social/index.ts';
 import { readOutcome } from '../records.ts';
 import type { HubCalls } from '../routes.ts';
 import { t } from '../words.ts';
-import { CAPTION_MAX, draftKind, draftTitle, type Draft } from './rules.ts';
+import { CAPTION_MAX, draftKind, draftTitle, type Draft } from './draft.ts';
 
 const WAITS = 60;
 const WAIT_MS = 2000;

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ScreenContext } from '../../host/index.ts';
 import type { HubCalls } from '../routes.ts';
 import { makePost, nothingMade } from './new-post.ts';
-import { draftKind, draftTitle, draftTrouble, withFiles } from './rules.ts';
+import { draftKind, draftTitle, draftTrouble, withFiles } from './draft.ts';
 
 const { upload } = vi.hoisted(() => ({ upload: vi.fn() }));
 vi.mock('../../kits/social/index.ts', async (load) => ({ ...(await load<object>()), uploadVersion: upload }));

@@ -11,7 +11,7 @@ import { failureText, networkIds, networkLabel } from '../../kits/social/index.t
 import { isOver } from '../calendar/times.ts';
 import type { Hub } from '../hub.ts';
 import { dayText, postTime } from '../post-time.ts';
-import { USUAL_NETWORKS } from '../schedule/rules.ts';
+import { USUAL_NETWORKS } from '../schedule/where-it-goes.ts';
 import {
   defaultStartDate,
   orderedPick,

@@ -1,10 +1,8 @@
-// What can be said of a post before the platform is asked.
-import { mediaKind, networkIds } from '../../kits/social/index.ts';
-import { networkAllows, type Catalog } from '../limits/catalog.ts';
-import type { Item, Kind } from '../records.ts';
+// The text and the files of a new post: what they make, what it is called, and why they can't be posted.
+import { mediaKind } from '../../kits/social/index.ts';
+import type { Kind } from '../records.ts';
 import { t } from '../words.ts';
 
-export const USUAL_NETWORKS = ['instagram', 'tiktok', 'youtube', 'facebook', 'linkedin'];
 const MOST_FILES = 20;
 export const CAPTION_MAX = 2200;
 const TITLE_MAX = 80;
@@ -42,17 +40,3 @@ export function withFiles(before: readonly File[], picked: readonly File[]): Fil
   if (picked.some(isVideo)) return [picked[0]!];
   return [...before.filter((file) => !isVideo(file)), ...picked].slice(0, MOST_FILES);
 }
-
-/** Networks that take this kind of content, the item's own first. While the kind isn't known, all of them. */
-export function offeredNetworks(
-  catalog: Catalog | undefined,
-  kind: Kind | undefined,
-  named: readonly (readonly string[])[],
-): string[] {
-  const all = [...new Set([...named.flat(), ...USUAL_NETWORKS])].filter((id) => networkIds.includes(id));
-  return kind ? all.filter((id) => networkAllows(catalog, id, kind)) : all;
-}
-
-/** A check holds for just this content on this network. */
-export const versionsKey = (item: Item | undefined) =>
-  [item?.approvedVersion, item?.currentVersion, item?.slides.join(',')].join('|');

@@ -1,0 +1,267 @@
+// One post on its way to the calendar, apart from the sheet that shows it. A press of "Schedule" first makes a new post,
+// then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
+import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import { isOver, quarterAfter } from '../calendar/times.ts';
+import type { Hub, ScheduleRequest } from '../hub.ts';
+import { loadLimits, type Catalog } from '../limits/catalog.ts';
+import { isOpen, type PostProblem } from '../post-records.ts';
+import type { ItemDetail } from '../records.ts';
+import type { Plan } from '../routes.ts';
+import { t } from '../words.ts';
+import { begunPost, keepPost } from './begun-post.ts';
+import { draftKind, draftTitle, draftTrouble, withFiles, type Draft } from './draft.ts';
+import { fixing } from './fixing.ts';
+import { BadFile, makePost, nothingMade } from './new-post.ts';
+import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
+
+const HOUR = 3_600_000;
+const NOTHING: Draft = { text: '', files: [] };
+
+interface Ways {
+  /** Something that is shown has changed. */
+  changed(): void;
+  /** Leads to the item's text or its slides. */
+  edit(tab: 'copy' | 'comments'): void;
+}
+
+export type Planning = ReturnType<typeof planning>;
+
+export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest, ways: Ways) {
+  const { calls } = hub;
+  const { slot } = request;
+  /** Where a new post waits for the owner while the screen is left. */
+  const shelf = slot || request.item ? '' : `${ctx.owner}|${ctx.business}`;
+  const state = {
+    /** Empty for a new post. */
+    item: slot?.item || request.item || '',
+    draft: begunPost(shelf) ?? NOTHING,
+    wish: {
+      network: slot?.platform || request.platform || '',
+      account: slot?.account ?? '',
+      format: slot?.format ?? '',
+    },
+    /** The instant itself: a clock can show one time twice, and an untouched post must not move. */
+    at: (slot?.at || request.at || quarterAfter(Date.now() + HOUR)) as number | undefined,
+    phase: '' as '' | 'creating' | 'checking' | 'saving',
+    progress: '',
+    trouble: '',
+  };
+  let catalog: Catalog | undefined;
+  let detail: ItemDetail | undefined;
+  let isRead = false;
+  let checked: { key: string; problems: PostProblem[] } | undefined;
+  /** Where it goes, from the press on: nothing that is read meanwhile sends it elsewhere. */
+  let pressed: Place | undefined;
+  let made = nothingMade();
+  /** The title of an item that was made here and isn't planned yet. */
+  let onBoard = '';
+  let isApprovedLater = false;
+  /** These plans may have arrived although their answers did not. */
+  let unsure: Plan[] = [];
+
+  const item = () =>
+    detail?.item.id === state.item ? detail.item : hub.state.items.find(({ id }) => id === state.item);
+  const kind = () => (state.item ? item()?.kind : draftKind(state.draft.files));
+  const isWritten = () => !state.item && (!!state.draft.text.trim() || state.draft.files.length > 0);
+  const where = () =>
+    pressed ??
+    whereItGoes(state.wish, { kind: kind(), platforms: item()?.platforms ?? [], slot, catalog }, hub);
+
+  /** Another text for any other content of the item. */
+  function versions() {
+    const { approvedVersion, currentVersion, slides } = item() ?? {};
+    return JSON.stringify([approvedVersion, currentVersion, slides]);
+  }
+  /** A check holds for just this content on this network. */
+  const checkKey = () => [state.item, where().network, where().format, versions()].join('|');
+  /** Nothing until it was checked as it is now. */
+  const problems = () => (checked?.key === checkKey() ? checked.problems : undefined);
+
+  const chooseFormat = (format: string) => change({ wish: { ...state.wish, format } });
+  const fixes = fixing(ctx, hub, {
+    item,
+    load,
+    chooseFormat,
+    edit: ways.edit,
+    approved() {
+      checked = undefined;
+      isApprovedLater = false;
+    },
+    sayTrouble: (trouble) => change({ trouble }),
+    changed,
+  });
+
+  const mayBeSent = () =>
+    (!slot || isOpen(slot)) &&
+    !state.phase &&
+    !!where().network &&
+    !problems()?.some(({ isBlocking }) => isBlocking) &&
+    !fixes.isUnderWay() &&
+    (state.item ? !!kind() || isRead : isWritten());
+
+  function keep(draft?: Draft) {
+    if (shelf) keepPost(shelf, draft);
+  }
+  function changed() {
+    if (ctx.signal.aborted) return;
+    keep(isWritten() ? state.draft : undefined);
+    ways.changed();
+  }
+  function change(next: Partial<typeof state>) {
+    Object.assign(state, next);
+    changed();
+  }
+
+  async function load() {
+    const wanted = state.item;
+    const answer = wanted ? await calls.item(wanted).catch(() => undefined) : undefined;
+    if (!wanted || wanted !== state.item) return undefined;
+    isRead = true;
+    if (answer) detail = answer;
+    changed();
+    return answer;
+  }
+
+  /** Answers what there is to say of the planned post, and nothing when it isn't planned. */
+  async function send(): Promise<string> {
+    if (!mayBeSent()) return '';
+    change({ trouble: '' });
+    const { at } = state;
+    if (at === undefined) return stop(t('sched.noTime'));
+    if (isOver(at)) return stop(t('sched.past'));
+    if (!where().isAccountChosen) return stop(t('sched.pickAccount'));
+    const refusal = state.item ? '' : draftTrouble(state.draft);
+    if (refusal) return stop(refusal);
+
+    pressed = where();
+    try {
+      if (!state.item) await make();
+      if (!problems() && (await check()).length) return stop();
+      if (isOver(at)) return stop(t('sched.past')); // files take their time
+      change({ phase: 'saving' });
+      const { network, account, format } = where();
+      await plan({
+        scheduled_at: new Date(at).toISOString(),
+        account_id: account,
+        platform: network,
+        format,
+      });
+    } catch (failure) {
+      return stop(failure instanceof BadFile ? failure.message : failureText(failure, t('genericError')));
+    }
+    state.phase = onBoard = '';
+    if (isApprovedLater) return t('sched.compose.stillProcessing');
+    return t(slot ? 'sched.saved' : 'sched.done');
+  }
+
+  function stop(trouble = ''): '' {
+    pressed = undefined;
+    if (hub.ctx.signal.aborted) {
+      if (isWritten() && !made.item) keep(state.draft);
+      sayOnBoard();
+    }
+    change({ phase: '', progress: '', trouble });
+    return '';
+  }
+
+  /** From then on it is a post like any other, and the sheet shows its item. */
+  async function make() {
+    const draft = { ...state.draft, text: state.draft.text.trim() };
+    change({ phase: 'creating', progress: t('sched.compose.creating') });
+    const place = { platform: where().network, business: hub.pickedBusiness() };
+    const say = (progress: string) => change({ progress });
+    isApprovedLater = !(await makePost(made, draft, place, { ctx, calls, say }));
+    onBoard = draftTitle(draft);
+    Object.assign(state, { item: made.item, draft: NOTHING, progress: '' });
+    made = nothingMade();
+    await load();
+    void hub.reloadLists();
+  }
+
+  async function check() {
+    change({ phase: 'checking' });
+    const key = checkKey();
+    const { network, format } = where();
+    const found = await calls.checkPost(state.item, network, format).catch((failure: unknown) => {
+      // a platform without a check refuses an impossible post when it is planned
+      if ([404, 405].includes(readFailure(failure).status)) return [];
+      throw failure;
+    });
+    checked = { key, problems: found };
+    return found;
+  }
+
+  async function plan(wanted: Plan) {
+    if (slot) return calls.changePost(slot.id, wanted);
+    const earlier = unsure.length > 0 && (await calls.plannedBefore(state.item, unsure));
+    if (earlier) return calls.changePost(earlier.id, wanted);
+    try {
+      await calls.planPost(state.item, wanted);
+    } catch (failure) {
+      const { status } = readFailure(failure);
+      if (!(status >= 400 && status < 500)) unsure.push(wanted);
+      throw failure;
+    }
+  }
+
+  function sayOnBoard() {
+    const n = made.item ? draftTitle(state.draft) : onBoard;
+    if (n) hub.ctx.toast(t('sched.onBoard', { n }));
+  }
+
+  return {
+    /** For reading. */
+    state,
+    item,
+    kind,
+    where,
+    versions,
+    problems,
+    fixes,
+    mayBeSent,
+    isWritten,
+    /** Reads what is posted, and what the networks take. */
+    async start() {
+      void load();
+      catalog = await loadLimits(calls.limits);
+      changed();
+    },
+
+    chooseItem(id: string) {
+      fixes.end();
+      detail = checked = undefined;
+      isRead = isApprovedLater = false;
+      unsure = [];
+      change({ item: id, trouble: '' });
+      void load();
+    },
+    write: (text: string) => change({ draft: { ...state.draft, text } }),
+    addFiles(picked: readonly File[]) {
+      if (!picked.length || state.phase) return;
+      change({ draft: { ...state.draft, files: withFiles(state.draft.files, picked) }, trouble: '' });
+    },
+    removeFile(file: File) {
+      const files = state.draft.files.filter((one) => one !== file);
+      change({ draft: { ...state.draft, files }, trouble: '' });
+    },
+    chooseNetwork: (network: string) => change({ wish: onNetwork(network, state.wish, slot) }),
+    chooseAccount: (account: string) =>
+      change({ wish: { ...state.wish, network: where().network, account } }),
+    chooseFormat,
+    chooseTime: (at: number | undefined) => change({ at, trouble: '' }),
+    send,
+
+    /** The sheet was closed, and what was only written is dropped. */
+    close() {
+      keep();
+      sayOnBoard();
+      if (made.item) void hub.reloadLists();
+    },
+    /** The owner has left the screen. What was pressed goes on, and what was only written waits. */
+    leave() {
+      if (state.phase || made.item) keep();
+      if (!state.phase) sayOnBoard();
+    },
+  };
+}
