@@ -145,6 +145,7 @@ async function buildAnew(buildFolder, { withTests }) {
         main: join(source, 'start-app.ts'),
         ...(withTests && {
           'driven-app': join(root, 'tests', 'support', 'driven-app.ts'),
+          'empty-window': join(root, 'tests', 'support', 'empty-window.ts'),
           'practice-platform': join(root, 'practice-platform', 'main.ts'),
         }),
       },

@@ -1,4 +1,5 @@
-// Start, memory and bridge, beside a bare window of the same browser.
+// Start, memory and bridge, beside a bare window of the same browser and an empty page in our own.
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { measureBareWindow, settling } from '../support/bare-window.ts';
@@ -18,6 +19,7 @@ export async function measure(): Promise<Figure[]> {
 
   async function measureOnce() {
     const bare = await measureBareWindow(computer);
+    const empty = await plainStart.measure(platform, computer, join(plainStart.build, 'empty-window.mjs'));
     const { firstView, memory } = await plainStart.measure(platform, computer);
     const answerAtOnce = platform.answer('* /api/{path*}', { delay: slowAnswer });
     const { firstView: slowView } = await plainStart.measure(platform, computer);
@@ -32,6 +34,7 @@ export async function measure(): Promise<Figure[]> {
     const [call, slowCall] = [median(calls), share(0.95, calls)];
     return {
       barePaint: bare.firstPaint,
+      emptyView: empty.firstView,
       bareMemory: bare.memory,
       firstView,
       slowView,
@@ -55,7 +58,12 @@ export async function measure(): Promise<Figure[]> {
       name: 'start to the first usable view',
       unit: 'ms',
       value: of('firstView'),
-      // the aim is 1.9; four fifths of the time are the browser starting itself, the window's page and the view
+      ...times(1.3, of('emptyView')), // the rest is the browser starting itself, the window's page and the view
+    },
+    {
+      name: 'the same shell with an empty page',
+      unit: 'ms',
+      value: of('emptyView'),
       ...times(2.2, of('barePaint')),
     },
     {

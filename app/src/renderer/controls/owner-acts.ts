@@ -10,7 +10,7 @@ export function followActs<Act>(first: Act, carriedOut: (act: Act, call: Call) =
     const act = resumed ?? latest;
     function resume() {
       resumed = act; // the caller goes on before the next task
-      setTimeout(() => (resumed = undefined));
+      void scheduler.postTask(() => (resumed = undefined), { priority: 'user-blocking' });
     }
     call.answer.then(() => {
       resume();
