@@ -24,7 +24,8 @@ await shell.app.ready();
 
 shell.partition(ownPartition).serve(ownOrigin, async (request) => {
   const { pathname } = new URL(request.url);
-  if (!pathname.startsWith('/painted-')) return new Response(content, { headers: { 'content-type': 'text/html' } });
+  if (!pathname.startsWith('/painted-'))
+    return new Response(content, { headers: { 'content-type': 'text/html' } });
   await fetch(`${process.env['QV_DESKTOP_PLATFORM']}/api/agents${pathname}`);
   return new Response();
 });
