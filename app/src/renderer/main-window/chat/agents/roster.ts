@@ -19,7 +19,8 @@ const reloadEvery = 30_000;
 
 const besideReads: (() => Promise<unknown>)[] = [];
 let reload: number | undefined;
-const begunRuns = new Set<string>();
+/** By conversation, until they settle. */
+const begunRuns = new Map<string, string>();
 /** Loads overlap, and an earlier one may end later. */
 const loads = { begun: 0, shown: 0 };
 
@@ -29,12 +30,15 @@ export function startRoster() {
   // the end of the account ends the page, and the timer with it
   whenSignedIn(() => (reload ??= window.setInterval(loadQuietly, reloadEvery)), { wait: false });
   // also of a conversation that isn't open: its agent begins to work, and ceases to
-  qv2.onRunPhase(({ runId }) => {
-    if (!runId || begunRuns.has(runId)) return;
-    begunRuns.add(runId);
+  qv2.onRunPhase(({ conversationId, runId }) => {
+    if (!runId || begunRuns.get(conversationId) === runId) return;
+    begunRuns.set(conversationId, runId);
     loadQuietly();
   });
-  qv2.onRunSettled(loadQuietly);
+  qv2.onRunSettled(({ conversationId }) => {
+    begunRuns.delete(conversationId);
+    loadQuietly();
+  });
   startUnreadAgents(renderSidebar);
   startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
   readWithRoster(loadSidebarLayout);
