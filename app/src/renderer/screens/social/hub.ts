@@ -217,6 +217,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     },
     /** The accounts that posts can go out on, of one network or all. */
     accounts: (network = '') => connected().filter(({ platform }) => !network || platform === network),
+    /** Until then nobody sees where a post would go. */
+    areAccountsRead: () => !!(state.accounts || state.accountsTrouble),
     /**
      * Where posts go unless the owner chooses: the network's first account. While it must be reconnected there is
      * none, since the next one may be another brand's.

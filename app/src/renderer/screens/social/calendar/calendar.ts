@@ -213,7 +213,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     // the account belongs to the network that is left
     const account = platform === slot.platform ? slot.account : hub.usualAccount(platform);
     const elsewhere = platform !== slot.platform && { platform, account_id: account };
-    if (elsewhere && !hub.isAccountChosen(platform, account)) {
+    if (elsewhere && !(hub.areAccountsRead() && hub.isAccountChosen(platform, account))) {
       paint();
       return void hub.openSheet('schedule', { slot: { ...slot, at, platform, account, format: '' } });
     }

@@ -96,6 +96,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     (!slot || isOpen(slot)) &&
     !state.phase &&
     !!where().network &&
+    hub.areAccountsRead() &&
     !problems()?.some(({ isBlocking }) => isBlocking) &&
     !fixes.isUnderWay() &&
     (state.item ? !!kind() || isRead : isWritten());

@@ -117,7 +117,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const own = hub.accounts(network.value);
     whenOther.accounts([network.value, own], () => {
       const chosen = isOtherNetwork ? '' : account.value;
-      const usual = hub.usualAccount(network.value);
+      const isGone = !!chosen && !own.some(({ id }) => id === chosen);
+      const usual = isGone ? '' : hub.usualAccount(network.value); // the next one may be another brand's
       fill(
         account,
         !usual && h('option', { value: '' }, t(own.length ? 'series.pickAccount' : 'series.firstAccount')),
@@ -129,7 +130,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
           ),
         ),
       );
-      account.value = own.some(({ id }) => id === chosen) ? chosen : usual;
+      account.value = isGone ? '' : chosen || usual;
     });
 
     timeName.textContent = t('series.time', { z: hub.zone() });
@@ -140,7 +141,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
         ? t('series.preview', { n, from: dateText(dates[0]!), to: dateText(dates.at(-1)!) })
         : '';
     submit.textContent = t('series.submit', { n });
-    submit.disabled = isSending || !n || isTooLong;
+    submit.disabled = isSending || !n || isTooLong || !hub.areAccountsRead();
   }
 
   /** Its date; and the time too where the clocks skip the one that was chosen. */
