@@ -38,9 +38,11 @@ const newState = () => ({
   } satisfies Texts as Texts,
   references: [] as Reference[],
   isUploading: false,
+  /** How many changes of them are on their way: what the owner sees isn't yet what a video would be made from. */
+  referencesChanging: 0,
   isGenerating: false,
   /** A price that is being asked for holds the button; one that can't be had doesn't. */
-  quote: { state: 'none' } as { state: 'none' | 'asked' | 'unknown' } | { state: 'known'; quote: Quote },
+  quote: { state: 'asked' } as { state: 'asked' | 'unknown' } | { state: 'known'; quote: Quote },
   credits: undefined as Credits | undefined,
   creditsFailure: undefined as unknown,
   /** In cents: the pack whose checkout is being opened. */
@@ -53,6 +55,8 @@ const newState = () => ({
   publisher: undefined as Publisher | undefined,
   error: '',
 });
+
+const addressesOf = (references: Reference[]) => references.map(({ url }) => url).join('\n');
 
 export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
   const routes = videoRoutes(ctx);
@@ -81,13 +85,13 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   const missing = () => (isAdmin ? 0 : missingCents(quoted(), state.credits?.spendableCents ?? 0));
 
   function canGenerate(): boolean {
-    const { choices, meta, texts, isUploading, quote } = state;
+    const { choices, meta, texts, referencesChanging, quote } = state;
     const model = modelOf(meta, choices);
     const isAvatar = model.provider === 'heygen';
     return (
       model.isSelectable &&
       hasText(texts, choices) &&
-      !isUploading &&
+      !referencesChanging &&
       (!isAvatar || (!!choices.avatarId && !!choices.voiceId)) &&
       quote.state !== 'asked' &&
       !missing()
@@ -122,7 +126,8 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       Object.assign(state, { meta, hasModels: true });
       askQuote();
     } catch {
-      paint(); // the built-in model stays
+      if (!state.hasModels) state.quote = { state: 'unknown' }; // the built-in model stays
+      paint();
     }
   }
 
@@ -199,20 +204,24 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   }
 
   async function generate() {
-    if (state.isGenerating || !canGenerate()) return;
+    if (state.isGenerating) return;
+    if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
+    if (!canGenerate()) return;
     // as priced: what the owner changes meanwhile is for the next one
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
-    if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
+    const { references } = state;
     const isAvatar = modelOf(state.meta, choices).provider === 'heygen';
     state.isGenerating = true;
     say('');
     await loadReferences().catch(() => {}); // those on screen then hold
-    const types = state.references.map(({ type }) => type);
+    const types = references.map(({ type }) => type);
     const lacksPicture = !isAvatar && types.includes('audio') && !types.includes('image');
+    const areOthers = !isAvatar && addressesOf(references) !== addressesOf(state.references);
     try {
-      if (lacksPicture) state.error = t('w:videoStudio.err.needImageForVoice');
+      if (areOthers) state.error = t('cr_vd_refs_changed');
+      else if (lacksPicture) state.error = t('w:videoStudio.err.needImageForVoice');
       else {
-        const { job, credits } = await routes.generate(choices, texts, state.references);
+        const { job, credits } = await routes.generate(choices, texts, references);
         if (job) state.jobs = [job, ...(state.jobs ?? [])];
         if (credits) {
           const { packs = [], offers = [] } = state.credits ?? {};
@@ -249,6 +258,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   }
 
   async function changeReferences(change: () => Promise<Reference[]>, fallback: string) {
+    state.referencesChanging++;
     say('');
     try {
       state.references = await change();
@@ -256,6 +266,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       state.error = failed(failure, fallback);
       await loadReferences().catch(() => {}); // the change's own failure is told
     }
+    state.referencesChanging--;
     paint();
   }
 

@@ -44,7 +44,8 @@ export function landingSection(studio: Studio) {
       {
         type: 'button',
         ariaPressed: String(isUsed),
-        onclick: () => useAsReference(studio, url, t('w:creativeGen.notice.websiteImageSelected')),
+        onclick: () =>
+          studio.isBusy() || useAsReference(studio, url, t('w:creativeGen.notice.websiteImageSelected')),
       },
       h('img', { src: ctx.shown(url), alt: '', loading: 'lazy', referrerPolicy: 'no-referrer' }),
       h(
@@ -104,6 +105,8 @@ export function landingSection(studio: Studio) {
         ],
       ),
     );
+    // an image that is being made has the one that it was asked for with
+    rest(isBusy, ...pictures.querySelectorAll('button'));
   }
   return { node, update };
 }

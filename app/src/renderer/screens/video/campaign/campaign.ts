@@ -204,7 +204,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     for (const concept of wanted) {
       const { id, title, videoPrompt } = concept;
       // the owner may have thought better of it while the ones before it were sent
-      if (work.concepts.some((one) => one.id === id && one.status !== 'approved')) continue;
+      const now = work.concepts.find((one) => one.id === id);
+      if (now && (now.videoPrompt !== videoPrompt || !conceptsToFilm([now], work.jobs).length)) continue;
       const put = (job: Job) => {
         work.jobs = { ...work.jobs, [id]: job };
         paint();

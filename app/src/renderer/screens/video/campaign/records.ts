@@ -131,6 +131,9 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
 
 export const isWaiting = ({ status }: Job) => ['submitting', 'pending', 'processing'].includes(status);
 
-/** Approved, and without a video that was made or is on its way. */
+/** Approved as it is, and without a video that was made or is on its way. */
 export const conceptsToFilm = (concepts: Concept[], jobs: Record<string, Job>) =>
-  concepts.filter(({ id, status }) => status === 'approved' && (!jobs[id] || jobs[id].status === 'failed'));
+  concepts.filter(
+    ({ id, status, isRevising }) =>
+      status === 'approved' && !isRevising && (!jobs[id] || jobs[id].status === 'failed'),
+  );

@@ -22,6 +22,7 @@ export function openMaker(ctx: MakingContext) {
   const painters = listeners();
   const shown = listeners<Slideshow>();
   const beginHistory = ctx.newest();
+  const beginShow = ctx.newest();
   /** The owner comes back to it, also to its pictures. */
   const begun = ctx.host.begun(BRIEF, { brief: newBrief(), madeOf: [] as Photo[] });
   const state = {
@@ -84,6 +85,7 @@ export function openMaker(ctx: MakingContext) {
     if (!brief.goal.trim()) return say(t('cr_gr_ss_err_goal'));
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
       return say(t('cr_gr_ss_err_featured'));
+    beginShow(); // one that is being loaded is no longer wanted
     Object.assign(state, { isGenerating: true, show: undefined });
     say('');
     try {
@@ -106,12 +108,14 @@ export function openMaker(ctx: MakingContext) {
 
   /** Brings a saved brief back, and either shows its slideshow or makes it again. */
   async function load(listed: HistoryItem, isRun: boolean) {
+    const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
     const brief = restoredBrief(item, state.brief);
     if (item.saved.had_image) {
       brief.ctaImage = await routes.callToActionPicture(item.id).catch(() => '');
       brief.ctaImageName = brief.ctaImage && t('cr_gr_ss_hist_had_image');
     }
+    if (!isRun && !isWanted()) return;
     state.brief = brief;
     say('');
     if (isRun) await generate({ enhanced: item.saved.enhanced === true, scriptOnly: false });

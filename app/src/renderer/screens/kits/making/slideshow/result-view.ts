@@ -25,8 +25,11 @@ export function resultView(maker: Maker): HTMLElement {
   const notes = new Map<number, string>();
 
   /** The answer belongs to the slideshow that it was asked for, whichever is shown by then. */
-  async function work(on: string | number, act: (show: Slideshow) => Promise<{ isSaved?: boolean } | void>) {
-    const { show } = state;
+  async function work(
+    on: string | number,
+    act: (show: Slideshow) => Promise<{ isSaved?: boolean } | void>,
+    show = state.show,
+  ) {
     if (!show || busy !== undefined) return;
     busy = on;
     maker.say('');
@@ -60,6 +63,7 @@ export function resultView(maker: Maker): HTMLElement {
     (show.slides = show.slides.map((one) => (one.index === changed.index ? changed : one)));
 
   async function insert(anchor: Slide, side: 'before' | 'after') {
+    const { show: asked } = state;
     const note = textarea({ placeholder: t('cr_gr_ss_insert_ph'), ariaLabel: t('cr_gr_ss_insert_title') });
     const isWanted = await ctx.dialog(
       t('cr_gr_ss_insert_title'),
@@ -70,12 +74,13 @@ export function resultView(maker: Maker): HTMLElement {
       ],
     );
     if (!isWanted) return;
-    await work(anchor.index, async (show) => {
+    const add = async (show: Slideshow) => {
       const { slides, isSaved } = await routes.insert(show, state.brief, anchor, side, note.value);
       show.slides = slides ?? show.slides;
       notes.clear();
       return { isSaved };
-    });
+    };
+    await work(anchor.index, add, asked);
   }
 
   const head = livePart(

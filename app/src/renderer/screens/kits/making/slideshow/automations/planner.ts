@@ -39,6 +39,8 @@ const newDraft = (language: string) => ({
   verifiedPhone: '',
   otherPhone: '',
   destinations: [] as string[],
+  /** One was proposed: from then on none is a choice too. */
+  isProposed: false,
   publish: readPublishOptions(),
   timezone: localTimeZone(),
   note: '',
@@ -114,11 +116,9 @@ export function openPlanner(ctx: MakingContext) {
     const { draft, readiness: earlier } = state;
     Object.assign(state, { readiness, loadFailure: undefined });
     take(automations);
-    if (earlier) return;
-    const { verifiedPhones, accounts } = readiness;
-    if (!draft.otherPhone) draft.verifiedPhone = verifiedPhones[0] ?? '';
-    const usable = accounts.find(({ isUsable }) => isUsable);
-    if (usable && !draft.destinations.length) draft.destinations = [usable.id];
+    if (!earlier && !phoneOf(draft)) draft.verifiedPhone = readiness.verifiedPhones[0] ?? '';
+    const usable = readiness.accounts.find(({ isUsable }) => isUsable);
+    if (usable && !draft.isProposed) Object.assign(draft, { destinations: [usable.id], isProposed: true });
   }
   async function load() {
     await readList().catch((failure: unknown) => void (state.loadFailure = failure));
@@ -211,6 +211,7 @@ export function openPlanner(ctx: MakingContext) {
       verifiedPhone: isVerified ? item.phone : '',
       otherPhone: isVerified ? '' : item.phone,
       destinations: [...item.destinations],
+      isProposed: true,
       publish: structuredClone(item.publish),
       timezone: item.timezone || localTimeZone(),
       note: '',
