@@ -26,13 +26,18 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   await expect.poll(() => concepts.locator('img').count()).toBe(5);
 
   const approve = (at: number) => concepts.nth(at).getByRole('button', { name: 'Approve' }).click();
-  for (const at of [0, 1, 2]) await approve(at);
+  for (const at of [0, 1, 2, 3]) await approve(at);
   await concepts.nth(4).getByRole('button', { name: 'Revise' }).click();
   await page.getByRole('textbox', { name: 'What should change' }).fill('It rains.');
   await press(app, 'Send', 'dialog[open]');
   await expect.poll(() => concepts.nth(4).innerText()).toContain('It rains.');
 
-  await page.getByRole('button', { name: 'Generate all (3 videos)' }).dblclick();
+  // while the first is slow, the owner takes one back
+  let goOn = () => {};
+  platform.answer(GENERATE, { until: new Promise<void>((resolve) => (goOn = resolve)), times: 1 });
+  await page.getByRole('button', { name: 'Generate all (4 videos)' }).dblclick();
+  await approve(3);
+  goOn();
   await expect.poll(() => concepts.locator('video').count(), { timeout: 60_000 }).toBe(3);
   expect(platform.requests(GENERATE)).toHaveLength(3);
 

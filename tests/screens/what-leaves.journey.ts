@@ -21,6 +21,12 @@ const inZone = (at: string, options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('en-US', { timeZone: ZONE, ...options }).format(
     new Date(`${at.replace(/Z$/, '')}Z`),
   );
+/** A slow answer. Until it is let go, the owner goes on: nothing of that may change what they have sent. */
+function held({ platform }: Journey, route: string) {
+  let letGo = () => {};
+  platform.answer(route, { until: new Promise<void>((resolve) => (letGo = resolve)), times: 1 });
+  return () => letGo();
+}
 const sheet = ({ page }: Journey) => page.locator('.sheet-cover dialog');
 const question = ({ page }: Journey) => page.locator('dialog[open]').last();
 
@@ -80,17 +86,21 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
   },
 
   async post(app) {
+    const letGo = held(app, 'GET /api/content/accounts');
     await openHub(app);
     await press(app, 'New post');
     const form = sheet(app);
     await form.getByLabel('Post text').fill('Open on Sunday');
     await form.getByRole('button', { name: 'Facebook' }).click();
+    const plan = form.getByRole('button', { name: /^Schedule/ });
+    await expect.poll(() => plan.isDisabled()).toBe(true); // nobody sees yet where it would go
+    letGo();
     const account = form.getByRole('button', { name: 'The Corner Café' });
     await account.click();
     await expect.poll(() => account.getAttribute('aria-pressed')).toBe('true');
     const when = form.getByLabel(`When (${ZONE})`);
     const said = [await account.innerText(), await when.inputValue()].join('\n');
-    await form.getByRole('button', { name: /^Schedule/ }).click();
+    await plan.click();
     await expect.poll(() => form.count(), SLOW).toBe(0);
     const posts = await postsOf(app, ['Open on Sunday']);
     expect(posts).toHaveLength(1);
@@ -187,7 +197,10 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     await screen.getByLabel('Additional email copy recipients').fill('books@bar.example');
     await press(app, 'Send signing invitations');
     const said = await question(app).innerText();
+    const letGo = held(app, 'POST /api/contracts/workspaces/{wid}/envelopes');
     await press(app, 'Send signing invitations', 'dialog[open]');
+    await screen.getByLabel('Days to complete signing').fill('5');
+    letGo();
     await screen.locator('.ct-share input').first().waitFor(SLOW);
     const { spec, expires_at, reminder_days } = newest();
     const { recipients, delivery_settings } = spec;
@@ -237,17 +250,123 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
 
   async 'paid video'(app) {
     await openScreen(app, 'video');
-    const { page } = app;
+    const { page, platform } = app;
     await page.getByRole('textbox', { name: 'Prompt' }).fill('A loaf is cut, close-up');
     const create = page.locator('.vd-form button.primary');
     await expect.poll(() => create.isEnabled(), SLOW).toBe(true);
-    const said = await create.innerText();
+    const said = [await create.innerText(), await page.locator('.vd-quote').innerText()].join('\n');
     const balance = async () =>
       (await get<{ balance_cents: number }>(app, '/api/video-studio/credits')).balance_cents;
     const before = await balance();
+    const letGo = held(app, 'GET /api/video-studio/ref-media');
     await create.click();
+    await press(app, '1080p');
+    letGo();
     await expect.poll(balance, SLOW).toBeLessThan(before);
-    return { said, received: [`$${((before - (await balance())) / 100).toFixed(2)}`] };
+    const [made] = platform.requests('POST /api/video-studio/generate');
+    const { duration, resolution } = made?.body as { duration: number; resolution: string };
+    return {
+      said,
+      received: [`$${((before - (await balance())) / 100).toFixed(2)}`, `${duration}s`, resolution],
+    };
+  },
+
+  async 'run of images'(app) {
+    const { page, platform } = app;
+    await openScreen(app, 'graphics');
+    await app.text('.gr-saved').toContain('Your earlier work is saved');
+    await openTab(app, 'bulk');
+    const bulk = page.locator('.ck-columns:visible');
+    await bulk.getByLabel('Ideas').fill('All our breads');
+    await bulk.getByLabel('Number of images').fill('2');
+    const prompts = ['Rye', 'Spelt', 'Bagels'].map((angle) => ({ angle, visualPrompt: angle }));
+    platform.answer('POST /api/creative-generator/batch-plan', { body: { prompts }, times: 1 });
+    const create = bulk.getByRole('button', { name: /^Create images/ });
+    const said = await create.innerText();
+    await create.click();
+    await app.text('.graphics > .ck-told').toContain('Images created');
+    return {
+      said,
+      received: [`(${platform.requests('POST /api/creative-generator/generate-image').length})`],
+    };
+  },
+
+  async 'video campaign'(app) {
+    const { page, platform } = app;
+    (await platform.area('video')).makeAdmin(true);
+    await openScreen(app, 'video');
+    await openTab(app, 'campaign');
+    await press(app, 'History');
+    await page.getByRole('button', { name: /before the holidays/ }).click();
+    // two of its concepts have their videos
+    await page.locator('.vd-concept').last().getByRole('button', { name: 'Approve' }).click();
+    const said = await page.locator('.vd-review').innerText();
+    await page.getByRole('button', { name: /^Generate all/ }).click();
+    const made = () => platform.requests('POST /api/video-studio/generate').length;
+    await expect.poll(made, SLOW).toBeGreaterThan(0);
+    await expect.poll(() => page.locator('.vd-concept video').count(), SLOW).toBe(3);
+    return { said, received: [`(${made()} videos)`, `$${(made() * 1.8).toFixed(2)}`] };
+  },
+
+  async 'slideshow for Instagram'(app) {
+    const { page, platform } = app;
+    await openScreen(app, 'graphics');
+    await openTab(app, 'slideshow');
+    await page.locator('.ss-history summary').click();
+    await page.locator('.ss-item').first().getByRole('button', { name: 'Load', exact: true }).click();
+    const accounts = page.locator('.ss-chip[aria-pressed]:visible', { hasText: /Bakery|Market stall/ });
+    await accounts.first().click();
+    await app.qv2.create.call('POST', '/api/connections/zernio/slots/checkout', { quantity: 1 });
+    platform.finishErrand('checkout');
+    await press(app, 'Connect Instagram via Zernio');
+    await expect.poll(() => platform.finishErrand('sign-in', 'instagram', 'Market stall')).toBe(true);
+    await accounts.filter({ hasText: 'Market stall' }).click(SLOW);
+    const said = (await accounts.and(page.locator('[aria-pressed=true]')).allInnerTexts()).join('\n');
+    await press(app, 'Publish to Instagram');
+    await app.text('.ss-boxes').toContain('Market stall: ');
+    const [post] = platform.requests('POST /api/creative-generator/slideshow-history/{id}/social-publish');
+    const { accounts: known } = await get<{ accounts: { account_id: string; display_name: string }[] }>(
+      app,
+      '/api/connections/zernio/status',
+    );
+    return {
+      said,
+      received: (post?.body as { account_ids: string[] }).account_ids.map(
+        (id) => known.find(({ account_id }) => account_id === id)!.display_name,
+      ),
+    };
+  },
+
+  async 'phone number'(app) {
+    const { page, platform } = app;
+    await page.setViewportSize({ width: 1440, height: 1000 });
+    const phone = await platform.area('phone');
+    phone.setBalance('owner-dana', 3000);
+    await openScreen(app, 'phone', '/voice-agents?numbers=1');
+    const dialog = page.locator('dialog.vn-numbers');
+    const find = dialog.getByRole('button', { name: 'Find numbers' });
+    const buy = dialog.getByRole('button', { name: /^Buy / });
+    await dialog.getByRole('button', { name: 'Get a number' }).click();
+    await dialog.getByLabel('United Kingdom · Local').check();
+    const letGo = held(app, 'GET /api/voice-flows/numbers/available');
+    await find.click();
+    await dialog.getByLabel('United States · Local').check();
+    letGo();
+    await expect.poll(() => find.isEnabled()).toBe(true);
+    await expect.poll(() => buy.count()).toBe(0); // those found are British, and the price is American
+    await find.click();
+    const said = await buy.innerText();
+    await buy.click();
+    await question(app).getByRole('button', { name: 'Buy number' }).click();
+    await app.text('dialog.vn-numbers [role=status]').toContain('is yours.');
+    const [order] = platform.requests('POST /api/voice-flows/numbers');
+    return {
+      said,
+      received: [
+        (order?.body as { phone_number: string }).phone_number,
+        `$${((3000 - phone.balanceOf('owner-dana')) / 100).toFixed(2)}`,
+      ],
+    };
   },
 };
 

@@ -153,14 +153,14 @@ export function deliveryStep(editing: Editing, saving: Saving): View {
   );
 
   async function send() {
-    const { expiry: days, reminders: every } = editor;
+    const [days, every] = [editor.expiry, isMailed() ? editor.reminders : 0];
     if (!saving.isComplete()) return;
     const isWithin = (number: number, least: number, most: number) =>
       Number.isInteger(number) && number >= least && number <= most;
     if (!isWithin(days, 1, 365)) return shell.fail(problem('invalid_expiry'));
-    if (isMailed() && !isWithin(every, 0, 30)) return shell.fail(problem('invalid_reminder_interval'));
+    if (!isWithin(every, 0, 30)) return shell.fail(problem('invalid_reminder_interval'));
     if (await ctx.dialog(t('Review and finish'), reviewOf(editor, isMailed()), reviewActs(isMailed())))
-      await saving.send();
+      await saving.send(days, every);
   }
   const last = livePart('ns-row ct-last', isMailed, () => [
     button(

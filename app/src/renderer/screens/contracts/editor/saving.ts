@@ -112,12 +112,11 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       if (await alone(saveDraft)) shell.notice(t('Draft saved.'));
     },
     /** Saves, then sends; a failed sending leaves the saved draft in the editor. */
-    send: () =>
+    send: (days: number, reminders: number) =>
       alone(async () => {
         const draft = await saveDraft();
         if (!draft) return;
-        const isMailed = editor.spec.signing_options?.email_invitation !== false;
-        await shell.send(draft, editor.expiry, isMailed ? editor.reminders : 0, shell.endEditor);
+        await shell.send(draft, days, reminders, shell.endEditor);
         changed();
       }),
   };

@@ -22,6 +22,8 @@ interface Props {
   safety: VoiceCampaignSafety;
   /** How many weren't called yet, as soon as that is known. */
   left: number | undefined;
+  /** Nobody starts before they see how many that are. */
+  isCounting: boolean;
   onCancel(): void;
   /** Starts the campaign, and may fail. */
   onConfirmed(): Promise<void>;
@@ -208,12 +210,13 @@ function Sources({ summary: { total, bySource } }: { summary: ConsentSummary }) 
   );
 }
 
-interface ButtonsProps extends Pick<FormProps, 'isStarting' | 'error' | 'start' | 'onCancel'> {
+interface ButtonsProps extends Pick<FormProps, 'isCounting' | 'isStarting' | 'error' | 'start' | 'onCancel'> {
   isBlocked?: boolean;
   confirm?(): Promise<unknown>;
 }
 
-function StartButtons({ isBlocked = false, confirm, isStarting, error, start, onCancel }: ButtonsProps) {
+function StartButtons(props: ButtonsProps) {
+  const { isBlocked = false, confirm, isCounting, isStarting, error, start, onCancel } = props;
   const { say } = useI18n();
   return (
     <>
@@ -229,7 +232,7 @@ function StartButtons({ isBlocked = false, confirm, isStarting, error, start, on
         <button
           type="button"
           className="primary"
-          disabled={isBlocked || isStarting}
+          disabled={isBlocked || isCounting || isStarting}
           onClick={() => start(confirm)}
         >
           {isStarting ? say('Starting…') : confirm ? say('Confirm and start') : say('Start')}

@@ -216,6 +216,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           campaign={campaign}
           safety={safety}
           left={poll.data ? (poll.data.by_status.pending ?? 0) : undefined}
+          isCounting={!poll.data && poll.error === null}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}
           onConfirmed={async () => {

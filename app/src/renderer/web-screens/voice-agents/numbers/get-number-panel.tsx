@@ -28,7 +28,7 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
   const offers = useRead('offers', phoneNumbers.offers);
   const [chosen, setChosen] = useState<NumberOffer>();
   const [digits, setDigits] = useState('');
-  const [found, setFound] = useState<AvailableNumber[]>();
+  const [search, setSearch] = useState<{ of: NumberOffer; found: AvailableNumber[] }>();
   const [picked, setPicked] = useState('');
   const { running, alert, setAlert, run } = useActs((failure) => numberActionErrorText(failure, say));
   // the button that led here is disabled meanwhile
@@ -39,6 +39,8 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
+  /** An answer for an earlier choice, or for an offer that has gone, shows no number at another one's price. */
+  const found = offer && isSameOffer(search?.of, offer) ? search?.found : undefined;
   const country = offer?.country ?? '';
   const quote = useRead(`quote ${country}`, async () => (country ? phoneNumbers.quote(country) : undefined));
   const monthlyCents = offer?.monthly_cents ?? 0;
@@ -47,16 +49,16 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
 
   function choose(next: NumberOffer) {
     setChosen(next);
-    setFound(undefined);
+    setSearch(undefined);
     setPicked('');
   }
 
-  const search = (within: NumberOffer) =>
+  const find = (within: NumberOffer) =>
     run('search', async () => {
-      setFound(undefined);
+      setSearch(undefined);
       setPicked('');
       const numbers = await phoneNumbers.available(within, digits.replace(/[^\d*]/g, ''));
-      setFound(numbers);
+      setSearch({ of: within, found: numbers });
       setPicked(numbers[0]?.phone_number ?? '');
     });
 
@@ -139,7 +141,7 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
             className="vn-search"
             onSubmit={(event) => {
               event.preventDefault();
-              void search(offer);
+              void find(offer);
             }}
           >
             <Field label={say('Digits it should contain (optional)')}>
@@ -187,7 +189,7 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
           </button>
         </p>
       )}
-      {offer && picked && (
+      {offer && found && picked && (
         <div className="ns-row">
           <button
             type="button"
