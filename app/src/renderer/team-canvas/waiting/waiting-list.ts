@@ -54,25 +54,7 @@ const button = h('button.wait-btn', { type: 'button', 'aria-expanded': 'false' }
 const list = h('.wait-rows');
 const panel = h('.wait-list', { role: 'dialog', hidden: true });
 const draw = whenDifferent();
-let timesLeft = 0;
-const places = heldPlaces(list, () => {
-  timesLeft++;
-  waitPaint();
-});
-
-/** From a press on a row until its click: drawn anew meanwhile, the row would take the click along. */
-let isPressing = false;
-
-function holdWhilePressed() {
-  list.addEventListener('pointerdown', () => (isPressing = true));
-  const letGo = () =>
-    isPressing &&
-    setTimeout(() => {
-      isPressing = false;
-      waitPaint();
-    });
-  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, letGo);
-}
+const places = heldPlaces(list, drawRows);
 
 export function waitButton() {
   button.title = t('wt_hint');
@@ -89,7 +71,6 @@ export function waitButton() {
     list,
   );
   panel.ariaLabel = t('wt_btn');
-  holdWhilePressed();
   $('stage').append(panel);
   joinLayers('waiting', {
     isOpen: () => WAIT.open,
@@ -172,21 +153,24 @@ function waitClose(giveFocusBack = false) {
 }
 
 export function waitPaint() {
-  const rows = entries();
-  const unread = [...UNR.list.values()].sort((one, other) => other.at - one.at);
-  const n = WAIT.approvals.length + rows.length + unread.length;
+  const n = WAIT.approvals.length + entries().length + UNR.list.size;
   if (count.textContent !== String(n)) count.textContent = String(n);
   if (count.hidden !== !n) count.hidden = !n;
   const label = t('wt_btn') + (n ? ` (${n})` : '');
   if (button.ariaLabel !== label) button.ariaLabel = label;
-  if (!WAIT.open || isPressing) return;
+  if (WAIT.open) places.draw();
+}
+
+function drawRows() {
+  const rows = entries();
+  const unread = [...UNR.list.values()].sort((one, other) => other.at - one.at);
   const facts = [
     WAIT.approvals.map((one) => [one, isDeciding(one), looksOf(S.byId.get(one.agentId))]),
     rows.map(({ agent, ...item }) => [item, WAIT.dropping.has(item.key), looksOf(agent)]),
     unread.map((one) => [one, looksOf(S.byId.get(one.agentId))]),
     WAIT.failed,
     WAIT.at > 0,
-    timesLeft,
+    places.isHeld(),
   ];
   draw(facts, () => {
     const focusAgain = noteFocus(list, 'button, a', 'key');
@@ -194,7 +178,7 @@ export function waitPaint() {
       section(t('wt_aps'), WAIT.approvals.slice(0, MOST_APPROVALS).map(approvalRow), moreApprovals()),
       section(t('wt_asks'), rows.map(entryRow)),
       section(t('wt_new'), unread.map(unreadRow)),
-      WAIT.failed ? failure() : n === 0 && h('p.muted', t(WAIT.at ? 'wt_empty' : 'wt_loading')),
+      WAIT.failed ? failure() : count.hidden && h('p.muted', t(WAIT.at ? 'wt_empty' : 'wt_loading')),
     ]);
     fill(list, places.rowsFor(list, now as HTMLElement[]));
     focusAgain();

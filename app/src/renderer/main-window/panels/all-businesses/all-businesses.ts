@@ -80,7 +80,7 @@ export function openAllBusinesses() {
   function toggle(key: string) {
     if (!opened.delete(key)) opened.add(key);
     places.forget();
-    paint();
+    places.draw();
   }
 
   function waitingLines() {
@@ -128,13 +128,13 @@ export function openAllBusinesses() {
     ),
     isKnown: overview !== undefined,
     load: readOverview,
-    paint,
+    paint: places.draw,
   });
   body.append(reading.node);
-  repaint = paint;
-  untilPanelLeaves(onWaitingAnywhere(paint), () => (repaint = undefined));
+  repaint = places.draw;
+  untilPanelLeaves(onWaitingAnywhere(places.draw), () => (repaint = undefined));
   refreshWith(reading.read);
-  paint();
+  places.draw();
   return reading.read();
 }
 

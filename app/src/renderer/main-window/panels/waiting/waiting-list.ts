@@ -33,15 +33,14 @@ export async function openWaiting() {
   await framePainted();
   if (!list.isConnected) return;
   let most = FIRST_ROWS;
-  const paint = () => paintWaiting(list, parts, partsOfWhatWaits(most, places));
-  const places = heldPlaces(list, paint);
+  const places = heldPlaces(list, () => paintWaiting(list, parts, partsOfWhatWaits(most, places)));
   const parts = rowsById(list, buildRow, undefined, places);
-  untilPanelLeaves(onWaiting(paint));
+  untilPanelLeaves(onWaiting(places.draw));
   dropSettled(whatWaits());
   refreshWaiting();
   await framePainted();
   most = Infinity;
-  if (list.isConnected) paint();
+  if (list.isConnected) places.draw();
 }
 
 /** What is known is shown at once. */
