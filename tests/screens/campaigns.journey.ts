@@ -255,6 +255,10 @@ test('a new agent answers a campaign, or a workflow that is drawn in the compose
   await after().toBe('Send the menu');
   await box.locator('.journey-name').fill('Send the whole menu');
   await press(app, 'Back to campaign setup');
+  await page.setViewportSize({ width: 1100, height: 1000 }); // where the preview takes the place of the fields
+  await press(app, 'Preview campaign');
+  await press(app, 'Back to editing');
+  await page.setViewportSize({ width: 1900, height: 1000 });
   await goTo(app, 'Timing');
   await press(app, 'Send now');
   await goTo(app, 'Audience');

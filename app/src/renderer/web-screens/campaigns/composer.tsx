@@ -52,7 +52,7 @@ export interface AudienceFieldsProps {
 
 interface Props {
   /** Takes whole "/api/" paths. */
-  api: Request;
+  request: Request;
   /** For which it was opened; without one the owner chooses. */
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
@@ -75,7 +75,7 @@ interface Props {
 
 /** One campaign, from its channel to the last look before it leaves. */
 export default function CampaignComposer(props: Props) {
-  const { api: request, channel = '', initial = {}, isEditing = false, draft, lists, workflows } = props;
+  const { request, channel = '', initial = {}, isEditing = false, draft, lists, workflows } = props;
   const { hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
   const speech = useI18n();
   const { say } = speech;
@@ -220,6 +220,7 @@ export default function CampaignComposer(props: Props) {
   const conditions = audienceFilterSummary(form, speech);
   const reply = replySummary(form, { agents: agents.all, workflows, flow }, speech);
   const shown = useDeferredValue(form);
+  const isPreviewAlone = !isWide && showsPreview;
   const isLast = current === 'review';
   const title = isEditing ? say('Edit campaign') : say('New campaign');
 
@@ -334,8 +335,8 @@ export default function CampaignComposer(props: Props) {
         ))}
       </nav>
       <div className="cmp-body">
-        {(isWide || !showsPreview) && (
-          <div className="cmp-fields">
+        {(!isPreviewAlone || isFlowEdited) && (
+          <div className="cmp-fields" hidden={isPreviewAlone}>
             <h3 ref={heading} tabIndex={-1}>
               {names[current]}
             </h3>

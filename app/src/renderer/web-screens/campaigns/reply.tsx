@@ -230,7 +230,7 @@ function FlowChoice(props: Props) {
         <div hidden={!isOpen} className="cmp-flow">
           <Builder
             embedded
-            api={request}
+            request={request}
             lists={props.lists}
             senders={props.senders}
             templates={props.templates}

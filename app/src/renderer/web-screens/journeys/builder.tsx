@@ -13,7 +13,7 @@ import { journeyApi, type JourneyWorkflow } from './requests.ts';
 type Listed = Pick<JourneyWorkflow, 'id' | 'name' | 'status'>;
 
 interface Props {
-  api: Request;
+  request: Request;
   lists: { id: string; name: string }[];
   senders: WhatsAppNumber[];
   templates: MessageTemplate[];
@@ -37,7 +37,7 @@ interface Props {
 
 /** The journeys of a business: all of them, or the open one in its editor. */
 export default function AudienceWorkflowBuilder(props: Props) {
-  const { api: request, selectedWorkflow: open, setSelectedWorkflow, setWorkflows, initialMessage } = props;
+  const { request, selectedWorkflow: open, setSelectedWorkflow, setWorkflows, initialMessage } = props;
   const { embedded = false, disabled = false, onMessage, onPrepared, onBusyChange } = props;
   const { lang } = useI18n();
   const tx = useJourneyCopy();

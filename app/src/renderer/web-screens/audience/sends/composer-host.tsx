@@ -15,7 +15,7 @@ export function Composing({ request }: { request: ComposerRequest }) {
   return (
     <CampaignComposer
       {...request}
-      api={api.request}
+      request={api.request}
       lists={lists}
       audienceFields={audienceFields}
       senders={senders}

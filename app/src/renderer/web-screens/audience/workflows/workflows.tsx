@@ -24,7 +24,7 @@ export default function Workflows() {
   const workflows = useRead('workflows', api.workflows);
   return (
     <Builder
-      api={api.request}
+      request={api.request}
       lists={lists}
       senders={senders}
       templates={templates.data ?? NONE}
