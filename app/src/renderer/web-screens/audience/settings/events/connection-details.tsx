@@ -1,6 +1,6 @@
 import type { Dispatch, SetStateAction } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Field, Own } from '../../../kit/index.ts';
+import { Field, formatPlatformTime, Own } from '../../../kit/index.ts';
 import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
 import type { ConnectionsApi } from './connections-api.ts';
 import { hasEditedPlan, json, mayActivate, untried, type OpenConnection } from './open-connection.ts';
@@ -41,7 +41,7 @@ export function ConnectionDetails(props: Props) {
   const { api, open, setOpen, sample, setSample, busy, run, refresh, onChanged, withoutSecret } = props;
   const { connection, secret, plan, preview, events } = open;
   const speech = useI18n();
-  const { say } = speech;
+  const { say, lang } = speech;
   const { webBase } = useScreen();
   const isEdited = hasEditedPlan(open);
   /** As long as it is still looked at. */
@@ -180,7 +180,7 @@ export function ConnectionDetails(props: Props) {
       <ul className="aud-events">
         {events.map((event) => (
           <li key={event.id}>
-            <span>{joined(eventStatus(event.status, speech), event.created_at)}</span>
+            <span>{joined(eventStatus(event.status, speech), formatPlatformTime(event.created_at, lang))}</span>
             {event.error && <p className="failure">{event.error}</p>}
             <details>
               <summary>{say('Step receipts')}</summary>

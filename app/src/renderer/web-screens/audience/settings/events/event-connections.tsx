@@ -76,7 +76,7 @@ export default function EventConnections() {
       )}
       <Loaded read={all} rows={1}>
         {(connections) => (
-          <div className="ns-row">
+          <div className="web-choice">
             <button type="button" disabled={busy} aria-pressed={!open} onClick={() => setOpen(undefined)}>
               {say('New connection')}
             </button>
