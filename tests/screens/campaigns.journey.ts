@@ -126,6 +126,7 @@ test('a mail sequence leaves at the times of its own zone, and a send that is sa
   await goTo(app, 'Timing');
   await expect.poll(() => box.getByLabel('Send date and time').inputValue()).toBe(`${year}-03-08T18:00`);
   await goTo(app, 'Review');
+  (await app.platform.area('audience')).dropNextAnswer();
   await press(app, 'Save changes');
   await rowOf(app, 'Workshop · 2')
     .getByText(/Mar 8, .*6:00/)

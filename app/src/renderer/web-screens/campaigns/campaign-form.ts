@@ -153,3 +153,18 @@ export const campaignSavePayload = (form: CampaignForm) => ({
   sender_waba_id: '',
   ...sequencePayload(form),
 });
+
+/** The platform may give the fields of a record back in another order. */
+export const sameText = (value: unknown): string =>
+  JSON.stringify(value, (_, part: unknown) =>
+    part && typeof part === 'object' && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
+      : part,
+  );
+
+/** Whether a planned send, as the platform has it, is what was sent of this form. */
+export function isSaved(record: Record<string, unknown>, form: CampaignForm): boolean {
+  const speech = { say: String, lang: '' }; // for what a record lacks, and a saved one lacks nothing
+  const now = campaignFormDefaults(form.channel, record, { speech, isEditing: true });
+  return sameText(campaignSavePayload(now)) === sameText(campaignSavePayload(form));
+}

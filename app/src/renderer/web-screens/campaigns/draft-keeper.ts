@@ -1,7 +1,7 @@
 // Keeps a campaign on the platform while it is written. One save at a time, each on top of the one before: a draft that
 // somebody else has changed is never overwritten.
 import { listeners } from '../../shared/listeners.ts';
-import type { CampaignForm } from './campaign-form.ts';
+import { sameText, type CampaignForm } from './campaign-form.ts';
 
 export interface CampaignDraft {
   id: string;
@@ -23,14 +23,6 @@ export const isPublished = (failure: unknown) => /already been published/i.test(
 const isConflict = (failure: unknown) => /changed elsewhere/i.test(saidBy(failure)) || isPublished(failure);
 /** Whether it was done is unknown: no answer came, or one from a server that failed on the way. */
 export const mayHaveBeenDone = (failure: unknown) => !(Object(failure).status < 500);
-
-/** The platform may give the fields of a record back in another order. */
-const sameText = (value: unknown): string =>
-  JSON.stringify(value, (_, part: unknown) =>
-    part && typeof part === 'object' && !Array.isArray(part)
-      ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
-      : part,
-  );
 
 export function openDraftKeeper(store: DraftStore, initial?: CampaignDraft) {
   const changed = listeners();

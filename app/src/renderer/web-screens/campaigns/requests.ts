@@ -1,10 +1,11 @@
 // All that the composer asks of the platform: `campaignApi(request)`.
 import { route } from '../../../shared/platform-path.ts';
+import { orFound } from '../../shared/unanswered.ts';
 import { asList, asNumber, asRecord, asText } from '../../screens/host/index.ts';
 import { reachOf } from '../messages/reach.ts';
 import { messageApi, type Request } from '../messages/requests.ts';
 import type { CampaignDraft, DraftStore } from './draft-keeper.ts';
-import { campaignAudienceFilters, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
+import { campaignAudienceFilters, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';
 import { readTest } from './test-outcome.ts';
 
 export type CampaignApi = ReturnType<typeof campaignApi>;
@@ -44,11 +45,19 @@ export function campaignApi(request: Request) {
         method: 'POST',
         body: { ...campaignSavePayload(form), draft_id: id, draft_revision: revision },
       }),
-    reschedule: (form: CampaignForm, id: string, expected_updated_at: string) =>
-      request(route`/api/audience/campaigns/${id}/schedule`, {
-        method: 'PATCH',
-        body: { ...campaignSavePayload(form), expected_updated_at },
-      }),
+    /** Refused if the send has changed since it was read. When no answer came, it tells itself whether that was this. */
+    reschedule(form: CampaignForm, id: string, expected_updated_at: string) {
+      const path = route`/api/audience/campaigns/${id}/schedule`;
+      const body = { ...campaignSavePayload(form), expected_updated_at };
+      return orFound(
+        path,
+        () => request(path, { method: 'PATCH', body }),
+        async () => {
+          const answer = asRecord(await request(route`/api/audience/campaigns/${id}`));
+          return isSaved(asRecord(answer.campaign), form) ? answer : undefined;
+        },
+      );
+    },
 
     sendTest: async (body: object & { request_id: string }) =>
       readTest(await request(route`/api/audience/test-send`, { method: 'POST', body })),

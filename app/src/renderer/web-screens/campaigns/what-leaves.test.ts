@@ -4,12 +4,14 @@ import {
   startPracticePlatform,
   type PracticePlatform,
 } from '../../../../../practice-platform/index.ts';
+import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
+import { asRecord } from '../../screens/host/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import type { Request } from '../messages/request.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';
-import { campaignFormDefaults, campaignSavePayload, type CampaignForm } from './campaign-form.ts';
+import { campaignFormDefaults, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';
 import { campaignApi } from './requests.ts';
 import { checkComposerStep } from './steps.ts';
 import { leavingSummary, senderSummary } from './summaries.ts';
@@ -126,4 +128,28 @@ test.each<[string, Partial<CampaignForm>, from: string]>([
   await api.confirm(form, await api.drafts.put({ id, revision: 0, form }));
   const made = (await platform.area('audience')).composedCampaigns().find((one) => one.name === name);
   expect(made?.from).toBe(from);
+});
+
+test.each<[string, Partial<CampaignForm>]>([
+  ['A text', { send_strategy: 'scheduled', send_window_start_at: inDays(3) }],
+  [
+    'A mail in a window',
+    {
+      ...{ channel: 'email', app_id: 'app-orders', subject: 'Fresh bread', body_html: '<p>Today</p>' },
+      ...{ send_strategy: 'window', send_window_start_at: inDays(3), send_window_end_at: inDays(4) },
+    },
+  ],
+])('%s that is planned anew is known again by what the platform has of it', async (name, fields) => {
+  const api = campaignApi(request);
+  const id = `acd_${crypto.randomUUID().replaceAll('-', '')}`;
+  const first = { ...begin(fields), name: `${name}, planned` };
+  const answer = await api.confirm(first, await api.drafts.put({ id, revision: 0, form: first }));
+  const made = asRecord(asRecord(answer).campaign).id as string;
+  const read = async () => asRecord(asRecord(await request(route`/api/audience/campaigns/${made}`)).campaign);
+  const before = await read();
+  const form = campaignFormDefaults(first.channel, before, { speech, isEditing: true });
+  const changed = { ...form, send_window_start_at: inDays(3, 2) };
+  expect([isSaved(before, form), isSaved(before, changed)]).toEqual([true, false]);
+  await api.reschedule(changed, made, String(before.updated_at));
+  expect(isSaved(await read(), changed)).toBe(true);
 });

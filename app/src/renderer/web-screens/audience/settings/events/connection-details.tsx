@@ -180,7 +180,9 @@ export function ConnectionDetails(props: Props) {
       <ul className="aud-events">
         {events.map((event) => (
           <li key={event.id}>
-            <span>{joined(eventStatus(event.status, speech), formatPlatformTime(event.created_at, lang))}</span>
+            <span>
+              {joined(eventStatus(event.status, speech), formatPlatformTime(event.created_at, lang))}
+            </span>
             {event.error && <p className="failure">{event.error}</p>}
             <details>
               <summary>{say('Step receipts')}</summary>
