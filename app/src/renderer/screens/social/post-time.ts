@@ -28,3 +28,6 @@ export const dayText = (
   { y, m, d }: { y: number; m: number; d: number },
   style: Intl.DateTimeFormatOptions = DAY,
 ): string => fmtDate(Date.UTC(y, m - 1, d), { ...style, timeZone: 'UTC' });
+
+export const fullDay = (day: Parameters<typeof dayText>[0]): string =>
+  dayText(day, { weekday: 'long', day: 'numeric', month: 'long' });

@@ -8,7 +8,7 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint } from '../../host/index.ts';
 import { accountPicture, backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
-import { dayText } from '../post-time.ts';
+import { dayText, fullDay } from '../post-time.ts';
 import { askAutopublish } from '../settings/autopublish.ts';
 import { t } from '../words.ts';
 import { VIEWS, type CalendarViewName, type ShownDay } from './window.ts';
@@ -26,7 +26,7 @@ function rangeLabel(view: CalendarViewName, days: ShownDay[]) {
   const first = days[0]!;
   if (view === 'month')
     return dayText(days.find(({ inMonth }) => inMonth) ?? first, { month: 'long', year: 'numeric' });
-  if (view === 'day') return dayText(first, { weekday: 'long', day: 'numeric', month: 'long' });
+  if (view === 'day') return fullDay(first);
   return t('gantt.weekOf', { from: dayText(first), to: dayText(days.at(-1)!) });
 }
 

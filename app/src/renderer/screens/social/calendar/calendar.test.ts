@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { dayKey, hhmm, partsInZone, zonedToDate } from '../../../../shared/zoned-time.ts';
 import type { Slot } from '../post-records.ts';
 import { dayList } from '../rules/calendar-days.ts';
+import { placeOf } from './moved-posts.ts';
 import { newTime, timeHere, timeLabel } from './moving.ts';
 import { ahead, hasHour, timeOn } from './times.ts';
 import { daysOf, rowsOf, shifted, stepped, VIEWS, viewNamed, type Window } from './window.ts';
@@ -84,4 +85,33 @@ test('rows and views', () => {
   expect(rowsOf('', ['threads', 'elsewhere', 'instagram'])).toEqual(['instagram', 'threads']);
   expect(rowsOf('elsewhere', ['instagram'])).toEqual(['elsewhere']);
   expect([viewNamed('month'), viewNamed('year'), viewNamed(null)]).toEqual(['month', 'week', 'week']);
+});
+
+test.each([
+  { to: 'another day', platform: 'instagram', plan: { platform: 'instagram' }, account: 'second' },
+  { to: 'a day of the month', platform: '', plan: {}, account: 'second' },
+  {
+    to: 'a network with one account',
+    platform: 'tiktok',
+    plan: { platform: 'tiktok', account_id: 'only' },
+    account: 'only',
+  },
+  { to: 'a network whose account must be chosen', platform: 'facebook', plan: undefined, account: '' },
+])('a post moved to $to goes out on the account "$account"', ({ platform, plan, account }) => {
+  const slot = { platform: 'instagram', account: 'second' } as Slot;
+  const hub = {
+    areAccountsRead: () => true,
+    usualAccount: (network: string) => (network === 'tiktok' ? 'only' : ''),
+    isAccountChosen: (network: string, chosen: string) => !!chosen || network !== 'facebook',
+  };
+  const at = Date.parse('2027-05-04T10:00Z');
+  const place = placeOf(slot, at, { platform, day: dayAt('2027-05-04') }, hub);
+  expect(place).toEqual({
+    platform: platform || 'instagram',
+    account,
+    ...(plan && { plan: { ...plan, scheduled_at: '2027-05-04T10:00:00.000Z' } }),
+  });
+  const unread = { ...hub, areAccountsRead: () => false };
+  const isElsewhere = !!platform && platform !== 'instagram';
+  expect(!placeOf(slot, at, { platform, day: dayAt('2027-05-04') }, unread).plan).toBe(isElsewhere);
 });

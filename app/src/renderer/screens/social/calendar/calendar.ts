@@ -5,17 +5,16 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
-import { failureText } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
-import { postTime } from '../post-time.ts';
 import { isOpen, type Slot, type Suggestion } from '../post-records.ts';
 import { noonOf } from '../rules/calendar-days.ts';
 import { t } from '../words.ts';
 import { calendarBar } from './bar.ts';
 import { postChip, type Chip } from './chip.ts';
-import { calendarGrid, type Drawn } from './grid.ts';
+import { calendarGrid, type Drawn, type Grid } from './grid.ts';
 import { calendarKeys } from './keys.ts';
-import { hintOf, isAsWanted, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
+import { hintOf, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
+import { movedPosts } from './moved-posts.ts';
 import { makePannable } from './panning.ts';
 import { postsLoad } from './posts-load.ts';
 import { ahead } from './times.ts';
@@ -58,15 +57,10 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let days: ShownDay[] = [];
   let rows: string[] = [];
   let carried: Carried | undefined;
-  /** Posts on their way to another time: shown there, until the platform has answered. */
-  const moving = new Map<string, Slot>();
   const chips = new Map<string, Chip>();
   let state = 0;
-  let trayState = -1;
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
-  let scrolledFor = '';
-  let stopPreparing = () => {};
   /** This post gets the focus once it is on the calendar, unless the owner has gone on by then. */
   let wantedFocus = '';
   /** Whether the page scrolls to it: the keyboard takes a post out of sight, the mouse drops it where the owner looks. */
@@ -76,13 +70,13 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     if (posts.state.begunAt > refusal.at) refusal.text = '';
     changed();
   });
+  const moves = movedPosts(ctx, hub, posts, { changed, sayTrouble });
   const box = h('.gantt-box');
-  let isScrolled = false;
-  box.addEventListener('scroll', () => void (isScrolled = box.scrollLeft !== 0), { passive: true });
   for (const event of ['keydown', 'pointerdown'])
     box.addEventListener(event, () => void (wantedFocus = ''), { capture: true });
   const line = h('.gantt-trouble');
   const whenTroubled = whenDifferent();
+  const whenOtherState = whenDifferent();
 
   const bar = calendarBar(hub, {
     step: (by) => go(stepped(window, by, hub.zone())),
@@ -119,8 +113,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     timeHere: (what, target) => timeHere(what, target, posts.state.suggestions, hub.zone()),
     carriedBy(chip) {
       const id = (chip as HTMLElement | null)?.dataset.slot;
-      const slot = slots().find((one) => one.id === id);
-      return slot && isOpen(slot) && !moving.has(slot.id) ? { slot } : undefined;
+      const slot = moves.shown().find((one) => one.id === id);
+      return slot && isOpen(slot) && !moves.isMoving(slot.id) ? { slot } : undefined;
     },
     place(what, target) {
       isScrolledTo = true;
@@ -144,18 +138,14 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     later: ctx.later,
   });
   box.append(grid.node);
-
-  const slots = () => {
-    const shown = posts.state.slots.map((slot) => moving.get(slot.id) ?? slot);
-    const others = [...moving.values()].filter(({ id }) => !shown.some((slot) => slot.id === id));
-    return others.length ? [...shown, ...others] : shown;
-  };
+  const prepare = neighbours(ctx, grid, () => !!carried);
+  const scrollToStart = startOf(box, grid.node);
 
   function chipOf(slot: Slot) {
     const drag = { begin: (one: Slot, from: HTMLElement) => beginDrag({ slot: one }, from), end: endDrag };
     const chip = chips.get(slot.id) ?? postChip(hub, slot.id, drag);
     chips.set(slot.id, chip);
-    chip.show(slot, moving.has(slot.id));
+    chip.show(slot, moves.isMoving(slot.id));
     return chip.node;
   }
 
@@ -205,55 +195,12 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     }
     wantedFocus = what.slot.id;
     if (at === undefined) return paint(); // it lies here already
-    void move(what.slot, at, target);
-  }
-
-  async function move(slot: Slot, at: number, target: Target) {
-    const platform = target.platform || slot.platform;
-    // the account belongs to the network that is left
-    const account = platform === slot.platform ? slot.account : hub.usualAccount(platform);
-    const elsewhere = platform !== slot.platform && { platform, account_id: account };
-    if (elsewhere && !(hub.areAccountsRead() && hub.isAccountChosen(platform, account))) {
-      paint();
-      return void hub.openSheet('schedule', { slot: { ...slot, at, platform, account, format: '' } });
-    }
-    const planned = {
-      ...slot,
-      at,
-      platform,
-      account,
-      status: 'planned',
-      error: '',
-    };
-    if (moving.has(slot.id)) return;
-    moving.set(slot.id, planned);
-    changed();
-    try {
-      const plan = {
-        scheduled_at: new Date(at).toISOString(),
-        ...(target.platform && { platform }),
-        ...elsewhere,
-      };
-      const saved = await hub.calls.changePost(slot.id, plan);
-      // the next load may take a moment; until then it stays where it went
-      const kept = { ...planned, at: saved.at || at };
-      posts.state.slots = [...posts.state.slots.filter(({ id }) => id !== slot.id), kept];
-      if (!isAsWanted(slot, target, at, hub.zone()))
-        ctx.toast(t('gantt.movedTo', { t: postTime(kept.at, hub.zone()) }), 'ok');
-      refusal.text = '';
-      void posts.load();
-      void hub.loadItems();
-    } catch (failure) {
-      sayTrouble(failureText(failure, t('genericError')));
-    } finally {
-      moving.delete(slot.id);
-      changed();
-    }
+    void moves.move(what.slot, at, target);
   }
 
   function sayTrouble(text: string) {
     refusal = { text, at: performance.now() };
-    paint();
+    changed();
   }
 
   function changed() {
@@ -267,7 +214,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const zone = hub.zone();
     const { platform } = hub.filter;
     days = daysOf(window, zone, weekStart);
-    const isHeld = carried || keys.isLifting();
+    const isHeld = !!carried || keys.isLifting();
     if (!isHeld || !rows.length) {
       const named = [
         ...hub.accounts().map((one) => one.platform),
@@ -276,18 +223,17 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       ];
       rows = rowsOf(platform, named);
     }
-    const shown = platform ? slots().filter((slot) => slot.platform === platform) : slots();
+    const slots = moves.shown().filter((slot) => !platform || slot.platform === platform);
     const { suggestions } = posts.state;
     bar.show(window.view, days);
     if (window.view === 'day') delete box.dataset.tip;
     else box.dataset.tip = t('gantt.dragHint');
     const { activeElement } = document;
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
-    const drawn = { view: window.view, days, rows, slots: shown, suggestions, network: platform, state };
+    const drawn = { view: window.view, days, rows, slots, suggestions, network: platform, state };
     grid.draw(drawn, inSight);
-    prepareNeighbours(drawn);
-    if (trayState !== state) cards.show(hub.activeItems());
-    trayState = state;
+    prepare(drawn, (by) => daysOf(stepped(window, by, zone), zone, weekStart));
+    whenOtherState(state, () => cards.show(hub.activeItems()));
     keys.settle();
     keepFocus(activeElement as HTMLElement | null, hadFocus);
     const trouble = refusal.text || posts.state.trouble;
@@ -298,54 +244,18 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
         trouble && trouble === posts.state.trouble && busyButton('ghost', t('retry'), posts.load),
       ),
     );
-    scrollToMorning();
+    scrollToStart(window.view, days[0]!.key, isHeld);
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
-  }
-
-  /** The weeks before and after are drawn once the owner has stopped at this one. */
-  function prepareNeighbours(drawn: Drawn) {
-    stopPreparing();
-    if (drawn.view !== 'week' && drawn.view !== 'twoweeks') return;
-    stopPreparing = ctx.later(REST_MS, () => {
-      const zone = hub.zone();
-      const left = ([1, -1] as const).map((by) => daysOf(stepped(window, by, zone), zone, weekStart));
-      const work = (idle: IdleDeadline) => {
-        if (ctx.signal.aborted || carried) return;
-        const hasTime = () => idle.timeRemaining() > 3;
-        while (left.length && hasTime())
-          if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
-        if (left.length) wait();
-      };
-      const wait = () => {
-        const asked = requestIdleCallback(work);
-        stopPreparing = () => cancelIdleCallback(asked);
-      };
-      wait();
-    });
   }
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
     const chip = chips.get(wantedFocus)?.node;
     const isElsewhere = document.activeElement !== document.body && !box.contains(document.activeElement);
-    if ((chip?.isConnected || isElsewhere) && !moving.has(wantedFocus)) wantedFocus = '';
+    if ((chip?.isConnected || isElsewhere) && !moves.isMoving(wantedFocus)) wantedFocus = '';
     if (chip?.isConnected && !isElsewhere) return chip.focus({ preventScroll: !isScrolledTo });
     if (!hadFocus || keys.isLifting() || grid.node.contains(document.activeElement)) return;
     const successor = before?.isConnected ? before : grid.node.querySelector<HTMLElement>('[tabindex="0"]');
     successor?.focus({ preventScroll: true });
-  }
-
-  function scrollToMorning() {
-    const key = `${window.view} ${days[0]!.key}`;
-    if (key === scrolledFor) return;
-    const isOtherView = !scrolledFor.startsWith(`${window.view} `);
-    scrolledFor = key;
-    // asked only when it was scrolled: the question lays out the whole calendar before its time
-    if (window.view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
-    const column = grid.node.querySelectorAll<HTMLElement>('.gantt-column')[FIRST_HOUR];
-    const first = grid.node.querySelector<HTMLElement>('.gantt-column');
-    if (!column || !first || keys.isLifting() || carried) return;
-    // the same sum serves both directions: from the right, places and scroll positions count below zero
-    requestAnimationFrame(() => box.scrollTo({ left: column.offsetLeft - first.offsetLeft }));
   }
 
   const body = h(
@@ -357,5 +267,49 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     nodes: [bar.node, bar.notes, line, body, keys.node],
     update: changed,
     load: posts.load,
+  };
+}
+
+/** The weeks before and after are drawn once the owner has stopped at this one. */
+function neighbours(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
+  let stop = () => {};
+  return (drawn: Drawn, daysBeside: (by: 1 | -1) => ShownDay[]) => {
+    stop();
+    if (drawn.view !== 'week' && drawn.view !== 'twoweeks') return;
+    stop = ctx.later(REST_MS, () => {
+      const left = ([1, -1] as const).map(daysBeside);
+      const work = (idle: IdleDeadline) => {
+        if (ctx.signal.aborted || isCarrying()) return;
+        const hasTime = () => idle.timeRemaining() > 3;
+        while (left.length && hasTime())
+          if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
+        if (left.length) wait();
+      };
+      const wait = () => {
+        const asked = requestIdleCallback(work);
+        stop = () => cancelIdleCallback(asked);
+      };
+      wait();
+    });
+  };
+}
+
+/** A day is shown from its morning on, and any other view from its beginning. */
+function startOf(box: HTMLElement, grid: HTMLElement) {
+  let shown = { view: '', day: '' };
+  let isScrolled = false;
+  box.addEventListener('scroll', () => void (isScrolled = box.scrollLeft !== 0), { passive: true });
+
+  return (view: CalendarViewName, day: string, isHeld: boolean) => {
+    const isOtherView = view !== shown.view;
+    if (!isOtherView && day === shown.day) return;
+    shown = { view, day };
+    // asked only when it was scrolled: the question lays out the whole calendar before its time
+    if (view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
+    const columns = grid.querySelectorAll<HTMLElement>('.gantt-column');
+    if (!columns[FIRST_HOUR] || isHeld) return;
+    // the same sum serves both directions: from the right, places and scroll positions count below zero
+    const left = () => columns[FIRST_HOUR]!.offsetLeft - columns[0]!.offsetLeft;
+    requestAnimationFrame(() => box.scrollTo({ left: left() }));
   };
 }

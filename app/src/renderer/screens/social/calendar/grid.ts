@@ -1,25 +1,19 @@
 // The calendar's cells. They and their chips are kept while time moves under them, so that only what is new is drawn.
-import { takeDrops } from '../../../controls/dragging.ts';
-import { iconEl } from '../../../look/icons.ts';
 import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type Child } from '../../host/index.ts';
-import { accountPicture, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Slot, Suggestion } from '../post-records.ts';
-import { dayText } from '../post-time.ts';
+import { dayText, fullDay } from '../post-time.ts';
 import { t } from '../words.ts';
-import { POST_TYPE, type Chip } from './chip.ts';
-import { cellKey, hintOf, type Target } from './moving.ts';
+import { calendarCell, type Cell, type CellWays } from './cell.ts';
+import { cellKey, type Target } from './moving.ts';
+import { networkRow } from './network-row.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 
-const MOST_IN_MONTH = 4;
 const MOST_KEPT = 600;
-/** No chip and no other line of a cell is lower, its gap included. */
-const LEAST = { chip: 40, line: 22 };
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
-const FULL_DAY = { weekday: 'long', day: 'numeric', month: 'long' } as const;
 
 export interface Drawn {
   view: CalendarViewName;
@@ -31,24 +25,6 @@ export interface Drawn {
   network: string;
   /** Another one draws every cell again. */
   state: number;
-}
-
-interface GridWays {
-  chipOf(slot: Slot): Chip['node'];
-  openDay(day: ShownDay): void;
-  /** At the suggested time, if one was pressed. */
-  plan(target: Target, suggestion?: Suggestion): void;
-  /** When a post that is being dragged would go out here, in a few words. Nothing when it can't. */
-  offers(target: Target): string | undefined;
-  drop(target: Target): void;
-}
-
-interface Cell {
-  node: HTMLElement;
-  target: Target;
-  /** No cell with so much in it is lower. */
-  least: number;
-  show(drawn: Drawn, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
 
 /** Reading a clock costs far more than remembering it, and each load brings the same instants again. */
@@ -84,7 +60,9 @@ function grouped<One extends { at: number; platform: string }>(
   return groups;
 }
 
-export function calendarGrid(hub: Hub, ways: GridWays) {
+export type Grid = ReturnType<typeof calendarGrid>;
+
+export function calendarGrid(hub: Hub, ways: CellWays) {
   const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
   const head = h('.gantt-row.gantt-head', { role: 'row' });
   const cellsOf: Partial<Record<CalendarViewName, Map<string, Cell>>> = {};
@@ -101,144 +79,9 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
 
   const dayNames = new Map<string, string>();
   function nameOf(day: ShownDay) {
-    const name = dayNames.get(day.key) ?? dayText(day, FULL_DAY);
+    const name = dayNames.get(day.key) ?? fullDay(day);
     dayNames.set(day.key, name);
     return name;
-  }
-
-  function cellAt(target: Target, drawn: Drawn): Cell {
-    const { platform, day, hour } = target;
-    const where = [
-      platform && networkLabel(platform),
-      nameOf(day),
-      hour !== undefined && hhmm({ h: hour, mi: 0 }),
-    ]
-      .filter(Boolean)
-      .join(', ');
-    const add = h('button.ghost.gantt-add', {
-      type: 'button',
-      tabIndex: -1,
-      ariaLabel: t('gantt.add', { w: where }),
-      onclick: () => ways.plan(target),
-    });
-    const cell = h('.gantt-cell', { role: 'gridcell', tabIndex: -1 });
-    const isMonth = drawn.view === 'month';
-    takeDrops(
-      cell,
-      POST_TYPE,
-      () => ways.drop(target),
-      () => {
-        const offer = ways.offers(target);
-        cell.dataset.gives = offer ?? '';
-        return offer !== undefined;
-      },
-    );
-    let drawnFor = '';
-
-    const suggested = (suggestion: Suggestion) => {
-      const clock = hhmm(partsInZone(suggestion.at, hub.zone()));
-      return h(
-        'button.gantt-suggested',
-        {
-          type: 'button',
-          tabIndex: -1,
-          ariaLabel: `${clock} ${t('gantt.recommended')}, ${where}`,
-          dataset: { tip: hintOf(suggestion) },
-          onclick: () => ways.plan(target, suggestion),
-        },
-        h('time', clock),
-        ' ',
-        drawn.view !== 'twoweeks' && h('span', t('gantt.recommended')),
-      );
-    };
-
-    return {
-      node: cell,
-      target,
-      least: 0,
-      show(now, slots, suggestions) {
-        cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
-        if (drawnFor === `${now.state} ${turn}`) return;
-        drawnFor = `${now.state} ${turn}`;
-        cell.classList.toggle('today', day.key === today);
-        const children: Child[] = [];
-        if (isMonth)
-          children.push(
-            h(
-              'span.gantt-day-number',
-              h('b', [day.d]),
-              slots.length > 0 &&
-                h('span', slots.length === 1 ? t('gantt.onePost') : t('gantt.posts', { n: slots.length })),
-            ),
-          );
-        const shown = isMonth ? slots.slice(0, MOST_IN_MONTH) : slots;
-        children.push(shown.map(ways.chipOf));
-        if (isMonth && slots.length > MOST_IN_MONTH)
-          children.push(
-            h(
-              'button.ghost.gantt-more',
-              { type: 'button', tabIndex: -1, onclick: () => ways.openDay(day) },
-              t('gantt.more', { n: slots.length - MOST_IN_MONTH }),
-            ),
-          );
-        if (!isMonth) children.push(suggestions.map(suggested));
-        this.least = shown.length * LEAST.chip + (isMonth ? 1 : suggestions.length + 1) * LEAST.line;
-        fill(cell, children, add);
-      },
-    };
-  }
-
-  function networkRow(platform: string) {
-    const about = h('.gantt-network', { role: 'rowheader', ariaLabel: networkLabel(platform) });
-    const row = h('.gantt-row', { role: 'row' });
-    const whenOther = whenDifferent();
-    return {
-      row,
-      about,
-      update() {
-        const accounts = hub.accounts(platform);
-        const isKnown = !!hub.state.accounts;
-        whenOther([accounts, isKnown], () => {
-          const [first] = accounts;
-          const own =
-            accounts.length > 1
-              ? h(
-                  'span.gantt-accounts',
-                  { dataset: { tip: t('gantt.accounts', { n: accounts.length }) } },
-                  accounts.slice(0, 3).map((account) => accountPicture(account, { size: 18, badge: false })),
-                  h('span.ns-faint', t('gantt.accounts', { n: accounts.length })),
-                )
-              : first
-                ? h(
-                    'span.gantt-accounts',
-                    accountPicture(first, { size: 18, badge: false }),
-                    h('bdi.ns-faint', first.display_name || first.username),
-                  )
-                : isKnown &&
-                  h(
-                    'button.ghost.tiny-btn',
-                    {
-                      type: 'button',
-                      tabIndex: -1,
-                      ariaLabel: t('acc.connectTo', { p: networkLabel(platform) }),
-                      dataset: { tip: t('gantt.notConnected') },
-                      onclick: () => hub.openSheet('accounts', undefined),
-                    },
-                    iconEl('plug', 14),
-                    h('span', t('acc.connectShort')),
-                  );
-          fill(
-            about,
-            h(
-              'span.gantt-name',
-              networkTile(platform, { size: 20, title: '' }),
-              h('b', networkLabel(platform)),
-            ),
-            own,
-          );
-        });
-      },
-    };
   }
 
   function drawHead({ view, days }: Drawn) {
@@ -263,7 +106,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
                   {
                     type: 'button',
                     tabIndex: -1,
-                    ariaDescription: dayText(day, FULL_DAY),
+                    ariaDescription: fullDay(day),
                     ariaCurrent: isToday ? 'date' : null,
                     onclick: () => ways.openDay(day),
                   },
@@ -299,8 +142,10 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
     const key = cellKey(platform, day.key, hour);
     // a month's cells know whether they lie in the month on show, and where a new post goes
     const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
-    const cell = cells.get(name) ?? cellAt({ platform: platform || network, day, hour }, drawn);
-    cell.show(drawn, groups.slots.get(key) ?? [], groups.suggestions.get(key) ?? []);
+    const target = { platform: platform || network, day, hour };
+    const cell = cells.get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
+    const [slots, suggestions] = [groups.slots.get(key) ?? [], groups.suggestions.get(key) ?? []];
+    cell.show(`${state} ${turn} ${today}`, day.key === today, slots, suggestions);
     return [name, cell];
   }
 
@@ -352,7 +197,7 @@ export function calendarGrid(hub: Hub, ways: GridWays) {
         }
       else
         for (const platform of rows) {
-          const line = networkRows.get(platform) ?? networkRow(platform);
+          const line = networkRows.get(platform) ?? networkRow(hub, platform);
           networkRows.set(platform, line);
           line.update();
           const own =

@@ -18,6 +18,7 @@ interface Wanted {
 const isWithin = (days: ShownDay[], start: number, end: number) =>
   days[0]!.start.getTime() >= start && days.at(-1)!.start.getTime() < end;
 
+export type PostsLoad = ReturnType<typeof postsLoad>;
 export function postsLoad(ctx: ScreenContext, hub: Hub, onLoad: () => void) {
   const begin = ctx.newest();
   let loadedFor = '';

@@ -1,0 +1,165 @@
+// How an account is connected, disconnected, and given a place of its own. Signing in and paying happen in the owner's
+// browser, so the accounts are read until the result is there.
+import { qv2 } from '../../../shared/qv2.ts';
+import { isWebAddress } from '../../../../shared/web-address.ts';
+import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { failureText } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Account } from '../post-records.ts';
+import { t } from '../words.ts';
+
+const POLL_MS = 3000;
+const QUIET_TICKS = 10;
+const SIGN_IN_MS = 15 * 60_000;
+const CHECKOUT_MS = 10 * 60_000;
+const BURST = { reads: 5, ms: 1800 };
+/** The window has the focus for a moment more when the browser opens. */
+const REAL_RETURN_MS = 1500;
+
+interface SignIn {
+  network: string;
+  /** By which the platform knows it. */
+  state: string;
+  /** The accounts that were fine before. */
+  known: string[];
+  openedAt: number;
+}
+
+/** Opens it in the owner's browser, and says whether that worked. */
+const openOutside = async (address: string) =>
+  isWebAddress(address) && (await qv2.openExternal(address).catch(() => undefined))?.ok === true;
+
+export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
+  const { calls, state: shared } = hub;
+  const state = {
+    /** One at a time: the network of a sign-in, "slot" for a checkout, or "off:" and the account that leaves. */
+    busyWith: '',
+    trouble: '',
+    note: '',
+    /** The browser didn't open for it. */
+    blocked: undefined as (SignIn & { address: string }) | undefined,
+  };
+  /** Watched until its account is there, also when the owner has gone on to something else. */
+  let signIn: SignIn | undefined;
+  let checkoutAt = 0;
+  let ticks = 0;
+  let stopBurst = () => {};
+
+  function change(next: Partial<typeof state>) {
+    Object.assign(state, next);
+    changed();
+  }
+  const fine = () => shared.accounts?.connected.filter(({ isLost }) => !isLost) ?? [];
+  const isSigningIn = () => !!signIn && state.busyWith === signIn.network;
+
+  async function read() {
+    await hub.loadAccounts();
+    if (ctx.signal.aborted) return;
+    const isThere = fine().some(
+      ({ id, platform }) => platform === signIn?.network && !signIn.known.includes(id),
+    );
+    if (isThere) endSignIn(t('acc.justConnected'));
+    change({ trouble: shared.accountsTrouble });
+  }
+
+  function endSignIn(note = state.note) {
+    Object.assign(state, { note, busyWith: isSigningIn() ? '' : state.busyWith });
+    signIn = undefined;
+  }
+  function endCheckout() {
+    checkoutAt = 0;
+    change({ busyWith: '' });
+  }
+
+  ctx.every(
+    POLL_MS,
+    async () => {
+      ticks++;
+      if (signIn && Date.now() - signIn.openedAt > SIGN_IN_MS) {
+        const { state: old } = signIn;
+        endSignIn();
+        if (old) await calls.handBackSignIn(old).catch(() => {}); // the platform ends it by itself, later
+        return read();
+      }
+      if (checkoutAt && Date.now() - checkoutAt > CHECKOUT_MS) endCheckout();
+      if (signIn || ticks % QUIET_TICKS === 0) await read();
+    },
+    { whileHidden: true },
+  );
+
+  return {
+    /** For reading. */
+    state,
+    isConnecting: () => !!state.busyWith && state.busyWith !== 'slot' && !state.busyWith.startsWith('off:'),
+    read,
+
+    async connect(network: string) {
+      if (state.busyWith) return;
+      change({ busyWith: network, trouble: '', note: '', blocked: undefined });
+      try {
+        const { address, state: name } = await calls.signInAddress(network);
+        if (ctx.signal.aborted) return;
+        const wanted = { network, state: name, known: fine().map(({ id }) => id), openedAt: Date.now() };
+        if (await openOutside(address)) signIn = wanted;
+        else change({ busyWith: '', blocked: { ...wanted, address } });
+      } catch (failure) {
+        state.busyWith = '';
+        const hasNoPlace = readFailure(failure).status === 402;
+        if (hasNoPlace) await read();
+        change({ trouble: hasNoPlace ? t('acc.noSlot') : failureText(failure, t('genericError')) });
+      }
+    },
+    /** The same address by the owner's own press, which the browser doesn't block. */
+    async openByHand() {
+      const { blocked } = state;
+      if (!blocked || !(await openOutside(blocked.address))) return;
+      signIn = { ...blocked, openedAt: Date.now() };
+      change({ busyWith: signIn.network, trouble: '', note: '', blocked: undefined });
+    },
+
+    async buySlot() {
+      if (state.busyWith) return;
+      change({ busyWith: 'slot', trouble: '' });
+      try {
+        const back = `${ctx.webBase}/content?view=accounts`;
+        const address = await calls.accountSlotCheckout(`${back}&slots=success`, back);
+        if (ctx.signal.aborted) return;
+        checkoutAt = Date.now(); // first, since the owner may be back before the answer is
+        if (!(await openOutside(address))) throw new Error('The checkout did not open');
+      } catch (failure) {
+        checkoutAt = 0;
+        change({ busyWith: '', trouble: failureText(failure, t('genericError')) });
+      }
+    },
+
+    /** Answers whether it was done. */
+    async disconnect({ id }: Account): Promise<boolean> {
+      if (state.busyWith) return false;
+      change({ busyWith: `off:${id}`, trouble: '' });
+      try {
+        await calls.disconnect(id);
+      } catch (failure) {
+        change({ busyWith: '', trouble: failureText(failure, t('genericError')) });
+        return false;
+      }
+      await read();
+      change({ busyWith: '' });
+      return true;
+    },
+
+    /** The owner is back at this window. */
+    returned() {
+      void read();
+      // another can be connected; this one is still watched
+      if (isSigningIn() && Date.now() - signIn!.openedAt > REAL_RETURN_MS) change({ busyWith: '' });
+      if (!checkoutAt) return;
+      endCheckout();
+      stopBurst();
+      let left = BURST.reads;
+      stopBurst = ctx.every(BURST.ms, async () => {
+        if (--left <= 0) stopBurst();
+        await read();
+      });
+    },
+  };
+}

@@ -1,0 +1,118 @@
+// One cell of the calendar: its posts, the suggested times, and the way to a new post.
+import { takeDrops } from '../../../controls/dragging.ts';
+import { hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
+import { fill, h } from '../../host/index.ts';
+import { networkLabel } from '../../kits/social/index.ts';
+import type { Hub } from '../hub.ts';
+import type { Slot, Suggestion } from '../post-records.ts';
+import { t } from '../words.ts';
+import { POST_TYPE, type Chip } from './chip.ts';
+import { hintOf, type Target } from './moving.ts';
+import type { CalendarViewName, ShownDay } from './window.ts';
+
+const MOST_IN_MONTH = 4;
+/** No chip and no other line of a cell is lower, its gap included. */
+const LEAST = { chip: 40, line: 22 };
+
+export interface CellWays {
+  chipOf(slot: Slot): Chip['node'];
+  openDay(day: ShownDay): void;
+  /** At the suggested time, if one was pressed. */
+  plan(target: Target, suggestion?: Suggestion): void;
+  /** When a post that is being dragged would go out here, in a few words. Nothing when it can't. */
+  offers(target: Target): string | undefined;
+  drop(target: Target): void;
+}
+
+export interface Cell {
+  node: HTMLElement;
+  target: Target;
+  /** No cell with so much in it is lower. */
+  least: number;
+  /** Draws it anew unless it was drawn for this state of the calendar. */
+  show(state: string, isToday: boolean, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
+}
+
+export function calendarCell(
+  hub: Hub,
+  ways: CellWays,
+  view: CalendarViewName,
+  target: Target,
+  dayName: string,
+): Cell {
+  const { platform, day, hour } = target;
+  const isMonth = view === 'month';
+  const clock = hour !== undefined && hhmm({ h: hour, mi: 0 });
+  const where = [platform && networkLabel(platform), dayName, clock].filter(Boolean).join(', ');
+  const add = h('button.ghost.gantt-add', {
+    type: 'button',
+    tabIndex: -1,
+    ariaLabel: t('gantt.add', { w: where }),
+    onclick: () => ways.plan(target),
+  });
+  const cell = h('.gantt-cell', { role: 'gridcell', tabIndex: -1 });
+  cell.classList.toggle('elsewhere', isMonth && !day.inMonth);
+  takeDrops(
+    cell,
+    POST_TYPE,
+    () => ways.drop(target),
+    () => {
+      const offer = ways.offers(target);
+      cell.dataset.gives = offer ?? '';
+      return offer !== undefined;
+    },
+  );
+  let drawnFor = '';
+
+  const suggested = (suggestion: Suggestion) => {
+    const time = hhmm(partsInZone(suggestion.at, hub.zone()));
+    return h(
+      'button.gantt-suggested',
+      {
+        type: 'button',
+        tabIndex: -1,
+        ariaLabel: `${time} ${t('gantt.recommended')}, ${where}`,
+        dataset: { tip: hintOf(suggestion) },
+        onclick: () => ways.plan(target, suggestion),
+      },
+      h('time', time),
+      ' ',
+      view !== 'twoweeks' && h('span', t('gantt.recommended')),
+    );
+  };
+
+  const dayNumber = (count: number) =>
+    h(
+      'span.gantt-day-number',
+      h('b', [day.d]),
+      count > 0 && h('span', count === 1 ? t('gantt.onePost') : t('gantt.posts', { n: count })),
+    );
+  const moreButton = (n: number) =>
+    h(
+      'button.ghost.gantt-more',
+      { type: 'button', tabIndex: -1, onclick: () => ways.openDay(day) },
+      t('gantt.more', { n }),
+    );
+
+  return {
+    node: cell,
+    target,
+    least: 0,
+    show(state, isToday, slots, suggestions) {
+      if (drawnFor === state) return;
+      drawnFor = state;
+      cell.classList.toggle('today', isToday);
+      const shown = isMonth ? slots.slice(0, MOST_IN_MONTH) : slots;
+      const hidden = slots.length - shown.length;
+      this.least = shown.length * LEAST.chip + (isMonth ? 1 : suggestions.length + 1) * LEAST.line;
+      fill(
+        cell,
+        isMonth && dayNumber(slots.length),
+        shown.map(ways.chipOf),
+        hidden > 0 && moreButton(hidden),
+        !isMonth && suggestions.map(suggested),
+        add,
+      );
+    },
+  };
+}
