@@ -65,9 +65,7 @@ test('when only the first of two requests succeeds, the panel shows what the pla
 
   failSecondChange();
   await save(app, 'mill');
-  await cardOf(app, 'mill')
-    .getByText(/^The (username|password) is missing/)
-    .waitFor();
+  await cardOf(app, 'mill').getByText('The password is missing').waitFor();
   await panel.locator('.login-form .write-why').waitFor();
   await expect.poll(() => panel.getByLabel('Password').inputValue()).toBe(' s3cret');
 

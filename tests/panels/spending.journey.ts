@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
 import { cardOf, openBlockedRun, openPanel, press } from '../support/work-panels.ts';
 
 test('the log of runs shows each tool with its outcome, and why a run was blocked', async () => {
@@ -87,5 +88,25 @@ test('a cap is set, changed and removed; its bar follows the threshold; what is 
   expect(sent()).toEqual([
     ...[1500, 80, null].map((monthly_credits) => ({ scope: 'agent', id: 'agent-omar', monthly_credits })),
     { scope: 'business', id: 'business-bakery', monthly_credits: 4000, warn_pct: 90 },
+  ]);
+});
+
+test('the threshold is saved in its own business, also when another is opened before the cap was read', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const panel = await openPanel(app, 'btn-budgets');
+  await cardOf(app, 'Ben').waitFor();
+  const read = 'GET /api/agents/budgets';
+  const reads = platform.requests(read).length;
+  let answer = () => {};
+  platform.answer(read, { until: new Promise<void>((go) => (answer = go)), times: 1 });
+  await panel.locator('.budget-threshold input').fill('90');
+  await panel.locator('.budget-threshold input').press('Enter');
+  await expect.poll(() => platform.requests(read).length).toBe(reads + 1);
+  await switchTo(app, 'Levi Garden Design');
+  answer();
+  const saved = () => platform.requests('PUT /api/agents/budgets');
+  await expect.poll(saved).toMatchObject([
+    { businessId: 'business-bakery', body: { id: 'business-bakery', monthly_credits: 4000, warn_pct: 90 } },
   ]);
 });

@@ -1,4 +1,4 @@
-// The frame of every request channel: who may ask, the business that was open when the call arrived, and the mark that
+// The frame of every request channel: who may ask, for which business (mostly the one that is open), and the mark that
 // carries a failure's status and code to the page.
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
 import { PlatformError } from '../platform/client.ts';
@@ -37,7 +37,8 @@ export function answerFrom<Channel extends RequestChannel>(
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
-      return await withBusiness(businessSelection(), () => handler(sender, ...(values as SentTo<Channel>)));
+      const business = sender.business ?? businessSelection();
+      return await withBusiness(business, () => handler(sender, ...(values as SentTo<Channel>)));
     } catch (failure) {
       const crossing = marked(failure);
       if (bringsRefusal(channel) && failure instanceof PlatformError)

@@ -83,9 +83,12 @@ function fromBase64(text: string): Uint8Array {
 
 // What the bridge script and the main process say to each other.
 
-/** Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. */
+/**
+ * Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. Without
+ * a `business` the open one is meant.
+ */
 export type FromPage =
-  | { kind: 'ask'; call: number; channel: string; text: string; long: string[] }
+  | { kind: 'ask'; call: number; channel: string; text: string; long: string[]; business?: string }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
 /** What the platform answered, on the channels whose callers decide by it. It becomes the failure's own fields. */

@@ -4,6 +4,7 @@ import { unpack, pack, type FromPage, type ToPage } from '../shared/wire.ts';
 import { leaveBytes, takeBytes } from './browser/long-bytes.ts';
 import type { Sender, ShellChannels } from './types.ts';
 
+type Question = Extract<FromPage, { kind: 'ask' }>;
 type Handler = (sender: Sender, ...values: unknown[]) => unknown;
 
 export interface Exchange extends ShellChannels {
@@ -15,10 +16,10 @@ export function makeExchange(): Exchange {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Handler>();
 
-  async function ask(sender: Sender, { channel, text, long }: FromPage): Promise<unknown> {
+  async function ask(sender: Sender, { channel, text, long, business }: Question): Promise<unknown> {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    return handler(sender, ...open(text, long));
+    return handler({ ...sender, business }, ...open(text, long));
   }
 
   return {

@@ -105,6 +105,8 @@ export interface Sender {
   readonly page: ShellPage;
   readonly isMainFrame: boolean;
   readonly address: string;
+  /** For which it asks, when it isn't the open one. */
+  readonly business?: string;
 }
 
 /** What a channel carries: copied plain data, byte buffers included. */

@@ -33,12 +33,12 @@ function publish(send: (message: FromPage) => void) {
   const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
 
-  async function ask(channel: string, values: unknown[]) {
+  async function ask(channel: string, values: unknown[], business?: string) {
     const { text, long } = pack(values);
     const names = long.length ? await Promise.all(long.map(leaveBytes)) : [];
     return new Promise((resolve, reject) => {
       waiting.set(++lastCall, { channel, resolve, reject });
-      send({ kind: 'ask', call: lastCall, channel, text, long: names });
+      send({ kind: 'ask', call: lastCall, channel, text, long: names, business });
     });
   }
 
@@ -74,10 +74,11 @@ function publish(send: (message: FromPage) => void) {
     fetching.set(event.channel, told);
   }
 
-  const member =
+  const memberFor =
+    (business?: string) =>
     (row: Row) =>
     (...args: never[]) =>
-      ask(row.channel, row.send ? row.send(...args) : args);
+      ask(row.channel, row.send ? row.send(...args) : args, business);
   const subscription = (row: Row) => (listener: Listener) => {
     const remove = subscribe(row.channel, listener);
     return row.removable ? remove : undefined;
@@ -91,7 +92,10 @@ function publish(send: (message: FromPage) => void) {
     return;
   }
   const qv2 = merge(
-    build(requests as unknown as Rows, member),
+    {
+      ...build(requests as unknown as Rows, memberFor()),
+      inBusiness: (id: string) => build(requests as unknown as Rows, memberFor(id)),
+    },
     build(events as unknown as Rows, subscription),
   );
   Object.defineProperty(globalThis, 'qv2', { value: qv2 });

@@ -71,7 +71,8 @@ function nameButtons(row: HTMLElement) {
   if (!buttons.length) return;
   const names = namesOf(row, own);
   for (const button of buttons) {
-    const present = button.ariaLabelledByElements?.filter((part) => part !== button && part.isConnected) ?? [];
+    const present =
+      button.ariaLabelledByElements?.filter((part) => part !== button && part.isConnected) ?? [];
     if (present.some((part) => !given.get(button)?.includes(part))) continue; // named by its own list
     const unsaid = names.filter((name) => !isSaid(name, row, button));
     if (unsaid.length === present.length && unsaid.every((name) => present.includes(name))) continue;

@@ -25,7 +25,10 @@ test('a text has left once a call that stores something took it, however it was 
       { name: 'api', values: ['POST', '/api/domains/checkout', {}] },
       { name: 'webScreenFetch', values: [{ method: 'POST', path: '/api/audience/preview' }] },
       { name: 'webScreenFetch', values: [{ method: 'PUT', path: '/api/audience/1' }] },
+      { name: 'api', values: ['POST', '/api/audience/email/test', {}] },
+      { name: 'api', values: ['POST', '/api/video-studio/quote', {}] },
       { name: 'composerSuggest', values: ['agent', 'Two'] },
+      { name: 'openExternal', values: ['https://olive.example'] },
     ].map(isStoring),
-  ).toEqual([true, false, true, false, true, false]);
+  ).toEqual([true, false, true, false, true, false, false, false, false]);
 });

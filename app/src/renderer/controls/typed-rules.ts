@@ -1,20 +1,22 @@
 // How a typed text is told from a secret, and when a call has taken it along.
 
-/** Of calls that hand a text on without storing it: for a guess, a look, a count, or into the clipboard. */
-const ASKS_ONLY = /\/(suggest|preview|estimate|validate|check(?!out)|analy[sz]e|search|count)[^/]*($|[/?])/;
+/** Of calls that hand a text on without storing it: for a guess, a look, a count or a try. */
+const ASKS_ONLY =
+  /[/-](suggest|preview|estimate|quote|validate|check(?!out)|analy[sz]e|search|count|test|simulate)[^/]*($|[/?])/;
 
 /** One long word of letters and digits is a key or a token, unless it is an address or the name of a file. */
 export const looksSecret = (text: string) =>
   /^(?=\D*\d)(?=[^a-z]*[a-z])[\w+/=~:.-]{20,}$/i.test(text.trim()) &&
   !/^https?:|^\+?[\d\s.-]+$|\.[a-z]{2,5}$/i.test(text.trim());
 
-const ASKING = ['composerSuggest', 'copyText'];
+/** The same on this computer: into a search, the clipboard, the browser or a voice. */
+const ONLY_SHOWS = /^(composer(Suggest|Mentions)|search|copy|open|preview|coreSpeak|meetingTts)/;
 
 /** Of a call over the bridge. */
 export function isStoring({ name, values }: { name: string; values: unknown[] }): boolean {
   const [first, second] = values;
   const { method = first, path = second } = Object(first) as { method?: unknown; path?: unknown };
-  return !ASKING.includes(name) && method !== 'GET' && !(typeof path === 'string' && ASKS_ONLY.test(path));
+  return !ONLY_SHOWS.test(name) && method !== 'GET' && !(typeof path === 'string' && ASKS_ONLY.test(path));
 }
 
 const SURELY_LONG = 8;
@@ -38,6 +40,8 @@ export function wordsSent(values: unknown[]) {
     },
   };
 }
+
+export const isSameText = (one: string, other: string) => wordsOf(one).join(' ') === wordsOf(other).join(' ');
 
 /** A web screen sends its record as a text. */
 function textsIn(value: unknown): string[] {

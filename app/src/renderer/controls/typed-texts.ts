@@ -4,6 +4,7 @@
 import { onPress } from '../shared/presses.ts';
 import {
   choicesWith,
+  forgetChoices,
   storeChoice,
   storedChoice,
   storeWithRoomMade,
@@ -13,14 +14,16 @@ import {
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { lookupLanguage, t } from '../words/lookup.ts';
 import { readingsOf } from '../words/readings.ts';
-import { FORM, isPassing, namesIn, ROW, WRITTEN, type Field } from './field-names.ts';
-import { followActs } from './owner-acts.ts';
+import { isPassing, namesIn, WRITTEN, type Field } from './field-names.ts';
+import { followActs, isAnswer, leadsOn, onlyShows, standingWith } from './owner-acts.ts';
 import { nameToStore, sayName, sayStoredName, type WorkName } from './stored-work.ts';
-import { isStoring, looksSecret, wordsSent } from './typed-rules.ts';
+import { isSameText, isStoring, looksSecret, wordsSent } from './typed-rules.ts';
 
 interface Typed {
   /** What stood there before. */
   from: string;
+  /** What has been sent from there since: the owner has written on, or the next one. */
+  sent?: string;
   text: string;
   /** In which its field had its name. */
   language: string;
@@ -35,6 +38,17 @@ interface AtHand {
   field?: Field;
   /** In the same row or form, where it may go out within a longer text. */
   isBeside: boolean;
+}
+
+/** What the owner has pressed since they last typed, or else where they typed. */
+interface Press {
+  /** Those that it may send, take or give up. */
+  fields: Field[];
+  /** Once this has gone, they were sent or given up. */
+  form?: Element | null;
+  /** It may take a text into its own view, such as a tag; a form's button or Enter surely does. */
+  takes?: 'perhaps' | 'surely';
+  givesUp?: boolean;
 }
 
 interface Act {
@@ -55,10 +69,6 @@ interface Place {
 const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
 /** Of an editor that keeps its whole work itself. */
 const HELD = '[data-kept]';
-/** What is sent by a button of its own. */
-const PART = `${FORM}, ${ROW}, [data-id], [data-record]`;
-/** It goes on with what has opened it. */
-const ASKING = '[popover], dialog.confirm-dialog';
 const STORE_AFTER_MS = 300;
 const LOOK_AFTER_MS = 200;
 const MOST_GIVEN = 5;
@@ -69,20 +79,18 @@ const open = new Map<HTMLElement, Place>();
 /** How a field stood when the owner came to it, and its name then: a heading may follow what is typed. */
 interface Before {
   value: string;
+  sent?: string;
   name: string;
   language: string;
   record: string;
-  isTaken?: boolean;
 }
 const before = new WeakMap<Field, Before>();
 const touched = new Set<Field>();
 const due = new Set<Place>();
 /** Texts whose field went in the present turn. */
-const gone = new Set<Typed>();
-/** What the owner has pressed last: a form that goes after its own button was sent, or given up. */
-let pressed: { box?: Element | null; givesUp?: boolean } = {};
-/** Since the owner last typed they have pressed something that doesn't lead elsewhere, or Enter. */
-let hasActed = false;
+const gone = new Map<Typed, { place: Place; name: string; field: Field }>();
+let press: Press = { fields: [] };
+let isAccountOver = false;
 /** Since the last press: a view may fill a field again once it has read, but one that refuses a text is let be. */
 let given = new WeakMap<Field, number>();
 
@@ -94,6 +102,7 @@ export function keepTyped(root: HTMLElement, id: string, name: WorkName): () => 
   requestAnimationFrame(giveBack);
   return () => {
     review();
+    endGone();
     // drawn with something else by now, it was taken in another form: as a number, or by somebody else
     for (const [field, name] of namesIn(root, cameWith))
       if (field.value.trim() && !place.fields.has(name)) forget(place, name);
@@ -107,12 +116,16 @@ export const holdsTyped = (box: Element) =>
   [...touched].some((field) => box.contains(field) && !isPassing(field) && isChanged(field));
 
 function isChanged(field: Field) {
-  const { value, isTaken } = before.get(field) ?? {};
+  const { value, sent } = before.get(field) ?? {};
+  const now = field.value.trim();
   // a form is emptied for the next one once its text was sent
-  return field.value.trim() !== value?.trim() && !(isTaken && !field.value.trim());
+  return now !== (sent ?? value)?.trim() && !(sent !== undefined && !now);
 }
-/** Before the owner wrote anything. */
-const cameWith = (field: Field) => (touched.has(field) ? before.get(field)!.value : field.value);
+/** Before the owner wrote anything. A form that was just drawn anew may hold what they have written. */
+const cameWith = (field: Field) =>
+  touched.has(field)
+    ? before.get(field)!.value
+    : ([...gone.keys()].find(({ text }) => text === field.value)?.from ?? field.value);
 const isKept = (field: Field) =>
   field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET) && !field.closest(HELD);
 
@@ -160,9 +173,8 @@ export function followTyping() {
     ofField((field) => field === document.activeElement && actAt(field)),
   );
   onPress((control) => {
-    if (control) notePress(control);
-    else hasActed = true;
     const part = control ?? document.activeElement!;
+    notePress(part, !control);
     if (!leadsOn(part)) actAt(part);
   });
   hear(
@@ -183,7 +195,7 @@ export function followTyping() {
         giveBack();
       }, LOOK_AFTER_MS);
     }
-    gone.clear();
+    endGone();
   }).observe(document.body, { childList: true, subtree: true });
 }
 
@@ -207,30 +219,39 @@ function noteTyped(field: Field) {
   if (!boxOf(field)) return; // the message box keeps its own
   if (!before.has(field)) noteFrom(field, '');
   touched.add(field);
-  hasActed = false;
-  pressed = {}; // what was given up before has nothing to do with this
+  press = { fields: fieldsWith(field) }; // what was given up before has nothing to do with this
   const place = placeOf(field);
-  const { name, value, language } = before.get(field)!;
+  const { name, value, sent, language } = before.get(field)!;
   if (!place || !name || !isKept(field)) return;
   if (!isChanged(field) || looksSecret(field.value)) forget(place, name);
   else {
     place.fields.set(name, field);
-    change(place, name, { from: value, text: field.value, language });
+    change(place, name, { from: value, sent, text: field.value, language });
   }
 }
 
-const leadsOn = (control: Element) =>
-  control.matches('a, summary, [role=tab]') || !!control.closest('nav, [role=tablist]');
+/** By Enter, the control is what has the focus. */
+function notePress(control: Element, isEnter: boolean) {
+  if (isAnswer(control)) {
+    if (control.matches('dialog.confirm-dialog :is(.danger, .primary)')) press.givesUp = true;
+    return;
+  }
+  press = {
+    // a question about what is open asks for all of it
+    fields: leadsOn(control) ? [...touched] : fieldsWith(control),
+    form: onlyShows(control) ? undefined : control.closest('form, [role=form], dialog'),
+    takes: onlyShows(control) ? undefined : isEnter || isSubmit(control) ? 'surely' : 'perhaps',
+    givesUp: control.textContent.trim() === t('cancel'),
+  };
+}
 
-function notePress(control: HTMLElement) {
-  const word = control.textContent.trim();
-  hasActed ||= !leadsOn(control);
-  pressed = leadsOn(control)
-    ? {}
-    : {
-        box: control.closest('form, [role=form], dialog'),
-        givesUp: word === t('cancel') || control.matches('dialog.confirm-dialog :is(.danger, .primary)'),
-      };
+const isSubmit = (control: Element) =>
+  control instanceof HTMLButtonElement && control.type === 'submit' && !!control.form;
+
+function fieldsWith(control: Element) {
+  const box = boxOf(control);
+  const standsWith = box ? standingWith(control, box) : () => false;
+  return [...touched].filter((field) => boxOf(field) === box && standsWith(field));
 }
 
 /** What was typed there went with the owner's own word: sent, or given up. */
@@ -245,9 +266,11 @@ function forgetIn(box: Element) {
 /** Only what the owner does beside a text, or at least in its place, can send it. */
 function followSending() {
   let act: Act = { texts: [] };
-  const note = followActs(act, (its, call) => isStoring(call) && settle(its, call.values));
+  const note = followActs(act, (its, call, isDone) => {
+    if (isStoring(call)) (isDone ? settle : bringBack)(its, call.values);
+  });
   return (part: Element) => {
-    if (part.closest(ASKING)) return;
+    if (isAnswer(part)) return;
     if (boxOf(part) || part.matches('textarea, input')) act = { place: placeOf(part), texts: textsAt(part) };
     // it may lead elsewhere, and the view that goes stores what stood in it
     else act = { ...act, texts: act.texts.map((one) => ({ ...one, isBeside: false })) };
@@ -259,12 +282,11 @@ function textsAt(control: Element): AtHand[] {
   const box = boxOf(control);
   if (!box) return [];
   const texts = placeOf(control)?.texts;
-  const partOf = (one: Element) => one.closest(PART) ?? box;
+  const standsWith = standingWith(control, box);
   const fields = [...touched].filter((field) => boxOf(field) === box && isChanged(field));
   const shown = fields.map((field) => {
     const { name } = before.get(field)!;
-    const isBeside = partOf(control).contains(field) || partOf(field).contains(control);
-    return { name, text: field.value, kept: texts?.get(name)?.text, field, isBeside };
+    return { name, text: field.value, kept: texts?.get(name)?.text, field, isBeside: standsWith(field) };
   });
   const others = [...(texts ?? [])].filter(([name]) => !shown.some((one) => one.name === name));
   return [...shown, ...others.map(([name, { text }]) => ({ name, text, kept: text, isBeside: false }))];
@@ -272,17 +294,52 @@ function textsAt(control: Element): AtHand[] {
 
 /** A call that the platform, or this computer, has carried out took these texts with it. */
 function settle({ place, texts }: Act, values: unknown[]) {
-  if (!texts.length) return;
-  const { isThere, isWhole } = wordsSent(values);
-  const isSent = texts.some(({ text, isBeside }) => isBeside && isThere(text));
-  for (const { name, text, kept, field, isBeside } of texts) {
-    // a date, an amount or a phone number may have left in another form than it was typed in
-    const isTaken = isBeside ? isThere(text) || (isSent && !/\p{L}/u.test(text)) : isWhole(text);
-    if (!isTaken) continue;
-    const own = field && before.get(field);
-    if (own?.name === name && field!.value === text) before.set(field!, { ...own, value: text, isTaken });
-    if (place?.texts.has(name) && place.texts.get(name)!.text === kept) forget(place, name);
+  for (const { name, text, kept, field } of takenAlong(texts, values)) {
+    const typed = place?.texts.get(name);
+    const shown = place?.fields.get(name) ?? field; // its view may have drawn it anew
+    const own = shown && before.get(shown);
+    if (own?.name === name) before.set(shown!, { ...own, sent: text });
+    if (!typed) continue;
+    if (typed.text === kept) forget(place!, name);
+    else change(place!, name, { ...typed, sent: text });
   }
+}
+
+function takenAlong(texts: AtHand[], values: unknown[]) {
+  if (!texts.length) return [];
+  const { isThere, isWhole } = wordsSent(values);
+  const beside = texts.filter(({ isBeside }) => isBeside);
+  const isSent = beside.some(({ text }) => isThere(text));
+  return texts.filter(({ text, isBeside }) =>
+    isBeside
+      ? // a date, an amount or a phone number may have left in another form than it was typed in
+        isThere(text) || (isSent && !/\p{L}/u.test(text))
+      : // the same words may wait for somebody else
+        isWhole(text) && !beside.some((one) => isSameText(one.text, text)),
+  );
+}
+
+/** Its form has closed, or was emptied, before the platform refused it or never answered. */
+function bringBack({ place, texts }: Act, values: unknown[]) {
+  for (const { name, text, kept, field, isBeside } of takenAlong(texts, values)) {
+    const own = field && before.get(field);
+    const isAway = () => !place?.texts.has(name) && !(field?.isConnected && field.value.trim());
+    if (!place || !own || kept === undefined || !isBeside || !isAway()) continue;
+    // the view may do so itself, or show it with another try
+    setTimeout(() => {
+      if (isAccountOver || !isAway() || isShown(place, text)) return;
+      change(place, name, { from: own.value, sent: own.sent, text, language: own.language });
+      giveBack();
+    }, LOOK_AFTER_MS);
+  }
+}
+
+/** Outside its own field. */
+function isShown(place: Place, text: string) {
+  const root = [...open].find(([, one]) => one === place)?.[0];
+  return [...(root ? [root] : []), ...dialogsOf(place)].some((box) =>
+    wordsSent([box.textContent]).isThere(text),
+  );
 }
 
 /** The fields may have been emptied, filled anew or taken away by their own view. */
@@ -291,24 +348,42 @@ function review() {
   for (const place of open.values())
     for (const [name, field] of place.fields) {
       const own = before.get(field)!;
+      const isGivenUp = press.givesUp && press.fields.includes(field);
       if (!field.isConnected) {
         place.fields.delete(name);
         touched.delete(field);
-        if (pressed.givesUp || (pressed.box && !pressed.box.isConnected)) forget(place, name);
-        else if (place.texts.has(name)) gone.add(place.texts.get(name)!);
+        const typed = place.texts.get(name);
+        if (typed) gone.set(typed, { place, name, field });
       } else if (recordOf(field) !== own.record || isOfAnother(field, place.texts.get(name)?.text, nameOf)) {
         // one field for all records, such as the reply beside a list of conversations
-        if (pressed.givesUp) forget(place, name);
+        if (isGivenUp) forget(place, name);
         place.fields.delete(name);
         touched.delete(field);
         noteFrom(field, field.value, nameOf);
       } else if (!isChanged(field)) {
         // the same field may by now belong to another record
-        if (pressed.givesUp || nameOf(field) === own.name) forget(place, name);
+        if (isGivenUp || nameOf(field) === own.name) forget(place, name);
         place.fields.delete(name);
       }
     }
   for (const field of touched) if (!field.isConnected) touched.delete(field);
+}
+
+/** A form that has gone after its own button was sent or given up, unless it was only drawn anew. */
+function endGone() {
+  for (const [typed, { place, name, field }] of gone) {
+    const isOver = press.givesUp || press.form?.isConnected === false;
+    if (isOver && press.fields.includes(field) && !place.fields.has(name) && place.texts.get(name) === typed)
+      forget(place, name);
+  }
+  gone.clear();
+}
+
+/** Its field was drawn anew at once, without it. */
+function isTaken(typed: Typed) {
+  const { place, field } = gone.get(typed) ?? {};
+  if (!place || !press.fields.includes(field!)) return false;
+  return press.givesUp || press.takes === 'surely' || (!!press.takes && isShown(place, typed.text));
 }
 
 /** Its view has filled it with something else, and stands under another name. */
@@ -326,9 +401,10 @@ function giveBack() {
         const typed = place.texts.get(name);
         if (!typed || place.fields.has(name) || !isKept(field)) continue;
         const isThere = field.value === typed.text;
-        if (!isThere && field.value.trim() !== typed.from.trim()) continue;
-        if (!isThere && hasActed && gone.has(typed)) {
-          forget(place, name); // drawn anew at once, it was emptied by what the owner did
+        const stood = field.value.trim();
+        if (!isThere && stood !== typed.from.trim() && stood !== typed.sent?.trim()) continue;
+        if (!isThere && isTaken(typed)) {
+          forget(place, name);
           continue;
         }
         const times = given.get(field) ?? 0;
@@ -337,7 +413,8 @@ function giveBack() {
           given.set(field, times + 1);
           next = { field, text: typed.text };
         }
-        before.set(field, { value: typed.from, name, language: typed.language, record: recordOf(field) });
+        const { from, sent, language } = typed;
+        before.set(field, { value: from, sent, name, language, record: recordOf(field) });
         place.fields.set(name, field);
         touched.add(field);
       }
@@ -417,6 +494,12 @@ function naming() {
 
 // keeping
 
+/** Nothing of the account may be written after it has ended, not even as its page goes. */
+export function forgetTyped() {
+  isAccountOver = true;
+  forgetChoices(TYPED_PREFIX);
+}
+
 function forget(place: Place, name: string) {
   place.fields.delete(name);
   if (place.texts.has(name)) change(place, name);
@@ -432,6 +515,7 @@ function change(place: Place, name: string, typed?: Typed) {
 }
 
 function storeDue() {
+  if (isAccountOver) return;
   for (const { id, texts, name, work } of due) {
     if (!texts.size) storeChoice(TYPED_PREFIX + id, null);
     else

@@ -17,8 +17,16 @@ const called = listeners<Call>();
 /** Told of each call as it goes out. Whoever waits for the answer here hears of it before the caller. */
 export const onCall = called.add;
 
+const bridge = () => globalThis as unknown as { qv2: Group & { inBusiness(id: string): Group } };
+
 /** The page's only way to the main process. The bridge publishes it before the first script of the page. */
-export const qv2 = told(() => (globalThis as unknown as { qv2: Group }).qv2) as unknown as Qv2;
+export const qv2 = told(() => bridge().qv2) as unknown as Qv2;
+
+/** The same calls for one business, whichever is open by then. */
+export function qv2In(business: string) {
+  const calls = bridge().qv2.inBusiness(business);
+  return told(() => calls) as unknown as Qv2;
+}
 
 function told(group: () => Group): Group {
   const groups = new Map<string, Group>();

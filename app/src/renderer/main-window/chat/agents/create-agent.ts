@@ -8,6 +8,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { loadSidebar } from './roster.ts';
@@ -47,25 +48,26 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
       return name.focus();
     }
     const here = stillHere('business');
+    const own = qv2Here();
     localize(go, () => t('creating'));
-    const { id } = await qv2
+    const { id } = await own
       .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona() })
       .finally(() => localize(go, () => t('create_agent_go')));
-    const refusal = id && managerId && here() && (await putUnder(managerId, id));
+    const refusal = id && managerId && (await putUnder(own, managerId, id));
     const isAwaited = dialog.open;
     dialog.close();
     if (here()) await loadSidebar({ quiet: true });
     if (id && isAwaited && here()) await selectAgent(id);
     // the agent is there in any case, so the form doesn't stay open for a second try
-    if (refusal && here()) void tellUnplaced(name.value.trim(), refusal);
+    if (refusal) void tellUnplaced(name.value.trim(), refusal);
   }
 
   await showDialog(dialog);
 }
 
 /** Answers the failure, if there is one. */
-const putUnder = (managerId: string, agentId: string) =>
-  qv2.setAgentManager(agentId, managerId).then(
+const putUnder = (own: typeof qv2, managerId: string, agentId: string) =>
+  own.setAgentManager(agentId, managerId).then(
     () => null,
     (failure: unknown) => failure,
   );

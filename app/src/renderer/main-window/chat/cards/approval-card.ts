@@ -8,15 +8,8 @@ import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import {
-  agentName,
-  isOpen,
-  keptFor,
-  place,
-  stillHere,
-  whenOpened,
-  whenSettled,
-} from '../../ground/place/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
+import { agentName, isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
 import { followApprovedRun, onRunEvent, sayAside, setActivity } from '../run/index.ts';
 import {
@@ -202,7 +195,7 @@ function approvalCard(id: string, agentId: string) {
 
   async function decide(decision: 'approve' | 'reject', { standing = false } = {}) {
     const { conversationId } = place;
-    const inBusiness = stillHere('business');
+    const own = qv2Here();
     decidedHere.add(id);
     sending.tell();
     holdFocus(card);
@@ -210,7 +203,7 @@ function approvalCard(id: string, agentId: string) {
     status.say();
     let result;
     try {
-      result = await qv2.decideApproval(id, decision, '');
+      result = await own.decideApproval(id, decision, '');
     } catch (failure) {
       if (isDecidedBefore(failure)) {
         controls.remove();
@@ -231,7 +224,7 @@ function approvalCard(id: string, agentId: string) {
     if (decision === 'approve' && conversationId && isOpen(agentId, conversationId))
       followApprovedRun(result);
     if (!standing) return;
-    const note = inBusiness() ? await saveRule(tool, agentId) : ruleNotSaved;
+    const note = await saveRule(own, tool, agentId);
     status.say(note);
     // a quick action has ended by now and taken the card with it
     if (note.tone === 'bad' && !card.isConnected) sayAside(note.words);
@@ -240,14 +233,12 @@ function approvalCard(id: string, agentId: string) {
   return { element: card, describe, rest: (rests: boolean) => void (controls.disabled = rests) };
 }
 
-const ruleNotSaved: Note = { words: () => t('approve_always_failed'), tone: 'bad' };
-
 /** Only after the decision: a rule must not outlive an approval that failed. */
-async function saveRule(tool: string, agentId: string): Promise<Note> {
+async function saveRule(own: typeof qv2, tool: string, agentId: string): Promise<Note> {
   try {
-    await qv2.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
+    await own.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
     return { words: () => t('approve_always_saved'), tone: 'ok' };
   } catch {
-    return ruleNotSaved;
+    return { words: () => t('approve_always_failed'), tone: 'bad' };
   }
 }

@@ -1,7 +1,7 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { storedWorkNames } from '../../../controls/stored-work.ts';
-import { keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
+import { forgetTyped, keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
 import { $ } from '../../../shared/element.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -14,7 +14,6 @@ import {
   onUnsavedWork,
   unsavedAfter,
 } from '../../../shared/unsaved-work.ts';
-import { forgetChoices, TYPED_PREFIX } from '../../../shared/stored-choices.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { onPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -43,7 +42,7 @@ export function startUnsavedWork() {
   });
   findStoredWork(async () => [...storedTypedNames(), ...storedWorkNames()]);
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
-  onAccountEnd(() => forgetChoices(TYPED_PREFIX));
+  onAccountEnd(forgetTyped);
   onAccountEnd(forgetRecordings);
 
   let told = false;

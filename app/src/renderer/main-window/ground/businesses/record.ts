@@ -1,4 +1,5 @@
 import type { Business } from '../../../../shared/records/basics.ts';
+import { qv2, qv2In } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 
 export const businesses = {
@@ -9,6 +10,9 @@ export const businesses = {
   /** The list is read and the open business settled. */
   ready: false,
 };
+
+/** For an action of several calls: all go to the business that is open now, also when the owner opens another meanwhile. */
+export const qv2Here = () => (businesses.selected ? qv2In(businesses.selected) : qv2);
 
 export function businessDisplayName(business: Business | undefined): string {
   return business ? business.name.trim() || t('business_main') : '';

@@ -12,6 +12,7 @@ import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts
 import { isolated } from '../../../words/isolated.ts';
 import { dropAgent, loadSidebar, readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { canDrop, placedAgents, type PlacedAgent } from './reporting-lines.ts';
 import { DRAGGED_AGENT, nameOf, treeNode, type Chart } from './tree-node.ts';
@@ -21,6 +22,7 @@ export { words } from './words.ts';
 
 export function openHierarchy() {
   const here = stillHere('business');
+  const own = qv2Here();
   /** As the platform holds it. */
   let stored: Agent[] = [];
   /** Not answered yet, oldest first. They are sent one after the other, so that the last one wins. */
@@ -56,7 +58,7 @@ export function openHierarchy() {
     const move = { agentId, managerId };
     moves.add(move);
     renderHierarchy();
-    const sent = lastMove.then(() => here() && qv2.setAgentManager(agentId, managerId));
+    const sent = lastMove.then(() => own.setAgentManager(agentId, managerId));
     lastMove = sent.catch(() => {});
     try {
       await sent;
@@ -73,8 +75,7 @@ export function openHierarchy() {
   }
 
   async function archive(agentId: string) {
-    if (!here()) return;
-    await qv2.updateAgent(agentId, { status: 'archived' });
+    await own.updateAgent(agentId, { status: 'archived' });
     if (!here()) return;
     renderHierarchy(stored.filter(({ id }) => id !== agentId));
     void dropAgent(agentId);

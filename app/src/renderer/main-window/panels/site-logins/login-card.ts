@@ -11,11 +11,12 @@ import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { readTeam } from '../../chat/agents/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { agentsOf, flawOf, handlesOf, loginsOf, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
 
-export const readLogins = async () => loginsOf((await qv2.listSecrets()).secrets);
+export const readLogins = async (own = qv2) => loginsOf((await own.listSecrets()).secrets);
 
 export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
 
@@ -29,14 +30,15 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
 
   /** From what the platform holds now: the key vault changes the same secrets. */
   async function share(agentId: string, isWanted: boolean) {
+    const own = qv2Here();
     let latest: VaultLogin | undefined;
     try {
-      latest = (await readLogins()).find(({ id }) => id === login.id);
+      latest = (await readLogins(own)).find(({ id }) => id === login.id);
       if (!latest) throw new Error('login not found');
       for (const secret of latest.secrets) {
         const others = (secret.agent_ids ?? []).filter((id) => id !== agentId);
         const next = isWanted ? [...others, agentId] : others;
-        await qv2.setSecretGrants(secret.id, next);
+        await own.setSecretGrants(secret.id, next);
         secret.agent_ids = next;
       }
     } finally {
@@ -47,10 +49,11 @@ export function loginCard(login: VaultLogin, readAgain: () => Promise<void>): Li
   }
 
   async function remove() {
+    const own = qv2Here();
     const failed: { secret: CloudSecret; failure: unknown }[] = [];
     fill(notDeleted);
     for (const secret of login.secrets)
-      await qv2.deleteSecret(secret.id).catch((failure: unknown) => failed.push({ secret, failure }));
+      await own.deleteSecret(secret.id).catch((failure: unknown) => failed.push({ secret, failure }));
     await readAgain();
     if (!failed.length) return;
     const names = namesOf(failed.map(({ secret }) => secret));

@@ -1,12 +1,13 @@
 import './site-logins.css';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
+import type { Qv2 } from '../../../../shared/channels.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { literal, panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { isolate } from '../../../words/isolated.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { loginCard, namesOf, readLogins } from './login-card.ts';
 import { handlesOf, madeElsewhere, namespaceOf, VAULT_SUFFIXES, type VaultLogin } from './login-rules.ts';
@@ -22,7 +23,12 @@ export function openVault() {
     () => t('vault_none'),
   );
   const saved = panelSection(() => t('vault_existing'));
-  const reading = panelRead({ name: 'vault_title', content: list.node, load: readLogins, paint: list.show });
+  const reading = panelRead({
+    name: 'vault_title',
+    content: list.node,
+    load: () => readLogins(),
+    paint: list.show,
+  });
   saved.append(reading.node);
   body.append(
     h(
@@ -51,15 +57,12 @@ function loginForm(readAgain: () => Promise<void>) {
 
   async function send() {
     const [namespace, name, secret] = [namespaceOf(site.value), user.value.trim(), password.value];
-    if (!(await mayBeWritten(namespace, left.signal))) return;
+    const own = qv2Here();
+    if (!(await mayBeWritten(own, namespace, left.signal))) return;
     try {
       await sendAndClear([site, user, password], async () => {
-        // at once: another business may be opened before the first answer, and the second would go there
-        const parts = await Promise.allSettled([
-          qv2.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`),
-          qv2.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`),
-        ]);
-        for (const part of parts) if (part.status === 'rejected') throw part.reason;
+        await own.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`);
+        await own.saveSecret(namespace + VAULT_SUFFIXES.password, secret, `password for ${namespace}`);
       });
     } finally {
       await readAgain(); // also after a failure: the username may be stored
@@ -95,8 +98,8 @@ function loginForm(readAgain: () => Promise<void>) {
 }
 
 /** Two sites can give one namespace, and a password that is written over can't be brought back. */
-async function mayBeWritten(namespace: string, signal: AbortSignal) {
-  const logins = await readLogins().catch(() => undefined);
+async function mayBeWritten(own: Qv2, namespace: string, signal: AbortSignal) {
+  const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);
   if (logins && !known) return !signal.aborted;
   const name = isolate(namespace);

@@ -9,9 +9,8 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
 import { managerDisplayName } from '../../chat/agents/index.ts';
-import { businesses } from '../../ground/businesses/index.ts';
+import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
-import { stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { budgetRow, storedNumber, type Budgeted } from './budget-row.ts';
@@ -49,7 +48,8 @@ function showBudgets() {
 }
 
 const businessId = () => businesses.selected || 'default';
-const ofBusiness = (budgets: Budgets) => budgets.businesses?.find(({ id }) => id === businessId());
+const ofBusiness = (budgets: Budgets, business = businessId()) =>
+  budgets.businesses?.find(({ id }) => id === business);
 
 /** The business, its manager, then the agents as the roster has them. */
 function everyBudgeted(budgets: Budgets): Budgeted[] {
@@ -70,8 +70,8 @@ function everyBudgeted(budgets: Budgets): Budgeted[] {
 }
 
 /** The platform stores the threshold only together with a cap. */
-function carrierOf(budgets: Budgets) {
-  const business = ofBusiness(budgets);
+function carrierOf(budgets: Budgets, id?: string) {
+  const business = ofBusiness(budgets, id);
   const carrier = business ?? budgets.agents?.[0];
   return carrier && { ...carrier, scope: carrier.scope ?? (business ? 'business' : 'agent') };
 }
@@ -90,12 +90,12 @@ function thresholdForm(readAgain: () => Promise<void>) {
       return !hasCap && [percent.field, () => t('budget_warn_needs_one')];
     },
     async send() {
-      const here = stillHere('business');
+      const own = qv2Here();
+      const id = businessId();
       const wanted = percent.typed();
       // read just now: a cap that was changed since the last reading would be put back
-      const carrier = carrierOf(await qv2.budgets());
-      if (!here()) return;
-      if (carrier) await qv2.budgetSet(carrier.scope, carrier.id, carrier.limit ?? 0, wanted);
+      const carrier = carrierOf(await own.budgets(), id);
+      if (carrier) await own.budgetSet(carrier.scope, carrier.id, carrier.limit ?? 0, wanted);
       await readAgain();
       if (!carrier) throw new Error(t('budget_warn_needs_one'));
     },

@@ -7,6 +7,7 @@ import { serviceKey, serviceName } from '../../../shared/service-names.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../../chat/cards/index.ts';
 import { followContinuedRun } from '../../chat/run/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { keptFor, place } from '../../ground/place/index.ts';
 import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
@@ -71,13 +72,15 @@ export async function connectRequestGroup(step: AccessStep, [lead]: RequestGroup
 }
 
 export async function shareWithGroup(step: AccessStep, group: RequestGroup) {
-  await decideEach(step, group, ({ agent_id = '', id }) => qv2.grantRequest(agent_id, id, step.instanceId));
+  await decideEach(step, group, (own, { agent_id = '', id }) =>
+    own.grantRequest(agent_id, id, step.instanceId),
+  );
   tellWaiting();
 }
 
 export async function declineGroup(step: AccessStep, group: RequestGroup) {
   const held = whatWaits();
-  if (await decideEach(step, group, ({ agent_id = '', id }) => qv2.dismissRequest(agent_id, id)))
+  if (await decideEach(step, group, (own, { agent_id = '', id }) => own.dismissRequest(agent_id, id)))
     dropSettled(held, ['requests']);
   tellWaiting();
 }
@@ -102,15 +105,15 @@ function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequ
 async function decideEach(
   step: AccessStep,
   group: RequestGroup,
-  decide: (request: WaitingRequest) => Promise<RequestDecided>,
+  decide: (own: typeof qv2, request: WaitingRequest) => Promise<RequestDecided>,
 ): Promise<boolean> {
   const held = whatWaits();
+  const own = qv2Here();
   const failures: unknown[] = [];
   change(step, { busy: true, note: undefined });
   for (const request of group) {
-    if (held !== whatWaits()) return false; // the rest would be asked of the business that is open now
     try {
-      const { continuation } = await decide(request);
+      const { continuation } = await decide(own, request);
       if (continuation?.queued && isInOpenConversation(request))
         followContinuedRun(String(continuation.run_id ?? ''));
     } catch (failure) {

@@ -3,9 +3,8 @@ import type { AgentTeam } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
 import { t } from '../../../../words/lookup.ts';
-import { stillHere } from '../../../ground/place/index.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { selectAgent } from '../../conversations/index.ts';
 import { roleLabel } from '../agent-names.ts';
 import { loadSidebar } from '../roster.ts';
@@ -27,7 +26,7 @@ export function hierarchySection(agentId: string, hierarchy: AgentTeam): HTMLEle
 }
 
 function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentTeam) {
-  const here = stillHere('business');
+  const own = qv2Here();
   const choice = el('select', 'styled-select');
   const others = (all_agents ?? []).filter(({ id }) => id !== agentId);
   choice.append(
@@ -45,9 +44,9 @@ function managerChoice(agentId: string, { all_agents, manager_agent_id }: AgentT
 
   async function move() {
     const wanted = choice.value;
-    if (wanted === accepted || !here()) return;
+    if (wanted === accepted) return;
     try {
-      await qv2.setAgentManager(agentId, wanted);
+      await own.setAgentManager(agentId, wanted);
       accepted = wanted;
       void loadSidebar({ quiet: true });
     } catch (failure) {
