@@ -6,6 +6,7 @@ import { isFolder } from '../foundation/file-errors.ts';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace } from '../foundation/network-path.ts';
 import { isInside, realPath } from '../foundation/real-path.ts';
+import { readLine, wordsOf } from '../permissions/command-line.ts';
 import { INTERPRETERS, MULTIPLEXERS, programName, SHELLS, WRAPPERS } from '../permissions/programs.ts';
 import { onPath } from './ai-programs/child-programs.ts';
 import { startedLines } from './ai-programs/programs.ts';
@@ -93,8 +94,8 @@ function mayLoad(folder: string, ending: string, path: string): boolean {
 /** An argument as it is, or the words of a whole line that a shell is given. */
 function wordsIn(text: string): string[] {
   if (!/\s/.test(text) || isUnseenPlace(text) || existsSync(named(text))) return [text];
-  const words = text.match(/("[^"]*"|'[^']*'|\\ |[^\s"';&|()])+/g) ?? [];
-  return words.map((word) => word.replace(/["']|\\(?= )/g, ''));
+  const words = readLine(text).flatMap(wordsOf);
+  return words.flatMap((word) => [...(/\s/.test(word.text) ? wordsIn(word.text) : []), word.text]);
 }
 
 /** Of "--directory=/a" what the option says. */

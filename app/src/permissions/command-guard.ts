@@ -6,17 +6,15 @@ import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
-import { QUOTING } from './command-patterns.ts';
+import { commandsIn, holdsLine, withoutQuoting, type Command } from './command-line.ts';
 import { shapesIn } from './command-shapes.ts';
 import { MACHINE_CODE } from './guarded-files.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
 
 const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
-const MOST_FOLDERS = 3;
+const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
-/** Stands for a blank within a name. */
-const BLANK = '\u0001';
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
@@ -36,7 +34,7 @@ export function inspectCommand(command: string, cwd = ''): Finding[] {
 /** One finding for each harm whose shape occurs in the text, the dangers first. What is too long to read may hide any. */
 export function inspect(whole: string): Finding[] {
   const text = whole.slice(0, MOST_CHARACTERS);
-  const unquoted = text.replace(QUOTING, '');
+  const unquoted = withoutQuoting(text);
   const findings = [
     ...findingsIn(text, ['danger', 'caution']),
     ...(unquoted === text ? [] : findingsIn(unquoted, ['danger'])),
@@ -58,49 +56,57 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
-  const changes = withWholeNames(command).matchAll(/\b(?:cd|pushd)\s+(?:\/d\s+)?["']?([^\s"'&;|()]+)/gi);
-  for (const [, folder = ''] of changes) {
-    here = resolve(here, withHome(folder.replaceAll(BLANK, ' ')));
+  for (const { words } of commandsIn(command.slice(0, MOST_CHARACTERS))) {
+    const change = words.findIndex(({ text }) => /^(cd|chdir|pushd)$/i.test(text));
+    const folder = change >= 0 && words.slice(change + 1).find(({ text }) => !/^(-|\/d$)/i.test(text));
+    if (!folder) continue;
+    here = resolve(here, withHome(folder.text));
     if (folders.add(here).size === MOST_FOLDERS) break;
   }
   return folders;
 }
 
 /**
- * The first scripts that a command line names, as written: each by its ending, or as what is run. Those that are surely
- * run come first.
+ * The first scripts that a command line names: each by its ending, or as what is run. Those that are surely run come
+ * first.
  */
 export function scriptTargets(command: string): string[] {
-  const text = command.slice(0, MOST_CHARACTERS);
-  const words = [...wordsOf(text), ...wordsOf(withWholeNames(text))];
-  const run = words.filter(({ word, before }) => isRun(word, before));
-  const named = words.filter(({ word }) => SCRIPT_EXT.test(word));
-  return [...new Set([...run, ...named].map(({ word }) => word))].slice(0, MOST_SCRIPTS);
+  const words = commandsIn(command.slice(0, MOST_CHARACTERS)).flatMap(inTheirPlaces);
+  const run = words.filter(({ word, before }) => isRun(word, before)).map(({ word }) => word);
+  const named = words
+    .flatMap(({ word }) => [word, ...word.split(',')])
+    .filter((word) => SCRIPT_EXT.test(word));
+  return [...new Set([...run, ...named])].slice(0, MOST_SCRIPTS);
 }
 
-/** Each with the one before it in its command, options and values aside. */
-function wordsOf(text: string): { word: string; before: string }[] {
+/** Each with the one before it, options and values aside. A file that a program is fed with counts as what it runs. */
+function inTheirPlaces({ words, input, output }: Command): { word: string; before: string }[] {
   let before = '';
-  return text.split(/([;&|\n])|[\s"'<>,]+/).flatMap((written = '') => {
-    const word = written.replace(/^[$(`]*[(`]|[)`]+$/g, ''); // a command in brackets
-    if (/^[;&|\n]$/.test(written) || /^(\$?[(`]|-(exec|ok))/.test(written)) before = '';
-    if (!word || /^([-+;&|\n]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
-    const found = { word: word.replaceAll(BLANK, ' '), before };
+  const given = words.flatMap(({ text: word }, index) => {
+    if (holdsLine(word) && /^-\w*c$/.test(words[index - 1]?.text ?? '')) return []; // it is read by itself
+    if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
+    const found = { word, before };
     before = word === '.' && !before ? 'source' : word; // elsewhere it is a folder
     return [found];
   });
+  const program = given.find(({ word }) => runsScripts(word))?.word ?? '<';
+  return [
+    ...given,
+    ...input.map(({ text }) => ({ word: text, before: program })),
+    ...output.map(({ text }) => ({ word: text, before: '>' })),
+  ];
 }
-
-/** A name in quotes may hold blanks. */
-const withWholeNames = (text: string) =>
-  text.replace(/"[^"\n]*"|'[^'\n]*'|\\ /g, (name) => name.replace(/\\? /g, BLANK));
 
 /** What a shell or an interpreter is given, or a file of the owner's where a program's name is expected. */
 function isRun(word: string, before: string): boolean {
-  const program = programName(before);
-  if (before !== '.' && [SHELLS, INTERPRETERS].some((programs) => programs.has(program))) return true;
-  return (!before || WRAPPERS.has(program)) && /[\\/]/.test(word) && !/^\/(usr|s?bin)\//.test(word);
+  if (before !== '.' && runsScripts(before)) return true;
+  return (
+    (!before || WRAPPERS.has(programName(before))) && /[\\/]/.test(word) && !/^\/(usr|s?bin)\//.test(word)
+  );
 }
+
+const runsScripts = (word: string) =>
+  [SHELLS, INTERPRETERS].some((programs) => programs.has(programName(word)));
 
 export function dangerous(findings: readonly Finding[] = []): boolean {
   return findings.some(({ severity }) => severity === 'danger');

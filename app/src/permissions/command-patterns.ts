@@ -1,5 +1,6 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
 import { fitsWildcards } from '../foundation/wildcards.ts';
+import { commandsIn, readLine, type Word } from './command-line.ts';
 import {
   MULTIPLEXERS,
   programName,
@@ -19,8 +20,6 @@ const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** After a blank, or within a path or an option's value, a "*" goes on where it stands. */
 const WORD_END = /[^ \t/\\:=*]$/;
-/** What a shell drops before it looks at a word: r''m and r\m are rm. */
-export const QUOTING = /\\\r?\n|\$?['"]|[\\^]/g;
 /** A word with one of these is not what it seems: an empty "$X" makes the next word the program. */
 const REWRITTEN = process.platform === 'win32' ? /["%!^()]/ : /["'\\$(){}[\]]/;
 
@@ -32,8 +31,9 @@ export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
   if (chainOf(command) !== chainOf(pattern)) return false;
   // "CI=1*" names no program, so it would allow them all
-  if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && fromProgram(pattern).length)) return false;
-  if (runningOptions(command).some((option) => !wordsOf(pattern).includes(option))) return false;
+  if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && programsIn(pattern).length)) return false;
+  const ownWords = readLine(pattern).flatMap(({ words }) => words.map(({ text }) => text));
+  if (runningOptions(command).some((option) => !ownWords.includes(option))) return false;
   const stem = pattern.replace(/(?<!\*)\*+$/, '');
   const forms = stem !== pattern && WORD_END.test(stem) ? [stem, `${stem} *`, `${stem}\t*`] : [pattern];
   return forms.some((form) => fitsWildcards(form, command, { caseCounts: process.platform !== 'win32' }));
@@ -46,18 +46,17 @@ export function allowsCommand(pattern: string, line: string): boolean {
 export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
-  const unquoted = line.replace(QUOTING, '').replace(/[()]| -(exec|ok)(dir)? /g, ';');
-  const links = new Set([line, unquoted].flatMap((text) => text.split(SHELL_CHAIN)));
   return (
     fits(line.trim()) ||
-    [...links].some((link) => {
-      const [first, ...rest] = fromProgram(link);
-      if (!first) return false;
-      if ([first, withoutFolder(first)].some((program) => fits([program, ...rest].join(' ')))) return true;
-      if (![WRAPPERS, SHELLS].some((programs) => programs.has(programName(first)))) return false;
-      const named = rest.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
-      return [rest, named].some((words) => fits(` ${words.join(' ')}`, '* '));
-    })
+    programsIn(line).some((words) =>
+      (['text', 'written'] as const).some((form) => {
+        const [first = '', ...rest] = words.map((word) => word[form]);
+        if ([first, withoutFolder(first)].some((program) => fits([program, ...rest].join(' ')))) return true;
+        if (![WRAPPERS, SHELLS].some((programs) => programs.has(programName(first)))) return false;
+        const named = rest.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
+        return [rest, named].some((given) => fits(` ${given.join(' ')}`, '* '));
+      }),
+    )
   );
 }
 
@@ -85,27 +84,34 @@ function wordsThatSayWhatRuns([first = '', second = '', third = '']: string[]): 
 /** `count` is given the words from the program on, and says how many of them stay. */
 function prefixOf(line: string, count: (words: string[]) => number): string {
   const command = withoutOuterBlanks(line);
-  const words = wordsOf(command);
+  const words = readLine(command)[0]?.words ?? [];
+  const written = words.map((word) => word.written);
   const at = programAt(words);
-  const staying = chainOf(command) || at === words.length ? 0 : count(words.slice(at));
-  const kept = words.slice(0, at + staying);
-  return staying && kept.every(isWholeWord) && WORD_END.test(kept.join(' ')) ? kept.join(' ') : '';
+  const staying = chainOf(command) || at === words.length ? 0 : count(written.slice(at));
+  const kept = written.slice(0, at + staying);
+  const prefix = kept.join(' ');
+  const isWritten =
+    command.replace(/[ \t]+/g, ' ').startsWith(prefix) && !kept.some((word) => /[ \t]/.test(word));
+  return staying && isWritten && WORD_END.test(prefix) ? prefix : '';
 }
 
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
 
-/** As the shell hands them over: it drops the quotes around them. */
 function runningOptions(command: string): string[] {
-  const [program = '', ...words] = fromProgram(command.replace(QUOTING, ''));
-  const line = [programName(program), ...words, ''].join(' ');
-  const options = RUNNING_OPTIONS.filter(([beginning]) => beginning.test(line)).map(([, option]) => option);
-  return words.filter((word) => options.some((option) => option.test(word)));
+  return programsIn(command).flatMap((all) => {
+    const [program = '', ...words] = all.map(({ text }) => text);
+    const line = [programName(program), ...words, ''].join(' ');
+    const options = RUNNING_OPTIONS.filter(([beginning]) => beginning.test(line)).map(([, option]) => option);
+    return words.filter((word) => options.some((option) => option.test(word)));
+  });
 }
 
-function fromProgram(command: string): string[] {
-  const words = wordsOf(command);
-  return words.slice(programAt(words));
+/** Of each command its program and what that is given. */
+function programsIn(line: string): Word[][] {
+  return commandsIn(line)
+    .map(({ words }) => words.slice(programAt(words)))
+    .filter((words) => words.length);
 }
 
 /** A shell knows fewer blanks than `trim` does: any other is a letter of the program's name. */
@@ -113,12 +119,7 @@ function withoutOuterBlanks(line: string): string {
   return line.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }
 
-const wordsOf = (command: string) => command.split(/[ \t]+/).filter(Boolean);
-
-function programAt(words: string[]): number {
-  const at = words.findIndex((word) => !ASSIGNMENT.test(word));
+function programAt(words: Word[]): number {
+  const at = words.findIndex(({ written }) => !ASSIGNMENT.test(written));
   return at < 0 ? words.length : at;
 }
-
-/** Not so where an open quote or a backslash takes the next blank into the word. */
-const isWholeWord = (word: string) => !/["']|\\$/.test(word.replace(/"[^"]*"|'[^']*'/g, ''));
