@@ -15,6 +15,7 @@ test.each<[what: string, line: string, parts: string[], env?: string]>([
   ['a package, for a folder of the owner’s', 'npx|-y|@a/files|HOME/site', []],
   ['a module, for such a folder', 'python3|-m|mcp_server_git|--repository|HOME/site', ['argparse.py']],
   ['a folder’s program, for such a folder', 'uv|--directory|HOME/books|run|shelf|HOME/site', books],
+  ['a script that may read such a folder', 'deno|run|--allow-read=HOME/site|HOME/books/main.py', books],
   ['a folder by an interpreter', 'npx|tsx|HOME/books', books],
   ['a program by its name', 'my-books|HOME/site', tool],
   ['code that a variable leads to', 'node|x', books, 'HOME/books'],
@@ -30,8 +31,7 @@ test.each<[what: string, line: string, parts: string[], env?: string]>([
   saveConfig({ local_mcp_custom: [{ name: 'a', command, args, env }] });
 
   const started = [];
-  for (const name of ['site/build.js', ...books, ...tool, 'argparse.py', 'site/main.py'])
+  for (const name of ['site/build.js', ...books, ...tool, 'argparse.py', 'my-sales.py', 'site/main.py'])
     if (await isStarted(at(name))) started.push(name);
   expect(started).toEqual(parts);
-  expect(await isStarted(at('node_modules/a/index.js'))).toBe(true);
 });

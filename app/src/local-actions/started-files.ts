@@ -20,10 +20,7 @@ const RUNS_NEXT =
   /(^| )((npx|uvx|bunx|pipx|npm exec|(pnpm|yarn) dlx|bun x)( -\S+)*|uv (.* )?run|py(thon)? (.* )?-\w*m)$/;
 /** Programs load code from where these lead. */
 const LOADING =
-  /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_PRELOAD|BASH_ENV)$/i;
-
-/** Every script below the home folder loads packages from here too. */
-const SHARED_PACKAGES = '~/node_modules';
+  /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_(PRELOAD|LIBRARY_PATH)|DYLD_\w+|BASH_ENV)$/i;
 
 /** Whether this file is a part of an MCP server or an AI program here, or of a checkout that this app runs from. */
 export async function isStarted(path: string): Promise<boolean> {
@@ -37,7 +34,7 @@ export async function isStarted(path: string): Promise<boolean> {
     .flatMap(([name, value]) => (LOADING.test(name) ? value.split(delimiter) : []));
   return (
     lines.some((line) => runs(line.flatMap(wordsIn), path)) ||
-    [SHARED_PACKAGES, ...loaded.flatMap(wordsIn)].some((word) => isPartOf(path, placeOf(word)))
+    loaded.flatMap(wordsIn).some((word) => isPartOf(path, placeOf(word)))
   );
 }
 
@@ -50,6 +47,7 @@ function runs(words: string[], path: string): boolean {
   );
   if (loadsModules && mayLoad(realPath(here), '.py', path)) return true;
   return words.some((word, index) => {
+    if (/^--(allow|deny)-/.test(word)) return false; // what the program may touch
     const isModule = loadsModules && /^-\w*m$/.test(words[index - 1] ?? '');
     const file = isModule ? `./${word.replace(/\..*/, '')}` : (!index && onPath(word)) || word;
     if (!/[\\/.]/.test(file)) return false;
@@ -87,6 +85,7 @@ function isPartOf(path: string, started: string): boolean {
 function mayLoad(folder: string, ending: string, path: string): boolean {
   const isKin = extname(path) === ending || (ending === '.py' && /\.(pyc|pyd|so)$/.test(path));
   if (!isKin || folder !== realPath(homedir())) return isKin && isInside(path, folder);
+  if (ending === '.py' && !/^[a-z_]\w*\./i.test(basename(path))) return false; // no name that "import" knows
   const around = dirname(realPath(path));
   return around === folder || (/^(__init__|index)\./.test(basename(path)) && dirname(around) === folder);
 }

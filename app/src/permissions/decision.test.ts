@@ -73,13 +73,15 @@ describe('protected places', () => {
     computer.link('.bash_aliases', computer.file('dotfiles/aliases'));
     computer.link('.config/autostart', computer.folder('linked/autostart'));
     chmodSync(computer.file('work/backup.sh', '#!/bin/sh'), 0o755);
-    vi.stubEnv('PATH', `${at('tools')}:/usr/bin`);
+    vi.stubEnv('PATH', `${at('tools')}:${at('python/bin')}:/usr/bin`);
     const settings = `.bashrc .profile .claude.json .cursor/mcp.json .config/gh/hosts.yml .config/autostart/a.desktop
       .thunderbird/a dotfiles/aliases linked/autostart/a`;
     const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json`;
     const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
-      work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a`;
-    const open = `work/a.txt work/.gitignore work/.env.example work/notes.json work/index.html linked/a`;
+      work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a
+      node_modules/a/index.js work/node_modules/a/index.js work/venv/lib/site-packages/a.py work/venv/bin/activate
+      python/bin/a python/lib/json.py work/eslint.config.js work/Cargo.toml`;
+    const open = `work/a.txt work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
     const guards = (kind: string, names: string) =>
       names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);
     const all = (names: string, guard?: string) => names.split(/\s+/).map((name) => [name, guard]);

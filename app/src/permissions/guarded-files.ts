@@ -2,8 +2,9 @@
 // known by their kind: a program's own settings, a usual name, a folder where programs are looked for.
 import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, isAbsolute, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
+import { MULTIPLEXERS } from './programs.ts';
 
 export type Guard = 'logins' | 'commands';
 
@@ -34,13 +35,19 @@ const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 /** What starts by itself: on a look into the folder, on an installation, at a double click, with every program of a kind. */
 const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(pyproject|bunfig)\.toml$|^setup\.py$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
-  /\.(desktop|service|timer|code-workspace|lnk|url|scf|reg|inf|plist|command|workflow|terminal)$/,
+  /^(cargo\.toml|build\.rs|deno\.jsonc?|gemfile|cmakelists\.txt|lefthook\.\w+)$|\.gradle(\.kts)?$/,
+  /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // ".eslintrc.js" by its newer name
+  /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // of a Python environment
+  /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
   /^(desktop\.ini|crontab|.*profile\.ps1)$/,
-  /^(agents|claude|gemini)(\.local)?\.md$/, // an AI program that works there does what it says
+  /^(agents|claude|gemini)(\.\w+)?\.md$/, // an AI program that works there does what it says
   /^head$/, // git takes any folder with this file for a repository, and runs what its "config" says
   // Windows looks for a command's program in the folder first: "git status" would run a new "git.bat" there
   ...(process.platform === 'win32'
-    ? [/\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/]
+    ? [
+        /\.(exe|com|scr|dll|msi|bat|cmd|ps1|psm1|vbs|vbe|jse|wsf|wsh|msc|hta|jar)$/,
+        new RegExp(`^(${[...MULTIPLEXERS].join('|')})\\.js$`), // any other script is most often a part of a website
+      ]
     : []),
 ];
 
@@ -87,8 +94,12 @@ const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedF
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
-/** "shop.git" is a repository without a working tree, with hooks and settings like any ".git". */
-const holdsCommands = (name: string) => isHidden(name) || name.endsWith('.git');
+/**
+ * "shop.git" is a repository without a working tree, with hooks and settings like any ".git". Installed packages are
+ * loaded by all that runs beside them, and nobody edits them by hand.
+ */
+const holdsCommands = (name: string) =>
+  isHidden(name) || name.endsWith('.git') || /^(node_modules|site-packages|__pycache__)$/.test(name);
 
 /** Where programs keep their settings, beside the hidden files of the home folder. */
 function settingsAreas(): string[] {
@@ -133,7 +144,10 @@ function programFolders(homes: string[]): string[] {
     darwin: ['/Library', '/Applications', join(homedir(), 'Applications'), '/opt'],
   }[process.platform as string] ?? ['/lib', '/lib64', '/boot', '/opt', '/dev', '/sys', '/var/spool'];
   const searched = PATH.split(process.platform === 'win32' ? ';' : ':').filter(isAbsolute);
-  return [...ofSystem, join(homedir(), 'bin'), ...searched].filter(
+  const loaded = searched
+    .filter((folder) => basename(folder) === 'bin')
+    .map((bin) => join(dirname(bin), 'lib'));
+  return [...ofSystem, join(homedir(), 'bin'), ...searched, ...loaded].filter(
     (folder) => !homes.some((home) => formIsInside(home, writtenForm(folder))),
   );
 }
