@@ -112,7 +112,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
     'shop/intruding.html': `<script>location.href = '${own}'</script>`,
     'shop/link.txt': { link: '../takings.txt' },
     'shop/prying.html': `<body><img src="loaf.svg"><img src="file:///etc/hostname"><img src="..%2Ftakings.txt">
-      <iframe src="http://192.168.7.7/router"></iframe>
+      <iframe src="http://192.168.7.7/router"></iframe><iframe src="http://localhost:9/till"></iframe>
       <iframe src="index.html"></iframe><iframe src="${own}"></iframe>
       <script>
         fetch('link.txt').then((answer) => answer.text()).then((text) => document.body.append(text), () => {});
@@ -155,6 +155,7 @@ test('what lies outside an allowed page stays closed, and the answer names it', 
     new Set([
       own,
       'http://192.168.7.7/router',
+      'http://localhost:9/till',
       'file:///etc/hostname',
       `${fileAddress('shop')}/..%2Ftakings.txt`,
       ...['shop/index.html', 'shop/link.txt'].map(fileAddress),

@@ -29,6 +29,11 @@ export function readRule(asked: Asked): ReadRule {
   };
 }
 
+/** What a page may show of this computer's servers: no more than the agent could look at by itself. */
+export function viewRule({ request: { path: _, ...approved } }: Asked) {
+  return (url: string) => decide({ ...approved, url }).decision === 'allow';
+}
+
 /**
  * The real place behind a served address, whose path is the whole path of a file address; undefined when the page may
  * not read it.

@@ -4,7 +4,7 @@ import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, type Asked, type KindRow } from '../kind-row.ts';
-import { readRule } from './page-files.ts';
+import { readRule, viewRule } from './page-files.ts';
 import { isLocalAddress, visitPage } from './page-visit.ts';
 import { describePicture } from './picture-description.ts';
 
@@ -31,6 +31,7 @@ export const viewPage: KindRow = {
       width,
       settleMs,
       mayRead: readRule(allowed),
+      mayView: viewRule(allowed),
       signal,
     });
 

@@ -21,6 +21,8 @@ export interface Visit {
   width: number;
   settleMs: number;
   mayRead: ReadRule;
+  /** Whether the agent may look at an address of this computer without a question of its own. */
+  mayView(address: string): boolean;
   signal: AbortSignal;
 }
 
@@ -62,7 +64,7 @@ export function isLocalAddress(address: string): boolean {
 }
 
 export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Buffer }> {
-  const { address, width, settleMs, mayRead, signal } = visit;
+  const { address, width, settleMs, mayRead, mayView, signal } = visit;
   const troubles: PageTrouble[] = [];
   /** Stands for "file://" in this one page. */
   let filesOrigin: string | undefined;
@@ -78,7 +80,7 @@ export function visitPage(visit: Visit): Promise<{ report: PageReport; jpeg?: Bu
       return Boolean(readablePlace(address, kind === 'frame', mayRead));
     }
     if (barrier && !barrier.mayPass(address)) return false; // a server on this computer too: it may pass things on
-    if (isLocalAddress(address)) return true;
+    if (isLocalAddress(address)) return !barrier || mayView(address); // a frame of a file would show it unasked
     if (kind === 'page') return false;
     // behind the barrier a name is judged as it connects: a look-up before would look as if nothing were on its way
     return barrier ? !isPrivateHost(hostname) : liesHere(address).then((isHere) => !isHere);
