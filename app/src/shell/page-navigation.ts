@@ -7,6 +7,8 @@ import type { LoadOutcome, PageEvents, PageGuard } from './types.ts';
 type Emit = <Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]) => void;
 
 const aborted = 'ERR_ABORTED';
+const NOT_BESIDE_OWNER =
+  'fullscreen=(), publickey-credentials-get=(), publickey-credentials-create=(), identity-credentials-get=(), digital-credentials-get=()';
 const empty = 'about:blank';
 
 /** As the browser names it in a request. */
@@ -76,7 +78,7 @@ export function makeNavigation(emit: Emit) {
         paused;
       if (frameId === mainFrame && (responseStatusCode || responseErrorReason)) {
         status = responseStatusCode ?? 0;
-        if (besideOwner && status) return unheard(view.send('Fetch.continueResponse', keptSmall(paused)));
+        if (besideOwner && status) return unheard(view.send('Fetch.continueResponse', keptModest(paused)));
       } else if (frameId === mainFrame) {
         const address = request.url + (request.urlFragment ?? '');
         const isRedirect = redirectedRequestId !== undefined;
@@ -160,13 +162,16 @@ export function makeNavigation(emit: Emit) {
   };
 }
 
-/** A document that may not fill the screen, nor any of its frames: a window that does so gets the keyboard. */
-function keptSmall({
+/**
+ * A document that may not fill the screen, nor ask for a passkey, nor may any of its frames: that takes the
+ * owner's keyboard, and a touch of theirs would sign the agent in.
+ */
+function keptModest({
   requestId,
   responseStatusCode: responseCode,
   responseHeaders = [],
 }: Protocol.Fetch.RequestPausedEvent): Protocol.Fetch.ContinueResponseRequest {
   const policy = 'Permissions-Policy'; // the site's own goes: all that it could name is refused anyway
   const others = responseHeaders.filter(({ name }) => name.toLowerCase() !== policy.toLowerCase());
-  return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: 'fullscreen=()' }] };
+  return { requestId, responseCode, responseHeaders: [...others, { name: policy, value: NOT_BESIDE_OWNER }] };
 }
