@@ -35,6 +35,12 @@ export function withContentStyle(brief: Brief, contentStyle: string): Partial<Br
   };
 }
 
+/** The bridge needs a slide of its own. */
+export const withSalesBridge = ({ countMode, slideCount }: Brief, salesBridge: boolean): Partial<Brief> => ({
+  salesBridge,
+  slideCount: salesBridge && countMode === 'fixed' && slideCount < 5 ? 6 : slideCount,
+});
+
 /** Another look and another way to tell it, at random. */
 export function variation(brief: Brief, random = Math.random): Partial<Brief> {
   const any = (list: readonly string[]) => list[Math.floor(random() * list.length)]!;

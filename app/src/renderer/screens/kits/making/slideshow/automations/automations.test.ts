@@ -8,6 +8,7 @@ import {
   toggled,
   varies,
 } from './configuration.ts';
+import { newDraft, whatIsMissing } from './draft.ts';
 import { outcomesOf, readAutomation, readReadiness, readRun, runStatus } from './records.ts';
 import { intervalOf, minutesOf } from './schedule.ts';
 
@@ -87,4 +88,25 @@ test('what is ready, what a run came to, and how all of them ended', () => {
 
   const automation = readAutomation({ run_status_counts: { published: 2, publish_partial: 1, queued: 4 } });
   expect(outcomesOf(automation).map(({ count }) => count)).toEqual([3]);
+});
+
+test('an automation is saved once somebody approves, it can be sent, and its accounts are connected', () => {
+  const ready = {
+    whatsapp: { ready: true },
+    template: { ready: true },
+    zernio: { accounts: [{ account_id: 'a' }, { account_id: 'lost', status: 'needs_reconnect' }] },
+  };
+  const draft = newDraft('en');
+  const missing = (told: object = {}) => whatIsMissing(draft, readReadiness({ ...ready, ...told }));
+  expect(missing()).toBe('cr_gr_au_need_goal');
+  draft.configuration.fixed.goal = 'Bread';
+  expect(missing()).toBe('cr_gr_au_need_phone');
+  draft.otherPhone = '050-123-4567';
+  expect(missing({ whatsapp: {} })).toBe('cr_gr_au_sender_missing');
+  expect(missing({ template: {} })).toBe('cr_gr_au_need_template');
+  expect(missing()).toBe('cr_gr_au_pick_account');
+  draft.destinations = ['a', 'lost'];
+  expect(missing()).toBe('cr_gr_au_need_reconnect');
+  draft.destinations = ['a'];
+  expect(missing()).toBeUndefined();
 });

@@ -1,56 +1,23 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
 import { isUnanswered } from '../../../../../shared/unanswered.ts';
-import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
 import { detailText, refusalOf } from '../../generation.ts';
 import { asText, errorText } from '../../../../host/index.ts';
 import type { HistoryItem } from '../records.ts';
 import { slideshowRoutes } from '../routes.ts';
-import { t, type WordKeyOf } from '../words.ts';
-import { configurationOf, defaultConfiguration, varies } from './configuration.ts';
-import { readPublishOptions, type Automation, type Readiness, type Run } from './records.ts';
-import { automationRoutes, type AutomationRequest } from './routes.ts';
-import { intervalOf, minutesOf, type Unit } from './schedule.ts';
+import { t } from '../words.ts';
+import { configurationOf } from './configuration.ts';
+import { draftOf, newDraft, phoneOf, requestOf, whatIsMissing } from './draft.ts';
+import type { Automation, Readiness } from './records.ts';
+import { automationRoutes } from './routes.ts';
+import { shownRuns } from './runs.ts';
 
 const POLL_MS = 15_000;
 const HISTORY_PAGES = 4;
 const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
-
-/** The runs of one automation, as far as they were asked for. */
-export interface ShownRuns {
-  runs?: Run[];
-  total: number;
-  isLoading: boolean;
-  isOpen: boolean;
-}
-
-const newDraft = (language: string) => ({
-  /** Of the automation that is edited; empty for a new one. */
-  id: '',
-  configuration: defaultConfiguration(language),
-  name: t('cr_gr_au_default_name'),
-  every: 1,
-  unit: 'days' as Unit,
-  startsNow: false,
-  /** Who approves; empty while it is the other phone, as typed. */
-  verifiedPhone: '',
-  otherPhone: '',
-  destinations: [] as string[],
-  /** One was proposed: from then on none is a choice too. */
-  isProposed: false,
-  publish: readPublishOptions(),
-  timezone: localTimeZone(),
-  note: '',
-  /** What the owner has made of the notes that are there, by their ids. */
-  notes: new Map<string, string>(),
-});
-
-const phoneOf = ({ verifiedPhone, otherPhone }: Pick<Draft, 'verifiedPhone' | 'otherPhone'>) =>
-  verifiedPhone || otherPhone.trim();
-type Draft = ReturnType<typeof newDraft>;
 
 export function openPlanner(ctx: MakingContext) {
   const language = ctx.lang === 'he' ? 'he' : 'en';
@@ -79,7 +46,6 @@ export function openPlanner(ctx: MakingContext) {
     isBusy: false,
     message: '',
     isTrouble: false,
-    runs: new Map<string, ShownRuns>(),
   };
   const paint = () => ctx.alive && painters.tell();
 
@@ -93,20 +59,9 @@ export function openPlanner(ctx: MakingContext) {
     asText(refusalOf(failure).data.error) ||
     (isChange && isUnanswered(failure) ? t('cr_gr_au_unknown_outcome') : errorText(failure));
 
-  /** Runs that are shown follow what the list says of them. */
   function take(automations: Automation[]) {
     state.automations = automations;
-    for (const { id, recentRuns, runCount } of automations) {
-      const shown = state.runs.get(id);
-      if (!shown?.runs) continue;
-      const now = new Map(recentRuns.map((run) => [run.id, run]));
-      const known = new Set(shown.runs.map((run) => run.id));
-      shown.runs = [
-        ...recentRuns.filter((run) => !known.has(run.id)),
-        ...shown.runs.map((run) => now.get(run.id) ?? run),
-      ];
-      shown.total = Math.max(runCount, shown.runs.length);
-    }
+    runs.take(automations);
   }
 
   async function readList() {
@@ -143,6 +98,8 @@ export function openPlanner(ctx: MakingContext) {
     paint();
   }
 
+  const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
+
   /** One change at a time. The list is read again, also after a failure: an answer may have been lost on its way. */
   async function change(act: () => Promise<string | void>) {
     if (state.isBusy) return;
@@ -162,61 +119,19 @@ export function openPlanner(ctx: MakingContext) {
 
   const edited = () => state.automations.find(({ id }) => id === state.draft.id);
 
-  /** What keeps the automation from being saved, the first thing first. */
-  function missing(): WordKeyOf | undefined {
-    const { readiness, draft } = state;
-    const { configuration, destinations } = draft;
-    if (!configuration.fixed.goal.trim()) return 'cr_gr_au_need_goal';
-    if (!varies(configuration)) return 'cr_gr_au_need_mix';
-    if (!phoneOf(draft)) return 'cr_gr_au_need_phone';
-    if (!readiness?.canSend) return 'cr_gr_au_sender_missing';
-    if (!readiness.template.isReady) return 'cr_gr_au_need_template';
-    if (!destinations.length) return 'cr_gr_au_pick_account';
-    const isUsable = (id: string) => readiness.accounts.some((one) => one.id === id && one.isUsable);
-    return destinations.every(isUsable) ? undefined : 'cr_gr_au_need_reconnect';
-  }
-
   const save = () =>
     change(async () => {
       const { draft } = state;
-      const request: AutomationRequest = {
-        name: draft.name,
-        source_mode: 'form_mix',
-        source_ids: [],
-        configuration: draft.configuration,
-        interval_minutes: minutesOf(draft.every, draft.unit),
-        timezone: draft.timezone,
-        approval_phone: phoneOf(draft),
-        start_now: draft.startsNow,
-        destination_ids: draft.destinations,
-        publish_options: draft.publish,
-      };
       const { id, note } = draft;
-      await (id ? routes.change(id, request) : routes.create(request, note));
+      await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
       Object.assign(draft, { id: '', startsNow: false, notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner is writing the next one
       return t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
     });
 
   function startEdit(item: Automation) {
-    const source = state.slideshows.find(({ id }) => id === item.sourceId) ?? { goal: '', saved: {} };
-    const { configuration } = item;
-    const isVerified = state.readiness?.verifiedPhones.includes(item.phone);
-    state.draft = {
-      id: item.id,
-      configuration: configuration ? structuredClone(configuration) : configurationOf(source, language),
-      name: item.name,
-      ...intervalOf(item.minutes),
-      startsNow: false,
-      verifiedPhone: isVerified ? item.phone : '',
-      otherPhone: isVerified ? '' : item.phone,
-      destinations: [...item.destinations],
-      isProposed: true,
-      publish: structuredClone(item.publish),
-      timezone: item.timezone || localTimeZone(),
-      note: '',
-      notes: new Map(item.notes.map(({ id, text }) => [id, text])),
-    };
+    const source = state.slideshows.find(({ id }) => id === item.sourceId);
+    state.draft = draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
     say('');
   }
   /** The form keeps what it holds, so that saving it makes a new automation. */
@@ -293,39 +208,10 @@ export function openPlanner(ctx: MakingContext) {
     return true;
   }
 
-  const runsOf = ({ id, runCount }: Pick<Automation, 'id' | 'runCount'>): ShownRuns =>
-    state.runs.get(id) ?? { total: runCount, isLoading: false, isOpen: false };
-  const putRuns = (item: Automation, told: Partial<ShownRuns>) => {
-    state.runs.set(item.id, { ...runsOf(item), ...told });
-    paint();
-  };
-  async function loadRuns(item: Automation, isMore = false) {
-    const { runs: shown = [], isLoading } = runsOf(item);
-    if (isLoading) return;
-    putRuns(item, { isLoading: true });
-    try {
-      const { runs, total } = await routes.runs(item.id, isMore ? shown.length : 0);
-      // a run that began meanwhile has moved the others on
-      const known = new Set(isMore ? shown.map(({ id }) => id) : []);
-      const fresh = runs.filter(({ id }) => !known.has(id));
-      putRuns(item, {
-        runs: isMore ? [...shown, ...fresh] : runs,
-        total: runs.length ? total : shown.length,
-      });
-    } catch (failure) {
-      say(reasonOf(failure, false), true);
-    }
-    putRuns(item, { isLoading: false });
-  }
-  function toggleRuns(item: Automation) {
-    const { isOpen, runs } = runsOf(item);
-    putRuns(item, { isOpen: !isOpen });
-    if (!isOpen && !runs) void loadRuns(item);
-  }
-
   /** Quietly: a failure changes nothing. */
   async function poll() {
-    if (state.isBusy) return;
+    const isFirstRead = !state.readiness && !state.loadFailure;
+    if (state.isBusy || isFirstRead) return;
     const isWanted = beginList();
     const automations = await routes.list().catch(() => undefined);
     if (!automations || !isWanted()) return;
@@ -344,7 +230,7 @@ export function openPlanner(ctx: MakingContext) {
     load,
     loadSlideshows,
     edited,
-    missing,
+    missing: () => whatIsMissing(state.draft, state.readiness),
     save,
     startEdit,
     leaveEdit,
@@ -356,9 +242,7 @@ export function openPlanner(ctx: MakingContext) {
     setActive,
     remove,
     duplicate,
-    runsOf,
-    loadRuns,
-    toggleRuns,
+    runs,
     start() {
       void load();
       void loadSlideshows();

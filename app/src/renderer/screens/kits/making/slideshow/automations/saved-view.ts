@@ -84,11 +84,11 @@ export function savedView(planner: Planner, onEdit: () => void) {
   function acts(item: Automation) {
     const { isActive, runCount, recentRuns } = item;
     const preview = recentRuns[0]?.previewUrl;
-    const { isOpen } = planner.runsOf(item);
+    const { isOpen } = planner.runs.of(item);
     const small = { small: true, disabled: state.isBusy };
     const history = button(
       `${t('cr_gr_au_history')}${runCount > 0 ? ` (${runCount})` : ''}`,
-      () => planner.toggleRuns(item),
+      () => planner.runs.toggle(item),
       { icon: 'clock', small: true },
     );
     history.ariaExpanded = String(isOpen);
@@ -181,7 +181,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
   }
 
   function runsList(item: Automation) {
-    const { isOpen, isLoading, runs = [], total } = planner.runsOf(item);
+    const { isOpen, isLoading, runs = [], total } = planner.runs.of(item);
     if (!isOpen) return null;
     if (!runs.length)
       return h(
@@ -193,7 +193,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
     return [
       h('ol.ss-items', runs.map(runRow)),
       left > 0 &&
-        button(t('cr_gr_au_load_more', { count: left }), () => planner.loadRuns(item, true), {
+        button(t('cr_gr_au_load_more', { count: left }), () => planner.runs.load(item, true), {
           kind: 'plain',
           small: true,
           disabled: isLoading,
@@ -210,12 +210,12 @@ export function savedView(planner: Planner, onEdit: () => void) {
     );
     const buttons = livePart(
       '',
-      () => [item, state.isBusy, planner.runsOf(item).isOpen],
+      () => [item, state.isBusy, planner.runs.of(item).isOpen],
       () => acts(item),
     );
     const runs = livePart(
       'ns-stack',
-      () => planner.runsOf(item),
+      () => planner.runs.of(item),
       () => runsList(item),
     );
     return {

@@ -1,0 +1,120 @@
+import { expect, test, vi } from 'vitest';
+import { listeners } from '../../../../shared/listeners.ts';
+import { editing } from './editing.ts';
+import type { Maker } from './maker.ts';
+import { publishing, tikTokWay } from './publishing.ts';
+import { newBrief, readSlideshow, type Slideshow } from './records.ts';
+
+vi.stubGlobal('document', { documentElement: {} });
+
+const showOf = (history_id: string) =>
+  readSlideshow({
+    history_id,
+    slides: [
+      { index: 1, text: 'One' },
+      { index: 2, text: 'Two' },
+    ],
+  });
+
+/** The part of the maker that these rules need, over routes that answer as told. */
+function open(routes: object) {
+  const shown = listeners<Slideshow>();
+  const ctx = {
+    host: { toast: vi.fn() },
+    openOutside: vi.fn(),
+    every: vi.fn(() => () => {}),
+    whenUnsure() {},
+  };
+  const state = { show: showOf('first'), brief: newBrief(), error: '' };
+  const maker = { ctx, routes, state, paint() {}, say() {}, loadHistory: vi.fn(), onShow: shown.add };
+  function present(id: string) {
+    state.show = showOf(id);
+    shown.tell(state.show);
+  }
+  return { ctx, state, present, maker: maker as unknown as Maker };
+}
+
+test('what stands in the open text is saved before anything is made of it', async () => {
+  const calls: string[] = [];
+  const { maker, state } = open({
+    writeSlide: async (_: Slideshow, { index }: { index: number }, text: string) =>
+      void calls.push(`${index} ${text}`),
+    render: async () => (calls.push('render'), state.show.slides),
+  });
+  const edits = editing(maker);
+  const [one, two] = state.show.slides;
+  await edits.openText(one!);
+  edits.write('Uno', '');
+  await edits.openText(two!);
+  edits.write('Due', '');
+  await edits.render();
+  expect(calls).toEqual(['1 Uno', '2 Due', 'render']);
+  expect([edits.state.open, state.show.isScript]).toEqual([undefined, false]);
+});
+
+test('one thing at a time, and its answer stays with its own slideshow', async () => {
+  let answer = (_: object) => {};
+  const rewrite = vi.fn(() => new Promise<object>((told) => (answer = told)));
+  const insert = async ({ slides }: Slideshow) => ({ slides: [...slides, slides[0]] });
+  const { maker, state, present } = open({ rewrite, insert });
+  const edits = editing(maker);
+  const first = state.show;
+  const [slide] = first.slides;
+  edits.wish(slide!, 'Shorter');
+  const done = edits.rewrite(slide!);
+  void edits.rewrite(slide!);
+  present('second');
+  edits.wish(slide!, 'Of the second');
+  answer({ slide: { ...slide, text: 'Changed' } });
+  await done;
+  expect(rewrite).toHaveBeenCalledTimes(1);
+  expect([first.slides[0]!.text, state.show.slides[0]!.text]).toEqual(['Changed', 'One']);
+  expect(edits.state.notes.get(1)).toBe('Of the second');
+
+  await edits.insert(first, slide!, 'after', 'What to do next');
+  expect([first.slides.length, state.show.slides.length]).toEqual([3, 2]);
+  expect(edits.state.notes.get(1)).toBe('Of the second');
+});
+
+test.each([
+  [undefined, 'connect'],
+  [{ connected: true }, 'reconnect'],
+  [{ needs_reconnect: true }, 'reconnect'],
+  [{ connected: true, can_upload: true }, 'draft'],
+  [{ connected: true, can_upload: true, can_direct_post: true }, 'publish'],
+])('a connection to TikTok like %o offers to %s', (connection, way) => {
+  expect(tikTokWay(connection)).toEqual({ isUnavailable: false, way });
+  expect(tikTokWay({ ...connection, enabled: false })).toEqual({ isUnavailable: true, way });
+});
+
+test('what became of a slideshow is told, also when another is shown by then', async () => {
+  const answers = [{ ok: true, publish_id: 'p' }, { ok: true }];
+  const { maker, ctx, state, present } = open({ publishTikTok: async () => answers.shift() });
+  const publish = publishing(maker);
+  await publish.publishTikTok(state.show);
+  expect(publish.state.post?.status).toBe('pending');
+  const refused = publish.publishTikTok(state.show);
+  present('second');
+  await refused;
+  expect([publish.state.post, publish.tikTok.message]).toEqual([undefined, '']);
+  expect(ctx.host.toast).toHaveBeenCalledWith(expect.any(String), 'error');
+});
+
+test('accounts on Instagram are chosen once, and none is a choice too', async () => {
+  const account = (account_id: string, status = '') => ({ platform: 'instagram', account_id, status });
+  const accounts = [account('a'), account('lost', 'needs_reconnect')];
+  const publishInstagram = vi.fn();
+  const { maker, state } = open({
+    instagram: async () => ({ configured: true, accounts }),
+    tikTok: async () => ({}),
+    publishInstagram,
+  });
+  const publish = publishing(maker);
+  publish.start();
+  await expect.poll(() => publish.state.chosen).toEqual(['a']);
+  publish.toggleAccount('a');
+  publish.start();
+  await publish.publishInstagram(state.show);
+  expect([publish.state.chosen, publish.instagram.isTrouble]).toEqual([[], true]);
+  expect(publishInstagram).not.toHaveBeenCalled();
+});

@@ -1,0 +1,91 @@
+// A slide of a script, before its picture is made: its text is changed by hand or by an instruction.
+import { RTL_LANGS } from '../../../../../shared/languages.ts';
+import type { LiveRow } from '../../../../shared/rows-by-id.ts';
+import { fill, h } from '../../../host/index.ts';
+import { button, input, textarea } from '../elements.ts';
+import type { Editing } from './editing.ts';
+import type { Maker } from './maker.ts';
+import type { Slide } from './records.ts';
+import { linesOf } from './rules.ts';
+import { aspectOf } from './vocabulary.ts';
+import { t } from './words.ts';
+
+type Row = Slide & { id: string };
+
+/** With its button, which is live once something is written. */
+export function instruction(edits: Editing, placeholder: string, name: string, slide?: () => Slide) {
+  const box = input({ maxLength: 600, placeholder, ariaLabel: placeholder, oninput: update });
+  async function improve() {
+    if (await edits.improve(box.value, slide?.())) box.value = '';
+    update();
+  }
+  const send = button(slide ? '✦' : name, improve, { kind: 'plain', small: !!slide, title: slide && name });
+  if (slide) send.ariaLabel = name;
+  function update() {
+    send.disabled = edits.state.busy !== undefined || !box.value.trim();
+  }
+  update();
+  return { node: h('.ss-instruction', box, send), update };
+}
+
+export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row> {
+  let slide = first;
+  const phone = h('.ss-phone');
+  const text: HTMLTextAreaElement = textarea({
+    rows: 2,
+    maxLength: 300,
+    ariaLabel: t('cr_gr_sx_text'),
+    oninput: write,
+  });
+  const subtext: HTMLTextAreaElement = textarea({
+    rows: 2,
+    maxLength: 200,
+    placeholder: t('cr_gr_sx_subtext'),
+    ariaLabel: t('cr_gr_sx_subtext'),
+    oninput: write,
+  });
+  function write() {
+    edits.write(text.value, subtext.value);
+  }
+  const save = button(t('save'), edits.save, { kind: 'primary', small: true });
+  const cancel = button(t('cancel'), edits.closeText, { small: true });
+  const editor = h('.ns-stack', text, subtext, h('.ns-row', save, cancel));
+  const own = instruction(edits, t('cr_gr_sx_slide_ph'), t('cr_gr_sx_improve_slide'), () => slide);
+  async function edit() {
+    await edits.openText(slide);
+    if (!editor.hidden) text.focus();
+  }
+  const closed = h(
+    '.ns-stack',
+    h('.ns-row', button(t('cr_gr_sx_edit'), edit, { icon: 'edit', small: true })),
+    own.node,
+  );
+
+  return {
+    row: h('li.ss-slide', { tabIndex: -1 }, phone, editor, closed),
+    update(next) {
+      slide = next;
+      const { outputFormat, language, caption } = maker.state.show!;
+      phone.style.aspectRatio = aspectOf(outputFormat);
+      phone.dir = RTL_LANGS.has(language) ? 'rtl' : 'ltr';
+      fill(
+        phone,
+        h('span.ss-number', String(slide.index)),
+        h(
+          'div',
+          linesOf(slide.text).map((line) => h('p', line)),
+          slide.subtext && h('small', slide.subtext),
+        ),
+        h('small.ss-caption', caption.split('\n', 1)[0] || t('cr_gr_sx_after_approval')),
+      );
+      const { open, busy } = edits.state;
+      const isOpen = open?.slide.index === slide.index;
+      if (isOpen && text.value !== open.text) text.value = open.text;
+      if (isOpen && subtext.value !== open.subtext) subtext.value = open.subtext;
+      editor.hidden = !isOpen;
+      closed.hidden = isOpen;
+      save.disabled = busy !== undefined;
+      own.update();
+    },
+  };
+}
