@@ -34,7 +34,13 @@ test('a test call opens the live view, which follows it from step to step and ke
   await expect.poll(() => words(app).count()).toBeGreaterThan(2);
   await live(app).locator('.lc-summary').getByText('Call ended').first().waitFor();
   await live(app).locator('.graph-card').first().waitFor(); // its flow can only be read
-  await expect.poll(() => live(app).getByRole('button', { name: /^Connect / }).count()).toBe(0);
+  await expect
+    .poll(() =>
+      live(app)
+        .getByRole('button', { name: /^Connect / })
+        .count(),
+    )
+    .toBe(0);
 
   await press(app, 'Decisions & actions', 'dialog.lc-dialog');
   const last = live(app).locator('.lc-turn').last();

@@ -215,7 +215,12 @@ test('a leave is approved, a time fix rejected and half a day added; badge and b
   await widen(app);
   const box = await openScreen(app, 'timeclock', '/time-clock/requests');
   await app.text('nav .ns-badge').toBe('3');
+  let letGo = () => {};
+  const until = new Promise<void>((resolve) => (letGo = resolve));
+  app.platform.answer('POST /api/time-clock/absences/{id}/decide', { until, times: 1 });
   await rowOf(app, 'A week with my parents').getByRole('button', { name: 'Approve' }).click();
+  await expect.poll(() => rowOf(app, 'Time fix').getByRole('button').first().isEnabled()).toBe(true);
+  letGo();
   await app.text('nav .ns-badge').toBe('2');
   // it keeps its place, and nobody else's request moves under the pointer
   await app.page.locator('tr[inert]', { hasText: 'A week with my parents' }).waitFor();

@@ -23,6 +23,16 @@ test('among 120 leads the owner filters, searches, pages and exports a file', as
   const app = await sharedApp();
   const box = await openLeads(app);
   await status(app).toBe('120 matching leads');
+  // from one lead to the next: a slow list keeps nobody waiting
+  await leads(app).first().click();
+  let letGo = () => {};
+  const until = new Promise<void>((resolve) => (letGo = resolve));
+  app.platform.answer('GET /api/voice-flows/leads', { until, times: 1 });
+  await press(app, 'Back to workspace');
+  await leads(app).nth(1).click();
+  await box.getByRole('button', { name: 'Back to workspace' }).waitFor();
+  letGo();
+  await press(app, 'Back to workspace');
   await press(app, 'Next');
   await app.text('#embed-host .web-pager [role=status]').toBe('51–100 of 120');
   await press(app, 'Won 31');

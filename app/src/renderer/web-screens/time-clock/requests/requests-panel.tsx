@@ -12,27 +12,27 @@ import { useWork } from '../use-work.ts';
 import { t, wordOf } from '../words.ts';
 import { AddLeaveDialog } from './add-leave-dialog.tsx';
 
+type Decision = 'approve' | 'reject';
+
 export function RequestsPanel() {
   const { lang } = useI18n();
   const { toast } = useScreen();
   const { overview } = useTimeClock();
-  const { busy, run } = useWork();
   const [showsAll, showAll] = useState(false);
   const [isAdding, setAdding] = useState(false);
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
-  const decide = (row: TimeClockRequestRow, decision: 'approve' | 'reject') =>
-    run(async () => {
-      try {
-        await timeClock.decide(row, decision);
-        toast(t(decision === 'approve' ? 'approved' : 'rejected'), 'ok');
-        void overview.reload({ quiet: true });
-      } catch (failure) {
-        toast(timeClockErrorText(failure), 'error');
-      }
-      await requests.reload({ quiet: true });
-    });
+  async function decide(row: TimeClockRequestRow, decision: Decision) {
+    try {
+      await timeClock.decide(row, decision);
+      toast(t(decision === 'approve' ? 'approved' : 'rejected'), 'ok');
+      void overview.reload({ quiet: true });
+    } catch (failure) {
+      toast(timeClockErrorText(failure), 'error');
+    }
+    await requests.reload({ quiet: true });
+  }
 
   const who = ({ employee_name }: TimeClockRequestRow) => <Own text={employee_name} />;
   const what = ({ type, kind, part }: TimeClockRequestRow) =>
@@ -42,21 +42,9 @@ export function RequestsPanel() {
     const times = [start_time, end_time].filter(Boolean).map((time) => formatWallTime(time, lang));
     return joined(formatDateKey(start_date, lang), times.join('–').replaceAll(' ', '\u00a0'));
   }
-  /** The second half of a double click would meet the request that has moved up. */
-  const press =
-    (row: TimeClockRequestRow, decision: 'approve' | 'reject') =>
-    ({ detail }: MouseEvent) =>
-      void (detail < 2 && decide(row, decision));
   const state = (row: TimeClockRequestRow) =>
     row.status === 'pending' ? (
-      <span className="tc-decide">
-        <button type="button" disabled={busy} onClick={press(row, 'approve')}>
-          {t('approve')}
-        </button>
-        <button type="button" className="ghost" disabled={busy} onClick={press(row, 'reject')}>
-          {t('reject')}
-        </button>
-      </span>
+      <DecideButtons onDecide={(decision) => decide(row, decision)} />
     ) : (
       <span className="muted">{wordOf(row.status)}</span>
     );
@@ -115,5 +103,25 @@ export function RequestsPanel() {
         />
       )}
     </>
+  );
+}
+
+/** Each request waits for its own answer alone: who decides one after the other presses before the last one is there. */
+function DecideButtons({ onDecide }: { onDecide(decision: Decision): Promise<void> }) {
+  const { busy, run } = useWork();
+  /** The second half of a double click would meet the request that has moved up. */
+  const press =
+    (decision: Decision) =>
+    ({ detail }: MouseEvent) =>
+      void (detail < 2 && run(() => onDecide(decision)));
+  return (
+    <span className="tc-decide">
+      <button type="button" disabled={busy} onClick={press('approve')}>
+        {t('approve')}
+      </button>
+      <button type="button" className="ghost" disabled={busy} onClick={press('reject')}>
+        {t('reject')}
+      </button>
+    </span>
   );
 }

@@ -92,7 +92,8 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   function closeLead() {
     flushSync(() => setLead(undefined));
     openers.current.lead?.focus();
-    void refresh();
+    setAdvised(undefined);
+    void read.reload({ quiet: true }); // no action: the next lead is opened meanwhile
   }
   function inspectRun(id: string) {
     openers.current.run = pressed();
