@@ -1,5 +1,5 @@
 import { joined } from '../../words/figures.ts';
-import { channelName, selectedSenderIds } from '../messages/message-form.ts';
+import { selectedSenderIds } from '../messages/message-form.ts';
 import { SelectionSection } from '../messages/selection-section.tsx';
 import type { WhatsAppAccounts, WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { WhatsAppSenderPicker } from '../messages/whatsapp-sender-picker.tsx';
@@ -50,7 +50,7 @@ export function DeliveryFields({ value, onChange, isEditing, senders, accounts, 
           )}
         </SelectionSection>
       ) : (
-        !isWhatsApp(value) && <p className="muted">{channelName(value.channel)}</p>
+        !isWhatsApp(value) && <p className="muted">{names[value.channel]}</p>
       )}
       {isWhatsApp(value) && (
         <SelectionSection

@@ -51,9 +51,6 @@ export interface MessageProps<Form extends MessageForm> {
   onChange(form: Form): void;
 }
 
-export const channelName = (channel: string) =>
-  channel === 'email' ? 'Email' : channel === 'sms' ? 'SMS' : 'WhatsApp';
-
 /** In the order in which they were chosen. */
 export const selectedSenderIds = ({
   sender_phone_number_ids,

@@ -11,7 +11,7 @@ import { WhatsAppDraftFields } from './whatsapp-draft-fields.tsx';
 import {
   checkEverywhere,
   chosenMessage,
-  isApproved,
+  isApprovedEverywhere,
   maySubmit,
   newVersion,
   statusIn,
@@ -76,7 +76,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
     latest.current.onChange({ ...latest.current.value, ...more, new_message: next });
 
   const accounts = groupNumbersByAccount(senders.filter(({ id }) => senderIds.includes(id)));
-  const isReady = isApproved(draft, accounts);
+  const isReady = isApprovedEverywhere(draft, accounts);
   const words: Record<string, string> = {
     APPROVED: say('Approved for use'),
     PENDING: say('Awaiting Meta approval'),
@@ -134,7 +134,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
   const use = () =>
     act(async () => {
       const { checked, first } = await checkEverywhere(api, draft, accounts);
-      if (first && isApproved(checked, accounts)) {
+      if (first && isApprovedEverywhere(checked, accounts)) {
         onTemplateCreated?.(first);
         return report(checked, chosenMessage(checked));
       }

@@ -4,7 +4,7 @@ import { groupNumbersByAccount, readWhatsAppNumber } from './whatsapp-accounts.t
 import {
   checkEverywhere,
   chosenMessage,
-  isApproved,
+  isApprovedEverywhere,
   maySubmit,
   newVersion,
   submitEverywhere,
@@ -67,7 +67,7 @@ test.each<[string, Record<string, string>, fails: string, told: string[], isUsab
   );
   play.fails = fails;
   const { checked } = await checkEverywhere(api, { ...draft, expected_components: components }, accounts);
-  expect([statuses(checked), isApproved(checked, accounts)]).toEqual([told, isUsable]);
+  expect([statuses(checked), isApprovedEverywhere(checked, accounts)]).toEqual([told, isUsable]);
 });
 
 test('one with other content under its name isn’t taken for it, and a new version has another name', async () => {
@@ -79,5 +79,8 @@ test('one with other content under its name isn’t taken for it, and a new vers
   expect(next.name).not.toBe(draft.name);
   for (const key of ['local_id', 'expected_components']) expect(next).not.toHaveProperty(key);
   expect(chosenMessage(sent)).toMatchObject({ message_source: 'existing', template_name: 'cakes' });
-  expect([isApproved(sent, []), maySubmit({ ...draft, body_text: ' ' }, accounts)]).toEqual([false, false]);
+  expect([isApprovedEverywhere(sent, []), maySubmit({ ...draft, body_text: ' ' }, accounts)]).toEqual([
+    false,
+    false,
+  ]);
 });

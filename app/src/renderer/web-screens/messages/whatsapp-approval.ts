@@ -26,7 +26,7 @@ export const statusIn = ({ accounts }: WhatsAppMessageDraft, account: string) =>
 export const maySubmit = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!draft.body_text.trim() && accounts.some(([id]) => !SETTLED.includes(statusIn(draft, id).status));
 
-export const isApproved = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
+export const isApprovedEverywhere = (draft: WhatsAppMessageDraft, accounts: Accounts) =>
   !!accounts.length && accounts.every(([id]) => statusIn(draft, id).status === 'APPROVED');
 
 /** Templates belong to the account, so its first number stands for all. */
