@@ -2,20 +2,15 @@
 import { approvalParts } from '../../approval-card/index.ts';
 import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { h, type ScreenContext } from '../host/index.ts';
+import type { CoreNews } from './news.ts';
 import type { Approval, Calls } from './routes.ts';
 import { t } from './words.ts';
 
 export type Approvals = ReturnType<typeof openApprovals>;
 
-interface Events {
-  changed(): void;
-  /** The platform has taken the decision. The work goes on in `run`, which may be the one that asked. */
-  decided(approval: Approval, yes: boolean, run: string): void;
-}
-
 const SHORT = 220;
 
-export function openApprovals(ctx: ScreenContext, calls: Calls, events: Events) {
+export function openApprovals(ctx: ScreenContext, calls: Calls, { changed, decided: told }: CoreNews) {
   let pending: Approval[] = [];
   /** On this screen. The platform may go on listing them for a while. */
   const decided = new Set<string>();
@@ -26,23 +21,23 @@ export function openApprovals(ctx: ScreenContext, calls: Calls, events: Events) 
     } catch {
       return; // the next turn reads again
     }
-    events.changed();
+    changed.tell();
   }
 
   async function decide(approval: Approval, yes: boolean) {
     if (decided.has(approval.id)) return;
     decided.add(approval.id);
-    events.changed();
+    changed.tell();
     let run: string;
     try {
       run = (await calls.decide(approval.id, yes)) || approval.run_id || '';
     } catch (failure) {
       decided.delete(approval.id);
-      events.changed();
+      changed.tell();
       ctx.toast(ctx.errorText(failure), 'error');
       return;
     }
-    events.decided(approval, yes, run);
+    told.tell({ approval, yes, run });
     await load();
   }
 

@@ -9,11 +9,11 @@ import { isComposing } from '../../shared/keys.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { iconEl } from '../../look/icons.ts';
-import { fill, h, type GhostHandle, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { fill, h, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { approvalWords, openApprovals } from './approvals.ts';
 import { openBoard } from './board/index.ts';
 import { openMission } from './board/mission.ts';
-import { openConversation, type Conversation } from './conversation/index.ts';
+import { openConversation } from './conversation/index.ts';
 import { pastConversations } from './conversation/past-conversations.ts';
 import { pinnedApprovals } from './conversation/pinned-approvals.ts';
 import { openThread } from './conversation/thread.ts';
@@ -21,6 +21,7 @@ import { workMode } from './conversation/work-mode.ts';
 import { coreOrb } from './light/index.ts';
 import { findManager } from './manager.ts';
 import { messageBox } from './message-box.ts';
+import { coreNews, type Wanted } from './news.ts';
 import { openPeekView } from './peek/index.ts';
 import { tellAgent } from './peek/tell-agent.ts';
 import { siteAddresses } from './results/addresses.ts';
@@ -29,8 +30,8 @@ import { openProducts } from './results/products.ts';
 import { smallViews } from './results/small-view.ts';
 import { coreCalls } from './routes.ts';
 import { systemCalls } from './system-map/calls.ts';
-import { ofSystem, systemMap } from './system-map/map.ts';
 import { phoneCalls } from './system-map/phone-dialog.ts';
+import type { BusinessSystem } from './system-map/system.ts';
 import { openSystems } from './system-map/systems.ts';
 import { systemViews } from './system-map/views.ts';
 import { openTeam } from './team.ts';
@@ -41,191 +42,52 @@ import { t } from './words.ts';
 export { words } from './words.ts';
 
 const PANEL_KEY = 'core.panel';
+const whileThere = { whileHidden: true };
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
+  const news = coreNews();
   const calls = coreCalls(ctx);
+  const ownCalls = systemCalls(ctx);
   const site = siteAddresses({ origin: ctx.webBase });
   void appInfo().then(({ second_site_domain }) => site.alsoAt(second_site_domain));
-
   const stage = h('div.core-stage');
-  const whileThere = { whileHidden: true };
-  let suggestions: GhostHandle | undefined;
 
-  const thread = openThread(ctx, {
-    openLink: (address, from) => showing(() => peek.openLink(address, from)),
-    modeChanged(mode) {
-      screen.dataset.mode = mode;
-      voice.paint();
-    },
-    answered: () => suggestions?.askNext(),
-    logChanged: () => pinned.paint(),
-  });
+  // each part knows only those before it; what happens in it is heard below
   const manager = findManager(calls);
-  const approvals = openApprovals(ctx, calls, {
-    changed() {
-      pinned.paint();
-      board.paint();
-      peek.paint();
-    },
-    decided(approval, yes, run) {
-      thread.add(
-        'step',
-        `${t(yes ? 'approved' : 'declined')}: ${plain(approvalWords(approval)).slice(0, 140)}`,
-      );
-      const isManagers = approval.agent_id === manager.now()?.id;
-      if (!yes || !run || !isManagers) return;
-      mission.join(run);
-      void conversation.follow(run, { isApproved: true });
-    },
-  });
-  const team = openTeam(ctx, calls, {
-    changed: () => {
-      board.paint();
-      pinned.paint();
-    },
-    placed: () => light?.still(),
-    watch: (member, from) => showing(() => peek.watch(member, from)),
-  });
-  const mission = openMission(ctx, calls, team, site, {
-    polled: () => conversation.sync(),
-    changed() {
-      board.paint();
-      peek.paint();
-    },
-  });
-  const voice = openVoice(
-    { ctx, calls, thread, manager: manager.now },
-    {
-      delegate: (request) => void conversation.send(request, { isLive: true }),
-      recorded: (text, shown) => void conversation.send(text, { shown }),
-      recording: (isOn) => box.setDisabled(isOn),
-    },
-  );
-
-  const conversation: Conversation = openConversation(
+  const thread = openThread(ctx, news);
+  const voice = openVoice({ ctx, calls, thread, manager: manager.now }, news);
+  const approvals = openApprovals(ctx, calls, news);
+  const team = openTeam(ctx, calls, news);
+  const mission = openMission(ctx, calls, team, site, news);
+  const conversation = openConversation(
     { ctx, calls, thread, team, approvals, voice, manager, work: mission },
-    {
-      planChanged: () => board.paint(),
-      tellAgentInFront(message) {
-        const target = peek.target();
-        if (!target) return false;
-        voice.quiet();
-        void tellAgent({ calls, thread, conversation }, target, message);
-        return true;
-      },
-      systemNamed: () => void systems.loadList(),
-      left: () => peek.leave(),
-    },
+    news,
   );
-
-  const ownCalls = systemCalls(ctx);
-  const products = openProducts(site, (card, kind) => {
-    const system = systems.all().find(({ parts }) => parts.some(({ handoff }) => handoff === card.id));
-    if (kind === 'social') return system?.posts.length ? ofSystem(system, 'posts') : undefined;
-    return system?.phone?.name ? ofSystem(system, 'call') : undefined;
-  });
+  const records = new Map<string, BusinessSystem>();
+  const products = openProducts(site, records);
   const systems = openSystems(
-    { ctx, calls, systemCalls: ownCalls, mission, products },
-    {
-      listed() {
-        systemButton.hidden = !systems.list().length;
-        board.paint();
-      },
-      read() {
-        if (!peek.shows('system')) board.paint();
-        peek.paint();
-      },
-      note: (text, open) => thread.add('done', text, { open: open && (() => showing(open)) }),
-      openAudience: (system) => peek.openProduct(ofSystem(system, 'audience')),
-    },
+    { ctx, calls, systemCalls: ownCalls, mission, products, thread, records },
+    news,
   );
   const phone = phoneCalls(ctx, ownCalls, systems);
-  const systemView = systemViews(
-    ctx,
-    (url) => views.source(url),
-    () => phone,
-  );
-  const pages = pagePictures(ctx, root, {
-    named(address, title) {
-      if (title) products.pageNames.set(address, title);
-      peek.paint();
-    },
-    blank: (address) => peek.isBlank(address),
-  });
-  const views = smallViews({
-    ctx,
-    products,
-    pages,
-    openLink: (address, from) => showing(() => peek.openLink(address, from)),
-    ofSystem: ({ system, type }, isSmall) =>
-      system && (type === 'posts' || type === 'call' || type === 'audience')
-        ? systemView(type, system, isSmall)
-        : undefined,
-    failed() {
-      board.paint();
-      peek.paint();
-    },
-  });
-  const board = openBoard(
-    {
-      ctx,
-      stage,
-      mission,
-      team,
-      approvals,
-      products,
-      views,
-      plans: () => conversation.plans,
-      system() {
-        const id = systems.current();
-        const system = systems.of(id);
-        return id ? { id, audience: system?.audience && ofSystem(system, 'audience') } : undefined;
-      },
-    },
-    {
-      openCard: (card, from) => peek.openCard(card, from),
-      openProduct: (product, from) => peek.openProduct(product, from),
-      openSystem: (id) => peek.openSystem(id),
-      finished: (id) => void ctx.later(1800, () => peek.isOpen() || peek.openSystem(id)),
-      painted(hasWork) {
-        if (screen.classList.contains('has-work') !== hasWork) {
-          screen.classList.toggle('has-work', hasWork);
-          team.place();
-        }
-        countMade();
-      },
-    },
-  );
+  const pages = pagePictures(ctx, root, products, news);
+  const views = smallViews({ ctx, products, pages, ofSystem: systemViews(ctx, site, phone) }, news);
+  const shared = { ctx, stage, mission, team, approvals, products, views, systems };
+  const board = openBoard({ ...shared, plans: conversation.plans }, news);
   const peek = openPeekView(
     {
-      ctx,
-      stage,
+      ...shared,
       calls,
-      mission,
-      team,
-      approvals,
       board,
-      products,
-      views,
       pages,
+      phone,
+      systemCalls: ownCalls,
       manager: manager.now,
       conversation: conversation.id,
-      systems,
-      makeMap: (id, open) => systemMap({ ctx, systems, systemCalls: ownCalls, phone, views }, id, { open }),
     },
-    {
-      changed(isOpen) {
-        screen.classList.toggle('peeking', isOpen);
-        stage.inert = isOpen;
-        galleryButton.ariaPressed = String(peek.shows('gallery'));
-        systemButton.ariaPressed = String(peek.shows('system'));
-        countMade();
-        paintTarget();
-      },
-    },
+    news,
   );
-
-  const mode = workMode(ctx, calls, () => pinned.paint());
+  const mode = workMode(ctx, calls, news.changed.tell);
   const pinned = pinnedApprovals(approvals, team.nameOf, () => ({
     isOnBoard: board.shows,
     runs: mission.runs(),
@@ -237,11 +99,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     current: conversation.id,
     open: conversation.reopen,
   });
-
-  const box = messageBox(ctx, (text) => conversation.send(text));
-  box.node.prepend(...voice.before);
-  box.node.append(voice.after);
-  suggestions = box.suggest({
+  const box = messageBox(ctx, say);
+  const suggestions = box.suggest({
     agentId: () => manager.now()?.id ?? '',
     recent: () =>
       thread
@@ -253,92 +112,120 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
           content: full.slice(0, 1200),
         })),
   });
-
-  const to = h('div.core-to', { hidden: true });
-  const whenTarget = whenDifferent();
-  const paintTarget = () =>
-    whenTarget(peek.target()?.name, () => {
-      const name = peek.target()?.name;
-      to.hidden = !name;
-      if (!name) return void fill(to);
-      const hush = () => {
-        peek.hushTarget();
-        box.focus();
-      };
-      const cross = h(
-        'button.ghost.tiny-btn',
-        { type: 'button', ariaLabel: t('close'), title: t('close'), onclick: hush },
-        iconEl('close', 12),
-      );
-      fill(to, h('span', { dir: 'auto' }, t('toAgent', { agent: name })), cross);
-    });
+  let light: ReturnType<typeof openLight>;
 
   const made = h('small');
-  const countMade = () => {
-    const count = String(peek.made() || '');
-    if (made.textContent !== count) made.textContent = count;
-  };
   const galleryButton = h(
     'button.ghost',
-    { type: 'button', ariaPressed: 'false', dataset: { act: 'gallery' } },
+    { type: 'button', dataset: { act: 'gallery' } },
     t('gallery'),
     made,
   );
-  galleryButton.onclick = () => showing(() => peek.toggleGallery(galleryButton));
-  const systemButton = h(
-    'button.ghost',
-    {
-      type: 'button',
-      hidden: true,
-      ariaPressed: 'false',
-      dataset: { act: 'map' },
-      onclick: () => showing(() => peek.toggleSystem(systemButton)),
-    },
-    t('system'),
-  );
+  galleryButton.onclick = () => onStage(() => peek.toggleGallery(galleryButton));
+  const systemButton = h('button.ghost', { type: 'button', dataset: { act: 'map' } }, t('system'));
+  systemButton.onclick = () => onStage(() => peek.toggleSystem(systemButton));
   const panelButton = h('button.ghost', { type: 'button', dataset: { act: 'panel' } }, iconEl('panel', 18));
   panelButton.onclick = () => fold(!screen.classList.contains('solo'));
-
-  const header = h(
-    'header.core-head',
-    thread.status,
-    team.count,
-    h(
-      'div.core-ways',
-      systemButton,
-      galleryButton,
-      h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
-      h('button.ghost', { type: 'button', dataset: { act: 'new' }, onclick: beginNew }, t('newChat')),
-      panelButton,
-    ),
-  );
-  function beginNew() {
-    conversation.goTo('');
-    box.focus();
-  }
-  const talk = h(
-    'section.core-talk',
-    { ariaLabel: t('logTitle') },
-    pinned.node,
-    thread.node,
-    h('div.core-write', voice.notice, mode.node, to, box.node),
-  );
+  const to = h('div.core-to', { hidden: true });
   const orb = h('div.core-orb', { ariaHidden: 'true' }, h('i'));
+  box.node.prepend(...voice.before);
+  box.node.append(voice.after);
   stage.append(board.wires, team.node, orb, board.node);
   const screen = h(
     'div.core-screen',
     { dataset: { mode: 'loading' } },
-    header,
-    talk,
+    h(
+      'header.core-head',
+      thread.status,
+      team.count,
+      h(
+        'div.core-ways',
+        systemButton,
+        galleryButton,
+        h('button.ghost', { type: 'button', dataset: { act: 'past' }, onclick: past.show }, t('chats')),
+        h('button.ghost', { type: 'button', dataset: { act: 'new' }, onclick: beginNew }, t('newChat')),
+        panelButton,
+      ),
+    ),
+    h(
+      'section.core-talk',
+      { ariaLabel: t('logTitle') },
+      pinned.node,
+      thread.node,
+      h('div.core-write', voice.notice, mode.node, to, box.node),
+    ),
     h('div.core-side', stage, peek.node),
   );
-  fold(storedChoice(PANEL_KEY) === 'closed');
-  thread.setMode('loading');
-  thread.paint();
-  root.append(screen); // what is painted before this is measured only once
-  let light: ReturnType<typeof openLight>;
-  // a graphics context takes longer than everything else here, so the screen stands before it
-  const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
+
+  const [whenWork, whenWays, whenTarget] = [whenDifferent(false), whenDifferent(), whenDifferent()];
+  /** Whatever has changed: each part draws only what is different. */
+  function paint() {
+    pinned.paint();
+    board.paint();
+    peek.paint();
+    whenWork(board.hasWork(), () => {
+      screen.classList.toggle('has-work', board.hasWork());
+      team.place();
+    });
+    const [isPeeking, isGallery, isSystem] = [peek.isOpen(), peek.shows('gallery'), peek.shows('system')];
+    const [count, hasSystems] = [peek.made(), systems.list().length > 0];
+    whenWays([isPeeking, isGallery, isSystem, count, hasSystems], () => {
+      screen.classList.toggle('peeking', isPeeking);
+      stage.inert = isPeeking;
+      galleryButton.ariaPressed = String(isGallery);
+      systemButton.ariaPressed = String(isSystem);
+      systemButton.hidden = !hasSystems;
+      made.textContent = String(count || '');
+    });
+    const name = peek.target()?.name;
+    whenTarget(name, () => paintTarget(name));
+  }
+
+  /** Whom the text box speaks to, if that isn't the manager. */
+  function paintTarget(name: string | undefined) {
+    to.hidden = !name;
+    if (!name) return void fill(to);
+    const hush = () => {
+      peek.hushTarget();
+      box.focus();
+    };
+    const cross = h(
+      'button.ghost.tiny-btn',
+      { type: 'button', ariaLabel: t('close'), title: t('close'), onclick: hush },
+      iconEl('close', 12),
+    );
+    fill(to, h('span', { dir: 'auto' }, t('toAgent', { agent: name })), cross);
+  }
+
+  /** The owner's words go to the agent in front, else to the manager. `shown` is how they were spoken. */
+  async function say(words: string, shown?: string) {
+    const target = peek.target();
+    if (!target) return conversation.send(words, { shown });
+    voice.quiet();
+    void tellAgent({ calls, thread, conversation }, target, words);
+    return true;
+  }
+
+  function beginNew() {
+    conversation.goTo('');
+    box.focus();
+  }
+
+  /** The stage is folded away, or shown. */
+  function fold(isFolded: boolean) {
+    screen.classList.toggle('solo', isFolded);
+    storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
+    const name = t(isFolded ? 'panelShow' : 'panelHide');
+    Object.assign(panelButton, { title: name, ariaLabel: name });
+    if (isFolded) peek.leave();
+  }
+
+  /** What opens large needs the stage. */
+  function onStage(open: () => void) {
+    if (screen.classList.contains('solo')) fold(false);
+    open();
+  }
+  const showLarge = (wanted: Wanted) => onStage(() => peek.show(wanted));
 
   /** Without it the styled sphere stands in the middle. */
   function openLight() {
@@ -356,20 +243,35 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }
   }
 
-  /** The stage is folded away, or shown. */
-  function fold(isFolded: boolean) {
-    screen.classList.toggle('solo', isFolded);
-    storeChoice(PANEL_KEY, isFolded ? 'closed' : 'open');
-    const name = t(isFolded ? 'panelShow' : 'panelHide');
-    Object.assign(panelButton, { title: name, ariaLabel: name });
-    if (isFolded) peek.leave();
-  }
+  news.changed.add(paint);
+  news.wanted.add(showLarge);
+  news.modeChanged.add((now) => {
+    screen.dataset.mode = now;
+    voice.paint();
+  });
+  news.answered.add(() => suggestions?.askNext());
+  news.placed.add(() => light?.still());
+  news.spoken.add(
+    ({ text, shown, isLive }) => void (isLive ? conversation.send(text, { isLive }) : say(text, shown)),
+  );
+  news.recording.add(box.setDisabled);
+  news.left.add(peek.leave);
+  news.systemNamed.add(systems.loadList);
+  news.systemDone.add((id) => ctx.later(1800, () => peek.isOpen() || showLarge({ of: 'system', id })));
+  news.decided.add(({ approval, yes, run }) => {
+    const words = plain(approvalWords(approval)).slice(0, 140);
+    thread.add('step', `${t(yes ? 'approved' : 'declined')}: ${words}`);
+    if (!yes || !run || approval.agent_id !== manager.now()?.id) return;
+    mission.join(run);
+    void conversation.follow(run, { isApproved: true });
+  });
 
-  /** What opens large needs the stage. */
-  function showing(open: () => void) {
-    if (screen.classList.contains('solo')) fold(false);
-    open();
-  }
+  fold(storedChoice(PANEL_KEY) === 'closed');
+  thread.setMode('loading');
+  thread.paint();
+  root.append(screen); // what is painted before this is measured only once
+  // a graphics context takes longer than everything else here, so the screen stands before it
+  const whenStanding = requestIdleCallback(() => (light = openLight()), { timeout: 500 });
 
   stage.onclick = ({ target }) => {
     if (!(target as Element).closest('button, a, input, textarea, dialog, .core-tile')) voice.quiet();

@@ -3,6 +3,7 @@ import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
 import { roleLabel } from '../../words/role-label.ts';
 import { h, type ScreenContext } from '../host/index.ts';
+import type { CoreNews } from './news.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
 import { t } from './words.ts';
 
@@ -35,14 +36,7 @@ const ID_FIELDS = ['execution_agent_id', 'delegate_agent_id', 'target_agent_id',
 
 export type Team = ReturnType<typeof openTeam>;
 
-interface Events {
-  changed(): void;
-  /** They stand elsewhere, or look different. */
-  placed(): void;
-  watch(member: Member, from: HTMLElement): void;
-}
-
-export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, watch }: Events) {
+export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wanted }: CoreNews) {
   let members: Member[] = [];
   /** Also of those who find no place around the Core, by their ids. */
   let names = new Map<string, string>();
@@ -50,7 +44,10 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
   const count = h('span.core-count');
   const rows = rowsById<Member>(node, (member) => {
     const { row, update } = drawMember(member);
-    row.onclick = () => watch(members.find(({ id }) => id === member.id) ?? member, row);
+    row.onclick = () => {
+      const now = members.find(({ id }) => id === member.id) ?? member;
+      wanted.tell({ of: 'agent', member: now, from: row });
+    };
     return { row, update };
   });
 
@@ -68,7 +65,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
       return { ...readName(agent), flash: hasBegun ? Date.now() : (known?.flash ?? 0) };
     });
     paint();
-    changed();
+    changed.tell();
   }
 
   function paint() {
@@ -91,7 +88,7 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
       style.setProperty('--x', `${spot.x.toFixed(1)}px`);
       style.setProperty('--y', `${spot.y.toFixed(1)}px`);
     }
-    placed();
+    placed.tell();
   }
 
   const isHot = ({ isWorking, flash }: Member) => isWorking || Date.now() - flash < HOT_MS;

@@ -34,3 +34,6 @@ export function readable(text: string | undefined) {
 
 /** A time of the platform; the present when it can't be read. */
 export const at = (time: PlatformTime) => serverMs(time) || Date.now();
+
+/** As the platform takes what the owner wrote or said. */
+export const asSent = (words: string) => words.replace(/\r\n?/g, '\n').trim();

@@ -4,10 +4,12 @@ import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { approvalWords, isChoosing, type Approvals } from '../approvals.ts';
 import type { Plans } from '../conversation/plan.ts';
-import { lookOf, onTile, type Product, type Products } from '../results/products.ts';
+import type { CoreNews } from '../news.ts';
+import { lookOf, ofSystem, onTile, type Product, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Approval } from '../routes.ts';
 import { sinceClock } from '../since-clock.ts';
+import type { Systems } from '../system-map/systems.ts';
 import { faceOf, type Member, type Team } from '../team.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
@@ -57,25 +59,14 @@ interface Parts {
   approvals: Approvals;
   products: Products;
   views: SmallViews;
-  plans(): Plans;
-  /** The business system that the request builds. */
-  system(): { id: string; audience?: Product } | undefined;
-}
-
-interface Events {
-  openCard(card: Card, from: HTMLElement): void;
-  openProduct(product: Product, from: HTMLElement): void;
-  openSystem(id: string): void;
-  /** All that belongs to a business system is done. */
-  finished(system: string): void;
-  /** Whether there is work on the board, and after every change of it. */
-  painted(hasWork: boolean): void;
+  plans: Plans;
+  systems: Systems;
 }
 
 export type Board = ReturnType<typeof openBoard>;
 
-export function openBoard(parts: Parts, events: Events) {
-  const { ctx, stage, mission, team, approvals, products, views, plans, system } = parts;
+export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNews) {
+  const { ctx, stage, mission, team, approvals, products, views, plans, systems } = parts;
   const approvalRow = approvals.rows();
   const title = h('strong');
   const clock = h('time');
@@ -86,7 +77,7 @@ export function openBoard(parts: Parts, events: Events) {
     title,
   );
   const sysButton = h('button', { type: 'button', hidden: true, dataset: { act: 'system' } }, t('sysOpen'));
-  sysButton.onclick = () => events.openSystem(system()?.id ?? '');
+  sysButton.onclick = () => wanted.tell({ of: 'system', id: systems.current() });
   const grid = h('div.core-grid');
   const node = h(
     'section.core-board',
@@ -111,7 +102,7 @@ export function openBoard(parts: Parts, events: Events) {
         mission.runs().has(approval.run_id) &&
         !cards.some((card) => approvalOf(card, waiting) === approval),
     );
-    const planned = cards.length ? [] : (plans().now()?.parts ?? []);
+    const planned = cards.length ? [] : (plans.now()?.parts ?? []);
     return [
       ...own.map((approval): Tile => {
         const kind = kindOfWork(approvalWords(approval));
@@ -154,8 +145,9 @@ export function openBoard(parts: Parts, events: Events) {
   }
 
   function audienceTile(hasCards: boolean): Tile[] {
-    const audience = hasCards && system()?.audience;
-    if (!audience) return [];
+    const system = hasCards && systems.of(systems.current());
+    if (!system || !system.audience) return [];
+    const audience = ofSystem(system, 'audience');
     const words = { name: t('audTitle'), line: stateWord('done') };
     return [
       { id: 'audience', state: 'done', kind: 'research', ...words, audience, product: audience, count: 0 },
@@ -166,15 +158,15 @@ export function openBoard(parts: Parts, events: Events) {
   function tellEnd(tiles: Tile[]) {
     const isMoving = tiles.some(({ state }) => ['working', 'queued', 'waiting'].includes(state));
     if (isMoving) hasWorked = true;
-    const current = system()?.id;
+    const current = systems.current();
     if (!hasWorked || isMoving || !tiles.length || !current) return;
     hasWorked = false;
-    events.finished(current);
+    systemDone.tell(current);
   }
 
   function paint() {
-    if (mission.cards().length) plans().drop();
-    const plan = plans().now();
+    if (mission.cards().length) plans.drop();
+    const plan = plans.now();
     const isPlanned = Boolean(plan && (plan.hasTeam || plan.parts.length));
     const tiles = tilesNow();
     const hasWork = isPlanned || tiles.length > 0;
@@ -185,7 +177,6 @@ export function openBoard(parts: Parts, events: Events) {
     node.hidden = !hasWork;
     rows.show(tiles);
     paintHead(tiles, isPlanned);
-    events.painted(hasWork);
     tellEnd(tiles);
     whenSize([tiles.length, hasWork], layout);
     drawWires();
@@ -195,14 +186,14 @@ export function openBoard(parts: Parts, events: Events) {
     const states = tiles.map(({ state }) => state);
     const isBusy = states.some((state) => state === 'working' || state === 'queued');
     const failed = states.filter((state) => state === 'failed').length;
-    const plan = plans().now();
+    const plan = plans.now();
     let words = t('allDone');
     if (isPlanned) words = t(plan?.parts.length ? 'planReady' : 'planning');
     else if (isBusy) words = t('missionTitle');
     else if (states.includes('waiting')) words = t('stWaiting');
     else if (failed) words = `${t('stDone')} ${states.length - failed}/${states.length}`;
     if (title.textContent !== words) title.textContent = words;
-    sysButton.hidden = !system();
+    sysButton.hidden = !systems.current();
     clockFrom = isPlanned ? (plan?.at ?? 0) : isBusy ? mission.since() : 0;
     tick();
   }
@@ -231,8 +222,8 @@ export function openBoard(parts: Parts, events: Events) {
     const [whenFace, whenMedia, whenAsks] = [whenDifferent(), whenDifferent(), whenDifferent()];
 
     const open = () => {
-      if (tile.card) events.openCard(tile.card, view);
-      else if (tile.audience) events.openProduct(tile.audience, view);
+      if (tile.card) wanted.tell({ of: 'card', card: tile.card, from: view });
+      else if (tile.audience) wanted.tell({ of: 'product', product: tile.audience, from: view });
     };
     foot.onclick = open;
     view.onclick = ({ target }) => {
@@ -270,11 +261,13 @@ export function openBoard(parts: Parts, events: Events) {
   const drawWires = () => wires.draw(stage, node.hidden ? null : head, [...grid.children] as HTMLElement[]);
 
   // what changed under the pointer shows once it has left
-  node.onmouseleave = paint;
+  node.onmouseleave = () => changed.tell();
   return {
     node,
     wires: wires.node,
     paint,
+    /** Also while the request is still being organised. */
+    hasWork: () => !node.hidden,
     layout,
     tick,
     kindOfCard,

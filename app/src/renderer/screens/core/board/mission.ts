@@ -1,6 +1,7 @@
 // The work that belongs to the owner's present request: its runs, and a card for all that was handed on from them.
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import type { ScreenContext } from '../../host/index.ts';
+import type { CoreNews } from '../news.ts';
 import type { SiteAddresses } from '../results/addresses.ts';
 import type { Calls, Handoff } from '../routes.ts';
 import type { Team } from '../team.ts';
@@ -22,18 +23,12 @@ const MOST_RESULTS = 8;
 
 export type Mission = ReturnType<typeof openMission>;
 
-interface Events {
-  /** With every turn, so that the conversation keeps up. */
-  polled(): Promise<unknown>;
-  changed(): void;
-}
-
 export function openMission(
   ctx: ScreenContext,
   calls: Calls,
   team: Team,
   site: SiteAddresses,
-  { polled, changed }: Events,
+  { changed }: CoreNews,
 ) {
   const key = MISSION_KEY + ctx.business;
   let runs = new Set<string>();
@@ -44,6 +39,7 @@ export function openMission(
   let stopPolls: (() => void) | undefined;
   let polling: Promise<void> | undefined;
   let isWantedAgain = false;
+  let readAlong: () => Promise<unknown> = async () => {};
 
   const store = () => storeChoice(key, runs.size ? JSON.stringify({ runs: [...runs], since }) : null);
 
@@ -88,12 +84,12 @@ export function openMission(
     if (own !== runs) return;
     takeIn(handoffs.filter(({ at }) => at >= since - MINUTE));
     if ([...cards.values()].some(({ who }) => who && !team.of(who))) void team.load();
-    await Promise.all([...[...cards.values()].map(follow), polled()]);
+    await Promise.all([...[...cards.values()].map(follow), readAlong()]);
     if (own !== runs) return;
     const isQuiet = cards.size > 0 && [...cards.values()].every(hasEnded);
     quietSince = isQuiet ? quietSince || Date.now() : 0;
     if (quietSince && Date.now() - quietSince > QUIET_AFTER_END) rest();
-    changed();
+    changed.tell();
   }
 
   /** Work that was handed further down belongs here too, however deep. */
@@ -161,6 +157,10 @@ export function openMission(
       keepPolling();
     },
     join,
+    /** With every turn, so that the conversation keeps up with the work. */
+    withEachTurn(read: typeof readAlong) {
+      readAlong = read;
+    },
     restore(known: string[], at: number) {
       [runs, cards, since, quietSince] = [new Set(known), new Map(), at, 0];
       store();
@@ -181,7 +181,7 @@ export function openMission(
       [runs, cards, kinds, since] = [new Set(), new Map(), new Map(), 0];
       store();
       rest();
-      changed();
+      changed.tell();
     },
     poll: () => void poll(),
     follow,

@@ -3,9 +3,10 @@ import { noAnswerIn } from '../../../../shared/no-answer.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Approvals } from '../approvals.ts';
+import type { CoreNews } from '../news.ts';
 import type { Calls, Manager, Message } from '../routes.ts';
 import type { Team } from '../team.ts';
-import { keepLines, plain } from '../text.ts';
+import { asSent, keepLines, plain } from '../text.ts';
 import type { Voice } from '../voice/voice.ts';
 import { t } from '../words.ts';
 import { CLOCKS_APART_MS, runFollower, type FollowOptions } from './follow-run.ts';
@@ -20,8 +21,6 @@ export interface SendOptions {
   shown?: string;
   /** The live conversation hands the request on. */
   isLive?: boolean;
-  /** To the manager, even while an agent is in front. */
-  isDirect?: boolean;
   /** The owner's words stand in the log already. */
   isShown?: boolean;
 }
@@ -34,6 +33,7 @@ export interface Work {
   join(run: string): void;
   restore(runs: string[], since: number): void;
   poll(): void;
+  withEachTurn(read: () => Promise<unknown>): void;
   end(): void;
 }
 
@@ -48,18 +48,10 @@ interface Parts {
   manager: { now(): Manager | undefined; found: Promise<Manager | undefined> };
 }
 
-interface Events {
-  planChanged(): void;
-  /** Words that go to the agent in front, if there is one. */
-  tellAgentInFront(message: string): boolean;
-  systemNamed(): void;
-  /** What belongs to the conversation that is left closes. */
-  left(): void;
-}
-
 export type Conversation = ReturnType<typeof openConversation>;
 
-export function openConversation(parts: Parts, events: Events) {
+/** With the manager, who hands work on to the agents. */
+export function openConversation(parts: Parts, news: CoreNews) {
   const { ctx, calls, thread, voice, work, manager } = parts;
   const key = CONVERSATION_KEY + ctx.business;
   /** One for each stay; what was begun in an earlier one changes nothing in this. */
@@ -69,14 +61,14 @@ export function openConversation(parts: Parts, events: Events) {
   let reading: object | undefined;
   const said = new Set<string>();
 
-  const plans: Plans = openPlans(events.planChanged);
+  const plans: Plans = openPlans(news.changed.tell);
   const questions = openingQuestions(thread.questions, sayAnswers, thread.toEnd);
   const follower = runFollower(
     { ...parts, plans, manager: manager.now, conversation: () => stay.id },
     {
       handedOut: () => void ctx.later(300, work.poll),
       questions: questions.show,
-      systemNamed: events.systemNamed,
+      systemNamed: news.systemNamed.tell,
     },
   );
 
@@ -87,10 +79,9 @@ export function openConversation(parts: Parts, events: Events) {
 
   /** False when it hasn't been sent, as far as anybody knows. */
   async function send(words: string, options: SendOptions = {}): Promise<boolean> {
-    const message = words.replace(/\r\n?/g, '\n').trim();
+    const message = asSent(words);
     if (!message) return true;
-    const { isLive = false, isDirect = false, isShown = false, shown = message } = options;
-    if (!isLive && !isDirect && events.tellAgentInFront(message)) return true;
+    const { isLive = false, isShown = false, shown = message } = options;
     if (voice.isReady() && !isLive) {
       if (!isShown) thread.add('you', message, { full: message });
       voice.tell({ type: 'text', text: message });
@@ -159,7 +150,7 @@ export function openConversation(parts: Parts, events: Events) {
   }
 
   function sayAnswers(text: string) {
-    if (!voice.isReady()) return void send(text, { isDirect: true });
+    if (!voice.isReady()) return void send(text);
     thread.add('you', text, { full: text });
     void send(text, { isLive: true });
   }
@@ -234,7 +225,7 @@ export function openConversation(parts: Parts, events: Events) {
     plans.drop();
     thread.clear();
     if (!voice.isLive() && manager.now()) thread.setMode('idle');
-    events.left();
+    news.left.tell();
     work.end();
   }
 
@@ -257,6 +248,7 @@ export function openConversation(parts: Parts, events: Events) {
     }
   }
 
+  work.withEachTurn(sync);
   return {
     id: () => stay.id,
     plans,

@@ -2,11 +2,12 @@
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
+import type { CoreNews } from '../news.ts';
 import { sinceClock } from '../since-clock.ts';
 import { keepLines, plain } from '../text.ts';
 import { t } from '../words.ts';
 import { openLog, type Entry, type EntryExtra, type EntryKind } from './log.ts';
-import { asRead, type OpenLink } from './said-text.ts';
+import { asRead } from './said-text.ts';
 
 export type Mode =
   | 'loading'
@@ -29,15 +30,7 @@ const ROOM_ABOVE_QUESTIONS = 120;
 
 export type Thread = ReturnType<typeof openThread>;
 
-interface Events {
-  openLink: OpenLink;
-  /** Also called when it is entered again. */
-  modeChanged(mode: Mode): void;
-  answered(): void;
-  logChanged(): void;
-}
-
-export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered, logChanged }: Events) {
+export function openThread(ctx: ScreenContext, { wanted, modeChanged, answered, changed }: CoreNews) {
   const log = openLog();
   let mode: Mode = 'loading';
   let agent = '';
@@ -110,7 +103,7 @@ export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered
     keepingEnd(() => rows.show(entries));
     awaited.hidden = !isOpening || entries.length > 0;
     empty.hidden = isOpening || entries.length > 0;
-    logChanged();
+    changed.tell();
   }
 
   function say(text: string, isPassing = false) {
@@ -129,7 +122,7 @@ export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered
     if (isSaid || kind === 'error') lastSaid = plain(text);
     paintLog();
     if (kind === 'you' || (isSaid && questions.childElementCount)) toEnd();
-    if (kind === 'answer') answered();
+    if (kind === 'answer') answered.tell();
   }
 
   function drawEntry(entry: Entry): HTMLElement {
@@ -144,7 +137,10 @@ export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered
         detail ? h('small', { dir: 'auto' }, detail) : null,
       );
     }
-    const words = kind === 'you' ? h('p', { dir: 'auto' }, full) : asRead(full, openLink);
+    const words =
+      kind === 'you'
+        ? h('p', { dir: 'auto' }, full)
+        : asRead(full, (address, from) => wanted.tell({ of: 'link', address, from }));
     const time = new Date(entry.at);
     return h(
       'li.core-said',
@@ -176,7 +172,7 @@ export function openThread(ctx: ScreenContext, { openLink, modeChanged, answered
       mode = next;
       if (who) agent = who;
       setText(status, modeWords());
-      modeChanged(mode);
+      modeChanged.tell(mode);
       paintNow();
     },
     /** What the Core does now, within its mode. */

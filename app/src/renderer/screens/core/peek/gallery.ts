@@ -1,13 +1,10 @@
-// Everything that the agents made in the last week, in groups.
-import { rowsById } from '../../../shared/rows-by-id.ts';
-import { h, skeletons, emptyNote } from '../../host/index.ts';
+// Everything that the agents made in the last week: what of it is worth showing, once each, and its group.
 import { hasEnded, kindOf, nameOf, newCard, type Card } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import { isMachineName } from '../results/addresses.ts';
-import { isSoundProduct, type Product, type Products } from '../results/products.ts';
-import type { SmallViews } from '../results/small-view.ts';
+import type { PagePictures } from '../results/page-pictures.ts';
+import { isSoundProduct, ofSystem, type Product, type Products } from '../results/products.ts';
 import type { Calls, Handoff, Manager } from '../routes.ts';
-import { ofSystem } from '../system-map/map.ts';
 import type { Systems } from '../system-map/systems.ts';
 import type { Team } from '../team.ts';
 import { t } from '../words.ts';
@@ -34,19 +31,20 @@ interface Parts {
   mission: Mission;
   team: Team;
   products: Products;
-  views: SmallViews;
+  /** One that gave no picture has nothing to show. */
+  pages: Pick<PagePictures, 'isBlank'>;
   manager(): Manager | undefined;
   conversation(): string;
   systems: Systems;
 }
 
+export type Gallery = ReturnType<typeof openGallery>;
+
 export function openGallery(
-  { calls, mission, team, products, views, manager, conversation, systems }: Parts,
+  { calls, mission, team, products, pages, manager, conversation, systems }: Parts,
   changed: () => void,
 ) {
   const gathered = new Map<string, Product>();
-  /** Pages that gave no picture have nothing to show. */
-  const blank = new Set<string>();
   let isBusy = false;
   let gatheredAt = 0;
 
@@ -89,7 +87,7 @@ export function openGallery(
         const isDouble = seen.has(address) || (name !== undefined && seen.has(`page ${name}`));
         seen.add(address);
         if (name !== undefined) seen.add(`page ${name}`);
-        return !isDouble && !products.isDead(product) && (product.isLive || !blank.has(address));
+        return !isDouble && !products.isDead(product) && (product.isLive || !pages.isBlank(address));
       })
       .slice(0, MOST_SHOWN);
   }
@@ -126,65 +124,10 @@ export function openGallery(
     changed();
   }
 
-  /** The view of the chosen group, or of all. Tiles stay while they do not change. */
-  function makeView(open: (product: Product, from: HTMLElement) => void) {
-    const node = h('div.core-gallery');
-    const note = h('div');
-
-    type Shown = Product & { id: string };
-    const drawTile = (product: Shown) => {
-      const view = h('div.core-media', views.make(product, product.kind ?? 'work'));
-      const name = h('strong', { dir: 'auto' }, products.titleOf(product));
-      const by = h('small', { dir: 'auto' }, product.by ?? '');
-      const row = h('button.core-made', { type: 'button' }, view, h('span', name, by));
-      const update = (next: Shown) => {
-        row.dataset.state = next.isLive ? 'working' : 'done';
-        const title = products.titleOf(next);
-        if (name.textContent !== title) name.textContent = title;
-      };
-      row.onclick = () => open(product, view);
-      update(product);
-      return { row, update };
-    };
-
-    const groups = GROUPS.map((group) => {
-      const count = h('small');
-      const grid = h('div.core-made-grid');
-      const section = h('section', { hidden: true }, h('h3', t(`g_${group}`), ' ', count), grid);
-      return { group, section, count, rows: rowsById<Shown>(grid, drawTile) };
-    });
-    node.append(note, ...groups.map(({ section }) => section));
-
-    return {
-      node,
-      paint(made: Product[], chosen: Group | undefined) {
-        for (const { group, section, count, rows } of groups) {
-          const own = made.filter((product) => groupOf(product) === group);
-          section.hidden = !own.length || (chosen !== undefined && chosen !== group);
-          if (count.textContent !== String(own.length)) count.textContent = String(own.length);
-          rows.show(own.map((product) => ({ ...product, id: product.url })));
-        }
-        const state = made.length ? '' : isBusy ? 'waiting' : 'empty';
-        if (note.dataset.state === state) return;
-        note.dataset.state = state;
-        note.replaceChildren(
-          ...(state === 'waiting'
-            ? [skeletons(8)]
-            : state
-              ? [emptyNote(t('gallery'), t('galleryEmpty'))]
-              : []),
-        );
-      },
-    };
-  }
-
   return {
     all,
     gather,
-    makeView,
     isBusy: () => isBusy,
-    forgetBlank: () => blank.clear(),
-    isBlank: (address: string) => void blank.add(address),
   };
 }
 

@@ -5,9 +5,9 @@ import type { Conversation } from '../conversation/index.ts';
 import type { Thread } from '../conversation/thread.ts';
 import { hasEnded } from '../board/card.ts';
 import type { Calls } from '../routes.ts';
-import { plain } from '../text.ts';
+import { asSent, plain } from '../text.ts';
 import { t } from '../words.ts';
-import type { Target } from './index.ts';
+import type { Target } from './in-front.ts';
 
 /** The platform takes no longer note into a run. */
 const LONGEST_NOTE = 2000;
@@ -18,8 +18,9 @@ interface Ways {
   conversation: Pick<Conversation, 'send'>;
 }
 
-export async function tellAgent({ calls, thread, conversation }: Ways, target: Target, message: string) {
+export async function tellAgent({ calls, thread, conversation }: Ways, target: Target, words: string) {
   const { card, name } = target;
+  const message = asSent(words);
   thread.add('you', message, { full: message });
   if (card?.run && card.agent && !hasEnded(card) && message.length <= LONGEST_NOTE) {
     const told = await calls.steer(card.agent, card.run, message).catch((failure: unknown) => {
@@ -31,5 +32,5 @@ export async function tellAgent({ calls, thread, conversation }: Ways, target: T
   }
   const goal = plain(card?.goal).slice(0, 160);
   const addressed = `${name}${goal ? ` (${goal})` : ''}: ${message}`;
-  await conversation.send(addressed, { isDirect: true, isShown: true });
+  await conversation.send(addressed, { isShown: true });
 }

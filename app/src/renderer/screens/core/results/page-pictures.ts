@@ -2,6 +2,8 @@
 import { qv2 } from '../../../shared/qv2.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { sceneOf } from '../board/scenes.ts';
+import type { CoreNews } from '../news.ts';
+import type { Products } from './products.ts';
 
 const SCAN_MS = 4000;
 const LIVE_MS = 40_000;
@@ -10,15 +12,15 @@ const AFTER_NONE_MS = 60_000;
 
 export type PagePictures = ReturnType<typeof pagePictures>;
 
-interface Events {
-  /** The page told its title. */
-  named(address: string, title: string): void;
-  /** It gave no picture, and never has. */
-  blank(address: string): void;
-}
-
-export function pagePictures(ctx: ScreenContext, root: HTMLElement, events: Events) {
+export function pagePictures(
+  ctx: ScreenContext,
+  root: HTMLElement,
+  { pageNames }: Pick<Products, 'pageNames'>,
+  { changed }: CoreNews,
+) {
   const shots = new Map<string, string>();
+  /** They gave no picture, and never have. */
+  const blank = new Set<string>();
   const due = new WeakMap<HTMLElement, number>();
   const asking = new WeakSet<HTMLElement>();
 
@@ -32,13 +34,15 @@ export function pagePictures(ctx: ScreenContext, root: HTMLElement, events: Even
     if (ctx.signal.aborted) return;
     due.set(view, Date.now() + (isLive ? LIVE_MS : picture ? AFTER_MS : AFTER_NONE_MS));
     if (!picture) {
-      if (!isLive && !shots.has(page)) events.blank(page);
+      if (!isLive && !shots.has(page)) blank.add(page);
       return;
     }
     const isFirst = !shots.has(page);
     shots.set(page, picture.src);
     const title = (picture.title ?? '').trim();
-    if ((title && !/^(https?:\/\/|[\w.-]+[.][a-z]{2,}\/)/i.test(title)) || isFirst) events.named(page, title);
+    const isName = title && !/^(https?:\/\/|[\w.-]+[.][a-z]{2,}\/)/i.test(title);
+    if (isName) pageNames.set(page, title);
+    if (isName || isFirst) changed.tell();
     paint(view, picture.src);
   }
 
@@ -71,5 +75,7 @@ export function pagePictures(ctx: ScreenContext, root: HTMLElement, events: Even
       return view;
     },
     last: (address: string) => shots.get(address),
+    isBlank: (address: string) => blank.has(address),
+    forgetBlank: () => blank.clear(),
   };
 }

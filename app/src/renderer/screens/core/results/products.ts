@@ -72,11 +72,19 @@ const withoutSlash = (url: string) => url.replace(/\/$/, '');
 
 export type Products = ReturnType<typeof openProducts>;
 
-/** `ofSystem` is what the record of its business system adds to a card. */
-export function openProducts(
-  site: SiteAddresses,
-  ofSystem?: (card: Card, kind: WorkKind) => Product | undefined,
-) {
+/** What the record of a business system itself holds, as a result. */
+export function ofSystem(system: BusinessSystem, type: SystemViewKind): Product {
+  const { id, name, phone, createdAt } = system;
+  const title = {
+    posts: t('sysPosts'),
+    call: phone?.name ? t('sysPhoneName', { name: phone.name }) : t('sysPhone'),
+    audience: t('audTitle'),
+  }[type];
+  return { url: `${type}:${id}`, title, type, system, by: name, at: createdAt, kind: 'document' };
+}
+
+/** `systems` are the records read so far. */
+export function openProducts(site: SiteAddresses, systems: ReadonlyMap<string, BusinessSystem> = new Map()) {
   /** Addresses that failed to load. */
   const dead = new Set<string>();
   /** What the pages call themselves. */
@@ -98,7 +106,7 @@ export function openProducts(
         text: card.answer,
         goal: card.goal,
       });
-    const own = kind === 'phone' || kind === 'social' ? ofSystem?.(card, kind) : undefined;
+    const own = inRecord(card, kind);
     if (own) products.push(own);
     const rank = ({ url, type }: Product) => {
       if (ORDER[type] < 0) return ORDER[type];
@@ -107,6 +115,14 @@ export function openProducts(
       return type === WANTED[kind] ? 0 : ORDER[type];
     };
     return products.sort((one, other) => rank(one) - rank(other));
+  }
+
+  /** Posts and a phone agent leave no files: they stand in the record of their business system. */
+  function inRecord({ id }: Card, kind: WorkKind): Product | undefined {
+    if (kind !== 'social' && kind !== 'phone') return undefined;
+    const system = [...systems.values()].find(({ parts }) => parts.some(({ handoff }) => handoff === id));
+    if (kind === 'social') return system?.posts.length ? ofSystem(system, 'posts') : undefined;
+    return system?.phone?.name ? ofSystem(system, 'call') : undefined;
   }
 
   /** The short name of an address. */

@@ -3,6 +3,7 @@ import { md } from '../../../shared/screen-markdown/md.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { sceneOf } from '../board/scenes.ts';
+import type { CoreNews } from '../news.ts';
 import type { PagePictures } from './page-pictures.ts';
 import { isSoundProduct, type Product, type Products } from './products.ts';
 
@@ -15,19 +16,17 @@ interface Deps {
   ctx: ScreenContext;
   products: Products;
   pages: PagePictures;
-  openLink(address: string, from: HTMLElement): unknown;
+  /** Draws what the record of a business system holds itself. */
   ofSystem(product: Product, isSmall: boolean): HTMLElement | undefined;
-  /** The next result takes its place. */
-  failed(): void;
 }
 
 export type SmallViews = ReturnType<typeof smallViews>;
 
-export function smallViews({ ctx, products, pages, openLink, ofSystem, failed }: Deps) {
+export function smallViews({ ctx, products, pages, ofSystem }: Deps, { changed, wanted }: CoreNews) {
   const source = (url: string) => ctx.media(products.site.path(url));
   const die = (url: string) => () => {
     products.died(url);
-    failed();
+    changed.tell(); // the next result takes its place
   };
 
   function picture(url: string, kind: WorkKind) {
@@ -66,7 +65,7 @@ export function smallViews({ ctx, products, pages, openLink, ofSystem, failed }:
         if (!link) return;
         event.preventDefault();
         event.stopPropagation();
-        openLink(link.href, link);
+        wanted.tell({ of: 'link', address: link.href, from: link });
       },
       { capture: true },
     );

@@ -5,26 +5,19 @@ import { fill, h, repaint, type Child, type ScreenContext } from '../../host/ind
 import { copyButton } from '../../kits/account/index.ts';
 import type { WorkKind } from '../board/card.ts';
 import { kindIcon, sceneOf } from '../board/scenes.ts';
-import type { Product } from '../results/products.ts';
+import { ofSystem, type Product } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import type { SystemCalls } from './calls.ts';
+import { COLUMNS, nodesOf, type MapNode } from './map-nodes.ts';
 import { mapWires } from './map-wires.ts';
 import { peopleOf } from './people.ts';
 import type { PhoneCalls } from './phone-dialog.ts';
-import {
-  partState,
-  STAGES,
-  withoutNames,
-  writtenNumber,
-  shownCustomers,
-  type BusinessSystem,
-  type PartState,
-} from './system.ts';
+import { STAGES, withoutNames, writtenNumber, shownCustomers, type BusinessSystem } from './system.ts';
 import type { Systems } from './systems.ts';
 
-interface Parts {
+export interface MapParts {
   ctx: ScreenContext;
   systems: Systems;
   systemCalls: SystemCalls;
@@ -36,29 +29,19 @@ interface Events {
   open(product: Product, from: HTMLElement): void;
 }
 
-interface NodeLook {
-  kind: WorkKind;
-  title: string;
-  line?: string;
-  state?: PartState;
-  picture?: HTMLElement | null;
-  more?: Child;
-  /** Opens large. */
-  product?: Product;
-  /** What a press does when there is no result to open. */
-  go?(): void;
-}
-
-const COLUMNS = ['sysBring', 'sysTake', 'sysKeep', 'sysBack'] as const;
-
 export type SystemMap = ReturnType<typeof systemMap>;
 
 /** One map, for as long as the large view shows that system. */
-export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id: string, { open }: Events) {
+export function systemMap(
+  { ctx, systems, systemCalls, phone, views }: MapParts,
+  id: string,
+  { open }: Events,
+) {
   const strip = h('div.core-map-strip');
   const columns = COLUMNS.map((word, at) => {
     const nodes = h('div.core-map-nodes');
     return {
+      word,
       nodes,
       section: h('section', h('h3', h('small', [at + 1]), ' ', t(word)), nodes),
       whenNew: whenDifferent(),
@@ -104,13 +87,17 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
     return known;
   }
 
-  function drawNode({ kind, title, line, state = 'done', picture, more, product, go }: NodeLook) {
-    const view = picture ? h('div.core-media', picture) : null;
+  function drawNode(node: MapNode, system: BusinessSystem) {
+    const { kind, title, line, state = 'done', product } = node;
+    const picture = pictureOf(node, system);
+    const more = moreOf(node, system);
+    const view = picture && h('div.core-media', picture);
     const text = [
       kindIcon(kind),
       h('span', h('strong', title), line ? h('small', { dir: 'auto' }, line) : null),
     ];
-    const press = product ? () => open(product, view ?? made) : go;
+    const toPeople = () => people.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' });
+    const press = product ? () => open(product, view ?? made) : node.of === 'people' && toPeople;
     if (view && press) view.onclick = press; // the button below it is for the keyboard
     const made: HTMLElement = h(
       'article.core-node',
@@ -120,6 +107,46 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
       more ? h('div.core-node-more', more) : null,
     );
     return made;
+  }
+
+  function pictureOf({ of, kind, product }: MapNode, { posts }: BusinessSystem) {
+    if (of === 'posts' && posts.length)
+      return h(
+        'div.core-reel',
+        posts
+          .slice(0, 3)
+          .map(({ image, caption }) =>
+            image
+              ? h('img', { alt: '', src: views.source(image) })
+              : h('p', { dir: 'auto' }, plain(caption).slice(0, 80)),
+          ),
+      );
+    return ['posts', 'film', 'picture', 'page'].includes(of) ? small(product, kind) : null;
+  }
+
+  /** What stands below it. */
+  function moreOf({ of }: MapNode, system: BusinessSystem): Child {
+    const { page, mail, whatsapp, phone: agent } = system;
+    const sent = (n: number) => (n ? h('small', t('sysSent', { n })) : null);
+    if (of === 'page' && page.url) return [codeOf(page.url), h('small.muted', t('sysScanShort'))];
+    if (of === 'people') return stagesOf(system);
+    if (of === 'mail' && mail) {
+      const later = mail.later.slice(0, 4);
+      return [later.map((subject) => h('small', { dir: 'auto' }, withoutNames(subject))), sent(mail.sent)];
+    }
+    if (of === 'whatsapp' && whatsapp)
+      return [whatsapp.number ? number(whatsapp.number) : null, sent(whatsapp.sent)];
+    return of === 'phone' && agent ? phoneActs(agent) : null;
+  }
+
+  function stagesOf(system: BusinessSystem) {
+    const { people: came } = shownCustomers(system);
+    return [
+      h('b', [came.length]),
+      STAGES.filter((stage) => stage !== 'lost').map((stage) =>
+        h('span', [came.filter((one) => one.stage === stage).length], ' ', t(`st_${stage}`)),
+      ),
+    ];
   }
 
   function paint() {
@@ -139,16 +166,16 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
     const counts = STAGES.map(
       (stage) => shownCustomers(system).people.filter((one) => one.stage === stage).length,
     );
-    const facts = [
-      [partFacts('social', 'video', 'image'), posts, name],
-      [partFacts('site', 'app'), page.url, name],
-      [counts, page.keepsCustomers],
-      [partFacts('mail', 'phone'), mail, whatsapp, agent, name],
-    ];
-    const nodes = [bringing, landing, keeping, bringingBack];
-    for (const [at, { nodes: place, whenNew }] of columns.entries())
-      whenNew(facts[at], () => {
-        repaint(place, () => nodes[at]!(system).map(drawNode));
+    const facts = {
+      sysBring: [partFacts('social', 'video', 'image'), posts, name],
+      sysTake: [partFacts('site', 'app'), page.url, name],
+      sysKeep: [counts, page.keepsCustomers],
+      sysBack: [partFacts('mail', 'phone'), mail, whatsapp, agent, name],
+    };
+    const all = nodesOf(system, systems.worksOf);
+    for (const { word, nodes, whenNew } of columns)
+      whenNew(facts[word], () => {
+        repaint(nodes, () => all[word].map((one) => drawNode(one, system)));
         requestAnimationFrame(drawWires);
       });
 
@@ -178,137 +205,8 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
     return made;
   }
 
-  const partOf = ({ parts }: BusinessSystem, ...kinds: string[]) =>
-    parts.find(({ kind }) => kinds.includes(kind));
-  const waitingLine = (state: PartState | undefined) =>
-    state === 'working' ? t('sysBuilding') : state === 'failed' ? t('stFailed') : '';
-
-  function bringing(system: BusinessSystem): NodeLook[] {
-    const { posts } = system;
-    const [social, video, image] = ['social', 'video', 'image'].map((kind) => partOf(system, kind));
-    const nodes: NodeLook[] = [];
-    if (social || posts.length) {
-      const strip = h(
-        'div.core-reel',
-        posts
-          .slice(0, 3)
-          .map((post) =>
-            post.image
-              ? h('img', { alt: '', src: views.source(post.image) })
-              : h('p', { dir: 'auto' }, plain(post.caption).slice(0, 80)),
-          ),
-      );
-      nodes.push({
-        kind: 'social',
-        title: t('sysPosts'),
-        line: posts.length ? t('sysReady', { n: posts.length }) : waitingLine(partState(social)),
-        state: posts.length ? 'done' : partState(social),
-        picture: posts.length ? strip : sceneOf('social'),
-        product: posts.length ? ofSystem(system, 'posts') : undefined,
-      });
-    }
-    const made = (part: typeof video, kind: 'video' | 'image', title: string): NodeLook => {
-      const product = systems.worksOf(part).find(({ type }) => type === kind);
-      const state = product ? 'done' : partState(part);
-      return {
-        kind,
-        title,
-        line: product ? '' : waitingLine(state),
-        state,
-        picture: small(product, kind),
-        product,
-      };
-    };
-    if (video) nodes.push(made(video, 'video', t('sysFilm')));
-    if (image && !(video && social)) nodes.push(made(image, 'image', t('k_brand')));
-    return nodes;
-  }
-
-  function landing(system: BusinessSystem): NodeLook[] {
-    const { url } = system.page;
-    const state = url ? 'done' : (partState(partOf(system, 'site', 'app')) ?? 'working');
-    const product: Product | undefined = url ? { url, title: system.name, type: 'page' } : undefined;
-    return [
-      {
-        kind: 'site',
-        title: t('sysPage'),
-        line: url ? url.replace(/^https?:\/\//, '').replace(/\/$/, '') : waitingLine(state),
-        state,
-        picture: small(product, 'site'),
-        more: url ? [codeOf(url), h('small.muted', t('sysScanShort'))] : null,
-        product,
-      },
-    ];
-  }
-
-  function keeping(system: BusinessSystem): NodeLook[] {
-    const { people: came } = shownCustomers(system);
-    return [
-      {
-        kind: 'research',
-        title: t('sysPeople'),
-        line: t('sysPeopleSub'),
-        state: system.page.keepsCustomers ? 'done' : 'working',
-        more: [
-          h('b', [came.length]),
-          STAGES.filter((stage) => stage !== 'lost').map((stage) =>
-            h('span', [came.filter((one) => one.stage === stage).length], ' ', t(`st_${stage}`)),
-          ),
-        ],
-        go: () => people.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' }),
-      },
-    ];
-  }
-
-  function bringingBack(system: BusinessSystem): NodeLook[] {
-    const { mail, whatsapp, phone: agent } = system;
-    const [mailPart, phonePart] = [partOf(system, 'mail'), partOf(system, 'phone')];
-    const building = waitingLine(partState(phonePart));
-    const nodes: NodeLook[] = [];
-    if (mail || mailPart)
-      nodes.push({
-        kind: 'mail',
-        title: t('sysMail'),
-        line: mail ? withoutNames(mail.subject) : waitingLine(partState(mailPart)),
-        state: mail ? 'done' : partState(mailPart),
-        more: mail && [
-          mail.later.slice(0, 4).map((subject) => h('small', { dir: 'auto' }, withoutNames(subject))),
-          mail.sent ? h('small', t('sysSent', { n: mail.sent })) : null,
-        ],
-        product: systems.worksOf(mailPart)[0],
-      });
-    if (whatsapp || phonePart)
-      nodes.push({
-        kind: 'whatsapp',
-        title: t('sysWa'),
-        line: whatsapp
-          ? t(whatsapp.isReady ? (whatsapp.number ? 'sysWrite' : 'sysWaFirst') : 'stFailed')
-          : building,
-        state: whatsapp ? (whatsapp.isReady ? 'done' : 'failed') : partState(phonePart),
-        more: whatsapp && [
-          whatsapp.number ? number(whatsapp.number) : null,
-          whatsapp.sent ? h('small', t('sysSent', { n: whatsapp.sent })) : null,
-        ],
-      });
-    if (agent || phonePart)
-      nodes.push({
-        kind: 'phone',
-        title: agent?.name ? t('sysPhoneName', { name: agent.name }) : t('sysPhone'),
-        line: agent ? phoneLine(agent) : building,
-        state: agent ? (agent.isReady && agent.mayCall ? 'done' : 'waiting') : partState(phonePart),
-        more: agent && phoneActs(agent),
-      });
-    return nodes;
-  }
-
   const number = (value: string) =>
     h('span.core-number', h('bdi', { dir: 'ltr' }, writtenNumber(value)), copyButton(ctx, value));
-
-  function phoneLine({ isReady, mayCall, answers }: NonNullable<BusinessSystem['phone']>) {
-    if (!isReady) return t('numNeeds');
-    if (!mayCall) return t('numAllowSub');
-    return t(answers ? 'sysDial' : 'sysCallsAll');
-  }
 
   function phoneActs({
     isReady,
@@ -334,15 +232,4 @@ export function systemMap({ ctx, systems, systemCalls, phone, views }: Parts, id
   }
 
   return { node, paint, end: () => sizes.disconnect() };
-}
-
-/** What the record itself holds, as a result for the large view. */
-export function ofSystem(system: BusinessSystem, type: 'posts' | 'call' | 'audience'): Product {
-  const { id, name, phone, createdAt } = system;
-  const title = {
-    posts: t('sysPosts'),
-    call: phone?.name ? t('sysPhoneName', { name: phone.name }) : t('sysPhone'),
-    audience: t('audTitle'),
-  }[type];
-  return { url: `${type}:${id}`, title, type, system, by: name, at: createdAt, kind: 'document' };
 }

@@ -2,7 +2,9 @@
 import type { ScreenContext } from '../../host/index.ts';
 import { newCard, type WorkKind } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
-import type { Product, Products } from '../results/products.ts';
+import type { Thread } from '../conversation/thread.ts';
+import type { CoreNews } from '../news.ts';
+import { ofSystem, type Product, type Products } from '../results/products.ts';
 import type { Calls, Handoff } from '../routes.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
@@ -27,19 +29,17 @@ interface Parts {
   systemCalls: SystemCalls;
   mission: Mission;
   products: Products;
+  /** Hears what is new. */
+  thread: Thread;
+  /** All that was read, by id. */
+  records: Map<string, BusinessSystem>;
 }
 
-interface Events {
-  listed(): void;
-  read(id: string): void;
-  /** For the conversation. */
-  note(text: string, open?: () => void): void;
-  openAudience(system: BusinessSystem): void;
-}
-
-export function openSystems({ ctx, calls, systemCalls, mission, products }: Parts, events: Events) {
+export function openSystems(
+  { ctx, calls, systemCalls, mission, products, thread, records }: Parts,
+  { changed, wanted }: CoreNews,
+) {
   let list: SystemRow[] = [];
-  const data = new Map<string, BusinessSystem>();
   /** A piece of work on the board is read with it; an earlier one once. */
   const works = new Map<string, { isEarlier: boolean; products: Product[] }>();
   const fresh = new Map<string, number>();
@@ -52,7 +52,7 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
 
   async function loadList() {
     list = (await systemCalls.systems().catch(() => undefined)) ?? list;
-    events.listed();
+    changed.tell();
   }
 
   async function load(id: string) {
@@ -61,8 +61,8 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
     try {
       const system = await systemCalls.system(id);
       if (!system) return;
-      const before = data.get(id);
-      data.set(id, system);
+      const before = records.get(id);
+      records.set(id, system);
       if (before) tellNews(before, system);
       await Promise.all([...system.parts.map(readWorks), readChat(system)]);
       failure = '';
@@ -71,7 +71,7 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
     } finally {
       isBusy = false;
     }
-    events.read(id);
+    changed.tell();
   }
 
   function tellNews(before: BusinessSystem, system: BusinessSystem) {
@@ -81,12 +81,13 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
       fresh.set(id, Date.now());
       note(t('newCustomer', { name: name || phone || email }));
     }
-    if (system.audience && !before.audience) note(t('audReady'), () => events.openAudience(system));
+    if (system.audience && !before.audience)
+      note(t('audReady'), () => wanted.tell({ of: 'product', product: ofSystem(system, 'audience') }));
   }
 
   function note(text: string, open?: () => void) {
     newsAt = Date.now();
-    events.note(text, open);
+    thread.add('done', text, { open });
   }
 
   async function readWorks(part: SystemPart) {
@@ -126,8 +127,8 @@ export function openSystems({ ctx, calls, systemCalls, mission, products }: Part
     loadList,
     load,
     list: () => list,
-    of: (id: string) => data.get(id),
-    all: () => [...data.values()],
+    of: (id: string) => records.get(id),
+    all: () => [...records.values()],
     failure: () => failure,
     /** The one that the present request builds. */
     current: () => list.find(({ id }) => mission.runs().has(id))?.id ?? '',

@@ -2,12 +2,14 @@
 import { iconEl } from '../../../look/icons.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
 import { copyButton } from '../../kits/account/index.ts';
+import type { SiteAddresses } from '../results/addresses.ts';
+import type { Product } from '../results/products.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import type { PhoneCalls } from './phone-dialog.ts';
-import { audienceText, writtenNumber, type BusinessSystem, type SystemViewKind } from './system.ts';
+import { audienceText, writtenNumber, type BusinessSystem } from './system.ts';
 
-export function systemViews(ctx: ScreenContext, source: (url: string) => string, phone: () => PhoneCalls) {
+export function systemViews(ctx: ScreenContext, site: SiteAddresses, phone: PhoneCalls) {
   const copy = (text: string) => copyButton(ctx, text);
 
   const posts = ({ posts: all }: BusinessSystem) =>
@@ -17,7 +19,7 @@ export function systemViews(ctx: ScreenContext, source: (url: string) => string,
         h(
           'article',
           h('header', h('strong', network.charAt(0).toUpperCase() + network.slice(1)), copy(caption)),
-          image ? h('img', { alt: '', src: source(image) }) : null,
+          image ? h('img', { alt: '', src: ctx.media(site.path(image)) }) : null,
           h('p', { dir: 'auto' }, caption),
         ),
       ),
@@ -41,10 +43,10 @@ export function systemViews(ctx: ScreenContext, source: (url: string) => string,
         : [
             agent?.isReady
               ? [
-                  button(t('sysCallMe'), (made) => phone().callMe(id, made)),
-                  button(t('callSomeone'), () => phone().dial(id, 'person')),
+                  button(t('sysCallMe'), (made) => phone.callMe(id, made)),
+                  button(t('callSomeone'), () => phone.dial(id, 'person')),
                 ]
-              : button(t('numVerify'), () => phone().dial(id, 'number')),
+              : button(t('numVerify'), () => phone.dial(id, 'number')),
             number ? copy(number) : null,
             whatsapp?.isReady && whatsapp.number
               ? h('p', t('sysWa'), ' ', h('bdi', { dir: 'ltr' }, writtenNumber(whatsapp.number)))
@@ -75,8 +77,11 @@ export function systemViews(ctx: ScreenContext, source: (url: string) => string,
     );
   }
 
-  return (kind: SystemViewKind, system: BusinessSystem, isSmall: boolean): HTMLElement => {
-    if (kind === 'posts') return posts(system);
-    return kind === 'call' ? call(system, isSmall) : audience(system, isSmall);
+  /** Nothing for a result that is a file or a page. */
+  return ({ type, system }: Product, isSmall: boolean): HTMLElement | undefined => {
+    if (!system) return undefined;
+    if (type === 'posts') return posts(system);
+    if (type === 'call') return call(system, isSmall);
+    return type === 'audience' ? audience(system, isSmall) : undefined;
   };
 }

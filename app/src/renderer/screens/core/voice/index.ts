@@ -9,6 +9,7 @@ import {
 import { qv2 } from '../../../shared/qv2.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Thread } from '../conversation/thread.ts';
+import type { CoreNews } from '../news.ts';
 import type { Calls, Manager } from '../routes.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
@@ -25,16 +26,7 @@ interface Parts {
   manager(): Manager | undefined;
 }
 
-interface Events {
-  /** The live conversation hands a request on to the agents. */
-  delegate(request: string): void;
-  /** What was recorded, in words; `shown` is how it was said. */
-  recorded(text: string, shown: string): void;
-  /** The recorder hears the owner, who can't write meanwhile. */
-  recording(isOn: boolean): void;
-}
-
-export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events) {
+export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews) {
   let live: LiveSession | undefined;
   let recording: ReturnType<typeof recordUtterance> | undefined;
   let isStarting = false;
@@ -132,7 +124,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
           thread.add('core', words);
           thread.setMode('listening');
         },
-        delegate: events.delegate,
+        delegate: (text) => news.spoken.tell({ text, isLive: true }),
         level: (now) => void (level = now),
       },
     );
@@ -183,7 +175,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
       level: (now) => void (level = now),
       hearing: () => thread.setMode('hearing'),
     });
-    events.recording(true);
+    news.recording.tell(true);
     thread.setMode('listening');
     void recording.sound.then((sound) => handOn(sound, agent));
   }
@@ -191,7 +183,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
   async function handOn(sound: Blob | undefined, agent: Manager) {
     recording = undefined;
     level = 0;
-    events.recording(false);
+    news.recording.tell(false);
     if (ctx.signal.aborted) return;
     if (!sound) {
       thread.setMode('idle');
@@ -202,7 +194,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, events: Events
     try {
       const { text, transcript } = await calls.transcribe(agent.id, sound);
       if (!plain(text)) throw new Error('no words');
-      events.recorded(text, transcript || text);
+      news.spoken.tell({ text, shown: transcript || text });
     } catch {
       thread.setMode('error');
       thread.add('error', t('error'));

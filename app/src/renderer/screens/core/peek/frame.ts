@@ -1,0 +1,35 @@
+// The parts of the large view. They are made anew for each thing that opens in it.
+import { h } from '../../host/index.ts';
+import { t } from '../words.ts';
+import type { Peek } from './in-front.ts';
+
+export interface Frame {
+  head: HTMLElement;
+  asks: HTMLElement;
+  picks: HTMLElement;
+  view: HTMLElement;
+  strip: HTMLElement;
+  /** Where its back button leads. */
+  backWord(): string;
+  close(): void;
+  open(next: Peek, from?: HTMLElement): void;
+  /** After a choice that changes what is shown. */
+  repaint(): void;
+}
+
+/** What fills the frame, for as long as one thing is open. */
+export interface Filling {
+  paint(): void;
+  end?(): void;
+}
+
+export const backButton = ({ backWord, close }: Frame) =>
+  h('button.ghost.core-back', { type: 'button', dataset: { act: 'back' }, onclick: close }, backWord());
+
+export const newPlaces = () => ({
+  head: h('header.core-peek-head'),
+  asks: h('div.core-peek-asks'),
+  picks: h('div.core-picks'),
+  view: h('div.core-peek-view'),
+  strip: h('nav.core-strip', { ariaLabel: t('boardTitle') }),
+});

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { newCard, type Card } from '../board/card.ts';
+import type { Wanted } from '../news.ts';
+import type { Member } from '../team.ts';
+import { besides, cardOf, peekAt, targetOf, type Peek } from './in-front.ts';
+
+const card = (id: string, who: string, state: string): Card =>
+  newCard({ id, who, state, agent: who, name: 'Sub-agent', goal: 'A film' } as Card, 0);
+const member = (id: string) => ({ id, name: `${id} the agent` }) as Member;
+const cards = [card('page', 'omar', 'done'), card('film', 'omar', 'working'), card('mail', 'noa', 'done')];
+const work = {
+  cards: () => cards,
+  latestOf: (id: string) => (id === 'eli' ? card('latest', 'eli', 'done') : undefined),
+  memberOf: (id: string) => (id === 'omar' ? member(id) : undefined),
+};
+const from = {} as HTMLElement;
+const gallery: Peek = { of: 'gallery' };
+const result: Peek = { of: 'product', product: { url: '/a.png', title: '', type: 'image' }, back: gallery };
+
+test.each<[string, Wanted, Peek | undefined, object | undefined]>([
+  [
+    'an agent at work',
+    { of: 'agent', member: member('omar'), from },
+    undefined,
+    { of: 'card', card: 'film' },
+  ],
+  ['one that is done', { of: 'agent', member: member('noa'), from }, undefined, { of: 'card', card: 'mail' }],
+  ['one without a card', { of: 'agent', member: member('eli'), from }, undefined, { isLoading: false }],
+  ['one never seen', { of: 'agent', member: member('dan'), from }, undefined, { isLoading: true }],
+  ['a link from the gallery', { of: 'link', address: '/p/x', from }, gallery, { back: gallery }],
+  ['a link within a result', { of: 'link', address: 'https://x.test', from }, result, { back: gallery }],
+  ['what is no web address', { of: 'link', address: 'file:///etc/passwd', from }, gallery, undefined],
+])('%s', (_, wanted, before, peek) => {
+  if (peek) expect(peekAt(wanted, before, work)).toMatchObject(peek);
+  else expect(peekAt(wanted, before, work)).toBeUndefined();
+});
+
+test('the text box speaks to the agent in front, until the owner says no', () => {
+  const nameAt = (peek: Peek) => targetOf(peek, work)?.name;
+  expect([
+    nameAt({ of: 'card', card: 'film' }),
+    nameAt({ of: 'card', card: 'film', isQuiet: true }),
+    nameAt({ of: 'card', card: 'gone' }),
+    nameAt({ of: 'agent', member: member('dan'), isLoading: true }),
+    nameAt(result),
+  ]).toEqual(['omar the agent', undefined, undefined, 'dan the agent', undefined]);
+});
+
+test('the arrows lead from card to card and stop at the ends', () => {
+  const at = (id: string): Peek & { of: 'card' } => ({ of: 'card', card: id });
+  expect(cardOf(at('page'), work)).toBe(cards[0]);
+  expect([
+    besides(at('page'), 1, work)?.id,
+    besides(at('page'), -1, work),
+    besides(at('mail'), 1, work),
+  ]).toEqual(['film', undefined, undefined]);
+});

@@ -1,0 +1,75 @@
+// Which of the large views is open, what it is about, and whom the text box speaks to meanwhile.
+import { hasEnded, nameOf, type Card } from '../board/card.ts';
+import type { Wanted } from '../news.ts';
+import { typeOfAddress, type Product } from '../results/products.ts';
+import type { Member } from '../team.ts';
+import type { Group } from './gallery.ts';
+
+/** At most one is open. `back` is the one it returns to. */
+export type Peek = { back?: Peek; pick?: string; isQuiet?: boolean } & (
+  | { of: 'card'; card: string }
+  | { of: 'agent'; member: Member; isLoading: boolean; failure?: string }
+  | { of: 'product'; product: Product }
+  | { of: 'gallery'; group?: Group }
+  | { of: 'system'; id: string }
+);
+
+/** Whom the text box speaks to while an agent is in front. */
+export interface Target {
+  card: Card | undefined;
+  member: Member | undefined;
+  name: string;
+}
+
+interface Work {
+  /** Of the board, in order. */
+  cards(): Card[];
+  /** What an agent without a card did last. */
+  latestOf(agentId: string): Card | undefined;
+  memberOf(agentId: string): Member | undefined;
+}
+
+/** What opens, with the way back from it. Nothing for an address that is none of the web's. */
+export function peekAt(wanted: Wanted, before: Peek | undefined, work: Work): Peek | undefined {
+  switch (wanted.of) {
+    case 'system':
+      return { of: 'system', id: wanted.id };
+    case 'card':
+      return { of: 'card', card: wanted.card.id };
+    case 'product':
+      return { of: 'product', product: wanted.product, back: before };
+    case 'link': {
+      const { address } = wanted;
+      if (!/^(https?:|\/)/.test(address)) return undefined;
+      const product = { url: address, title: '', type: typeOfAddress(address) };
+      return { of: 'product', product, back: before?.of === 'product' ? before.back : before };
+    }
+    case 'agent': {
+      const { member } = wanted;
+      const cards = work.cards().filter(({ who }) => who === member.id);
+      const card = cards.find((one) => !hasEnded(one)) ?? cards.at(-1);
+      if (card) return { of: 'card', card: card.id };
+      return { of: 'agent', member, isLoading: !work.latestOf(member.id) };
+    }
+  }
+}
+
+/** None for a card that is no longer on the board, and for an agent that has done nothing yet. */
+export function cardOf(peek: Peek | undefined, { cards, latestOf }: Work): Card | undefined {
+  if (peek?.of === 'card') return cards().find(({ id }) => id === peek.card);
+  return peek?.of === 'agent' ? latestOf(peek.member.id) : undefined;
+}
+
+export function targetOf(peek: Peek | undefined, work: Work): Target | undefined {
+  if (!peek || peek.isQuiet || (peek.of !== 'card' && peek.of !== 'agent')) return undefined;
+  const card = cardOf(peek, work);
+  const member = peek.of === 'agent' ? peek.member : card && work.memberOf(card.who);
+  const name = member?.name ?? (card ? nameOf(card, undefined) : '');
+  return name ? { card, member, name } : undefined;
+}
+
+/** The card before or after the open one; nothing past the ends. */
+export function besides({ card }: Peek & { of: 'card' }, by: 1 | -1, { cards }: Work): Card | undefined {
+  const all = cards();
+  return all[all.findIndex(({ id }) => id === card) + by];
+}
