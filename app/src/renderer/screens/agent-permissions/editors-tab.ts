@@ -1,0 +1,173 @@
+// Who may edit the chosen app: a form for one more, and a row for each who may, with its end.
+import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { literal } from '../../controls/panel-parts.ts';
+import { button } from '../../shared/element.ts';
+import { joined } from '../../words/figures.ts';
+import { isolated } from '../../words/isolated.ts';
+import { badge, errorText, fill, fmtDate, h, type ScreenContext } from '../host/index.ts';
+import { status, statusLine, type Named } from '../kits/account/index.ts';
+import { maskPhone } from './mask-phone.ts';
+import { missingIn, SCOPES, type Right, type Scope, type systemRights } from './system-rights.ts';
+import type { AppList } from './system-editing.ts';
+import { t } from './words.ts';
+
+const tones = { global: '', group: 'warn', agent: 'accent' } as const;
+
+interface Parts {
+  ctx: ScreenContext;
+  calls: ReturnType<typeof systemRights>;
+  appId(): string;
+  /** What a right may be limited to. */
+  places(scope: 'group' | 'agent'): Named[];
+  listOf: AppList;
+  /** A right came or went. */
+  changed(): unknown;
+}
+
+export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts) {
+  const line = statusLine();
+  const phone = h('input', {
+    type: 'tel',
+    dir: 'auto',
+    autocomplete: 'off',
+    placeholder: t('acc_perms_phone_ph'),
+    ariaLabel: t('acc_perms_phone_ph'),
+    oninput: setReady,
+  });
+  const name = h('input', {
+    dir: 'auto',
+    autocomplete: 'off',
+    placeholder: t('acc_perms_name_ph'),
+    ariaLabel: t('acc_perms_name_ph'),
+  });
+  const submit = h('button.primary', { type: 'submit', disabled: true }, t('acc_perms_grant_btn'));
+  const which = h('select', { hidden: true });
+  let scope: Scope = 'global';
+  const buttons = SCOPES.map((one) => button('', t(`acc_perms_scope_${one}`), () => choose(one)));
+  const rights = listOf(calls.rights, drawRight, t('acc_perms_no_grants'));
+  choose('global');
+  const node = h(
+    '.ns-stack.perm-system',
+    h(
+      'form.ns-card.ns-stack',
+      { onsubmit },
+      h('h2', t('acc_perms_grant_title')),
+      h('.ns-row', h('.ns-grow.perm-phone', phone), h('.ns-grow', name), submit),
+      h(
+        '.ns-row',
+        h('span.ns-faint', t('acc_perms_scope')),
+        h('.segmented', { role: 'group', ariaLabel: t('acc_perms_scope') }, buttons),
+        h('.ns-grow', which),
+      ),
+      h('p.ns-faint', t('acc_perms_grant_note')),
+      line,
+    ),
+    rights.node,
+  );
+
+  function choose(next: Scope) {
+    scope = next;
+    which.hidden = scope === 'global';
+    which.value = '';
+    offerPlaces();
+    for (const [at, one] of buttons.entries()) one.ariaPressed = String(SCOPES[at] === scope);
+  }
+
+  function offerPlaces() {
+    if (scope === 'global') return;
+    const chosen = which.value;
+    const all = places(scope);
+    const first = t(scope === 'group' ? 'acc_perms_pick_group' : 'acc_perms_pick_agent');
+    which.ariaLabel = first;
+    fill(
+      which,
+      h('option', { value: '' }, first),
+      all.map((one) => h('option', { value: one.id }, one.name)),
+    );
+    which.value = all.some(({ id }) => id === chosen) ? chosen : '';
+  }
+
+  function setReady() {
+    submit.disabled = !phone.value.trim();
+  }
+
+  function onsubmit(event: Event) {
+    event.preventDefault();
+    void whileBusy(submit, grant);
+  }
+
+  async function grant() {
+    const wish = {
+      appId: appId(),
+      phone: phone.value.trim(),
+      name: name.value.trim(),
+      scope,
+      place: which.value,
+    };
+    const missing = missingIn(wish);
+    status(line);
+    if (missing) return status(line, t(missing), 'error');
+    try {
+      const hadIt = await calls.grant(wish);
+      status(line, t(hadIt ? 'acc_perms_already' : 'acc_perms_granted'), 'ok');
+      phone.value = name.value = '';
+      setReady();
+      await readAgain();
+    } catch (failure) {
+      status(line, errorText(failure, t('acc_perms_grant_failed')), 'error');
+    }
+  }
+
+  const readAgain = () => Promise.all([rights.reload(), changed()]);
+
+  function drawRight(one: Right) {
+    const [called, number] = [one.name, maskPhone(one.phone)];
+    const place = one.scope === 'global' ? undefined : places(one.scope).find(({ id }) => id === one.place);
+    const tag = badge(t(`acc_perms_scope_${one.scope}`), tones[one.scope]);
+    tag.dataset.tip = (place?.name ?? one.place) || t('acc_perms_scope_global');
+    const revoke = busyButton('', t('acc_perms_revoke'), async () => {
+      const question = t('acc_perms_revoke_confirm', { name: called ? isolated(called) : number });
+      if (!(await ctx.confirm(question, { ok: t('acc_perms_revoke'), danger: true }))) return;
+      try {
+        ctx.toast(t('acc_perms_revoked', { n: await calls.revoke(one) }), 'ok');
+      } catch (failure) {
+        ctx.toast(errorText(failure, t('acc_perms_revoke_failed')), 'error');
+      }
+      status(line);
+      await readAgain();
+    });
+    return h(
+      'li.perm-line.ns-row',
+      { dataset: { grant: one.id } },
+      h(
+        '.ns-grow',
+        h(
+          'p',
+          h('strong', h('bdi', called || t('acc_perms_unnamed'))),
+          ' ',
+          h('span.ns-faint', literal(number)),
+        ),
+        h(
+          'p.ns-faint',
+          joined(
+            one.by ? t('acc_perms_granted_by', { name: isolated(one.by) }) : t('acc_perms_granted_by_owner'),
+            one.channel && isolated(one.channel),
+            fmtDate(one.at),
+          ),
+        ),
+      ),
+      tag,
+      revoke,
+    );
+  }
+
+  return {
+    node,
+    show() {
+      offerPlaces();
+      status(line);
+      void rights.show();
+    },
+    offerPlaces,
+  };
+}

@@ -1,0 +1,119 @@
+// Who may edit an app that the owner built: what the platform is asked, and what is asked of the owner first.
+import { route } from '../../../shared/platform-path.ts';
+import {
+  asList,
+  asNumber,
+  asRecord,
+  asText,
+  listIn,
+  readFailure,
+  texts,
+  type ScreenContext,
+} from '../host/index.ts';
+import { readNamed, type Named } from '../kits/account/index.ts';
+
+export const SCOPES = ['global', 'group', 'agent'] as const;
+export type Scope = (typeof SCOPES)[number];
+
+/** A right that somebody is to get. */
+export interface Wish {
+  appId: string;
+  phone: string;
+  name: string;
+  scope: Scope;
+  /** The group or agent that it is limited to. */
+  place: string;
+}
+
+export interface Right {
+  id: string;
+  name: string;
+  phone: string;
+  scope: Scope;
+  place: string;
+  /** Empty for the owner. */
+  by: string;
+  channel: string;
+  at: string;
+}
+
+export interface LogEntry {
+  action: string;
+  actor: string;
+  /** Empty for the owner. */
+  phone: string;
+  detail: string;
+  channel: string;
+  at: string;
+}
+
+export function missingIn({ appId, phone, scope, place }: Wish) {
+  if (!appId || !phone) return 'acc_perms_need_phone';
+  if (scope === 'global' || place) return undefined;
+  return scope === 'group' ? 'acc_perms_need_group' : 'acc_perms_need_agent';
+}
+
+export function readRight(entry: unknown): Right {
+  const one = asRecord(entry);
+  return {
+    ...texts(one, 'id', 'channel'),
+    name: asText(one.grantee_name),
+    phone: asText(one.grantee_id),
+    scope: SCOPES.find((known) => known === one.ctx_type) ?? 'global',
+    place: asText(one.ctx_value),
+    by: asText(one.granted_by_name),
+    at: asText(one.created_at),
+  };
+}
+
+function readEntry(entry: unknown): LogEntry {
+  const one = asRecord(entry);
+  const actor = asText(one.actor_id);
+  return {
+    ...texts(one, 'action', 'detail', 'channel'),
+    actor: asText(one.actor_name),
+    phone: actor === 'owner' ? '' : actor,
+    at: asText(one.created_at),
+  };
+}
+
+export const systemRights = (ctx: ScreenContext) => ({
+  /** Only a platform that doesn't know the route has it switched off. */
+  async isOn(): Promise<boolean> {
+    try {
+      return asRecord(await ctx.get('/api/system-grants/config')).enabled === true;
+    } catch (failure) {
+      if (readFailure(failure).status === 404) return false;
+      throw failure;
+    }
+  },
+  apps: async (): Promise<Named[]> =>
+    listIn(await ctx.get('/api/apps'), 'apps')
+      .map((app) => texts(app, 'id', 'name', 'title'))
+      .map(({ id, name, title }) => ({ id, name: name || title || id })),
+  /** Without the business's manager. */
+  agents: async (): Promise<Named[]> =>
+    listIn(await ctx.get('/api/agents'), 'agents')
+      .filter((agent) => asRecord(asRecord(agent).metadata).is_agent_manager !== true)
+      .map(readNamed),
+  rights: async (appId: string) =>
+    asList(asRecord(await ctx.get(route`/api/system-grants?app_id=${appId}`)).grants).map(readRight),
+  log: async (appId: string) =>
+    asList(asRecord(await ctx.get(route`/api/system-grants/audit?app_id=${appId}&limit=300`)).audit).map(
+      readEntry,
+    ),
+  /** Tells whether that number had the right before. */
+  async grant({ appId, phone, name, scope, place }: Wish): Promise<boolean> {
+    const answer = await ctx.api('POST', '/api/system-grants', {
+      app_id: appId,
+      grantee_phone: phone,
+      grantee_name: name,
+      ctx_type: scope,
+      ctx_value: scope === 'global' ? '' : place,
+    });
+    return asRecord(answer).already === true;
+  },
+  /** Answers how many rights went: also those that this one's holder had given on. */
+  revoke: async ({ id }: Right): Promise<number> =>
+    asNumber(asRecord(await ctx.api('POST', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
+});
