@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { casesCsv, casesShown, localDateTime, readReport, utcTime } from './cases/cases.ts';
-import { passes } from './activity/transcript.ts';
+import { passes, readPage, stepsOf } from './activity/transcript.ts';
 import { changedFields, cleaned, fieldTab, rebased } from './config.ts';
 import { interactionIssue } from './editor/interaction-rules.ts';
 import { liveBlock, type LiveFacts } from './editor/live.ts';
@@ -259,4 +259,21 @@ test.each(['America/New_York', 'Asia/Tokyo'])('a follow-up reads the same after 
     false,
   ]);
   vi.unstubAllEnvs();
+});
+
+test('the next page of conversations lies ahead, and a log of actions is whole or missing', () => {
+  const nextAfter = (page: number, next_page: unknown) =>
+    readPage({ conversations: [], next_page }, page).nextPage;
+  expect([
+    nextAfter(1, 2),
+    nextAfter(2, 2),
+    nextAfter(1, '3'),
+    nextAfter(1, 1.5),
+    nextAfter(1, null),
+  ]).toEqual([2, 0, 3, 0, 0]);
+  const actions = [{ kind: 'tool', status: 'failed' }];
+  expect([
+    stepsOf({ actions, actions_status: 'partial' }),
+    stepsOf({ actions, actions_status: 'complete' }),
+  ]).toEqual([undefined, [{ kind: 'tool', status: 'failed', timestamp: '' }]]);
 });

@@ -1,7 +1,10 @@
 // A conversation as the platform keeps it: which ones a filter leaves, and what was said as plain text.
 import { serverMs } from '../../../shared/platform-time.ts';
-import { asList, asRecord, asText } from '../../host/index.ts';
+import { asList, asNumber, asRecord, asText, listIn, texts } from '../../host/index.ts';
 import { t } from '../words.ts';
+
+/** What of a conversation is shown. */
+export type ConversationMode = 'transcript' | 'actions';
 
 export interface Conversation {
   id: string;
@@ -13,6 +16,19 @@ export const readConversation = (value: unknown): Conversation => {
   const { id, status, created_at } = asRecord(value);
   return { id: asText(id), status: asText(status), createdAt: asText(created_at) };
 };
+
+/** `nextPage` is 0 at the end, and where the platform names one that was read already. */
+export function readPage(answer: unknown, page: number) {
+  const next = asNumber(asRecord(answer).next_page);
+  return {
+    rows: listIn(answer, 'conversations').map(readConversation),
+    nextPage: Number.isInteger(next) && next > page ? next : 0,
+  };
+}
+
+/** Whether the answer holds the conversation that was asked for. */
+export const isOf = (detail: unknown, { id }: Conversation) =>
+  asText(asRecord(asRecord(detail).conversation).id) === id;
 
 export interface ConversationFilter {
   /** "all", or a status. */
@@ -60,3 +76,10 @@ export const transcriptText = (detail: unknown): string =>
   turnsOf(detail)
     .map(({ speaker, at, content }) => `${speaker}${at && ` (${at})`}\n${content}`)
     .join('\n\n');
+
+/** What the avatar did; nothing unless the platform knows all of it. */
+export function stepsOf(detail: unknown) {
+  const { actions_status, actions } = asRecord(detail);
+  if (actions_status !== 'complete') return undefined;
+  return asList(actions).map((step) => texts(step, 'kind', 'status', 'timestamp'));
+}

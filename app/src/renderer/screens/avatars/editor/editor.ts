@@ -1,23 +1,12 @@
 // The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
 import { asText } from '../../host/index.ts';
-import {
-  changedFields,
-  cleaned,
-  fieldTab,
-  holds,
-  isRivedo,
-  isSameConfig,
-  linesOf,
-  rebased,
-  type TabKey,
-} from '../config.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { changedFields, fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
 import { codeOf, Issue, t, word, type AvatarWord } from '../words.ts';
-import { interactionIssue } from './interaction-rules.ts';
 import { openedAvatar, type OpenAvatar } from './open-avatar.ts';
+import { avatarSaving } from './saving.ts';
 
 export type Editor = ReturnType<typeof makeEditor>;
 
@@ -39,6 +28,7 @@ const fieldOfCode: Record<string, string> = {
 
 export function makeEditor(library: Library) {
   const { ctx, routes, memory } = library;
+  const { accept, persist } = avatarSaving(library);
   /** Only while an avatar is open. */
   const open = () => memory.open!;
   const config = () => open().avatar.config;
@@ -73,17 +63,6 @@ export function makeEditor(library: Library) {
     if (fields[0]) of.tab = fieldTab(fields[0])!;
   }
 
-  /**
-   * Takes an avatar as the platform has saved it. What the owner has changed since `base` was sent stays, and stays
-   * unsaved.
-   */
-  function accept(of: OpenAvatar, saved: Avatar, base: Config) {
-    of.avatar = { ...saved, config: rebased(of.avatar.config, base, saved.config) };
-    of.saved = saved.config;
-    of.newer = undefined;
-    library.put(saved);
-  }
-
   /** One at a time: the tab, its controls and the way out rest meanwhile. */
   async function act(work: (of: OpenAvatar) => Promise<unknown>) {
     const of = open();
@@ -101,60 +80,6 @@ export function makeEditor(library: Library) {
   }
 
   // saving
-
-  async function saveExisting(of: OpenAvatar, sent: Config): Promise<Avatar> {
-    const { id, revision } = of.avatar;
-    try {
-      return await routes.save(id, sent, revision);
-    } catch (failure) {
-      if (codeOf(failure) !== 'stale_revision') throw failure;
-      await library.reload();
-      const newer = library.rowOf(id);
-      // an earlier save of ours, whose answer was lost
-      if (newer && holds(newer.config, sent)) return newer;
-      of.newer = newer;
-      of.attempt = undefined;
-      throw failure;
-    }
-  }
-
-  /** A save whose answer was lost may have made the avatar; it must not be made twice. */
-  async function saveFirst(of: OpenAvatar, sent: Config): Promise<Avatar> {
-    const { lost } = of;
-    if (lost) {
-      await library.reload();
-      const made = memory.avatars.find(
-        ({ id, config }) => !lost.known.includes(id) && holds(config, lost.sent),
-      );
-      of.lost = undefined;
-      if (made) await qv2.settleWrite('/api/avatars');
-      if (made && holds(made.config, sent)) return made;
-      if (made) return routes.save(made.id, sent, made.revision);
-    }
-    const known = memory.avatars.map(({ id }) => id);
-    try {
-      return await routes.create(sent);
-    } catch (failure) {
-      if (!Object(failure).status) of.lost = { sent, known };
-      throw failure;
-    }
-  }
-
-  /** Saves the draft. Nothing is sent when a local check fails. */
-  async function persist(of: OpenAvatar, { isPublishing = false } = {}): Promise<Avatar> {
-    const draft = of.avatar.config;
-    const sent = cleaned(draft);
-    const issue = isPublishing && !isRivedo(sent) && interactionIssue(sent.interaction);
-    if (issue) throw new Issue(issue.code, [issue.field]);
-    // blank lines alone would turn a restriction into "every website"
-    if (linesOf(draft.allowed_origins).length && !linesOf(sent.allowed_origins).length)
-      throw new Issue('origins_required');
-    await library.whenFresh();
-    if (of.newer) throw new Issue('stale_revision');
-    const saved = await (of.avatar.id ? saveExisting(of, sent) : saveFirst(of, sent));
-    accept(of, saved, draft);
-    return saved;
-  }
 
   const save = () =>
     act(async (of) => {

@@ -1,0 +1,143 @@
+// The list of an avatar's conversations, page by page, with its filter.
+import { h, repaint } from '../../host/index.ts';
+import { button, field, input, note, select } from '../../kits/making/index.ts';
+import { waiting } from '../editor/controls.ts';
+import type { Library } from '../library.ts';
+import { merged } from '../pages.ts';
+import { t, word } from '../words.ts';
+import { retryRow, timeOr } from './requests.ts';
+import {
+  passes,
+  readPage,
+  type Conversation,
+  type ConversationFilter,
+  type ConversationMode,
+} from './transcript.ts';
+
+export const titleOf = ({ createdAt }: Conversation) =>
+  `${t('a:interactionCopy.conversationTitle')} · ${timeOr(createdAt)}`;
+
+interface Around {
+  mode(): ConversationMode;
+  open(row: Conversation): void;
+}
+
+export function conversationList({ ctx, routes }: Library, avatarId: string, { mode, open }: Around) {
+  const begin = ctx.newest();
+  const filter: ConversationFilter = { status: 'all', from: '', to: '' };
+  let rows: Conversation[] = [];
+  let page = 1;
+  let nextPage = 0;
+  let isLoading = false;
+  let hasFailed = false;
+
+  async function load(wanted = 1) {
+    const isWanted = begin();
+    [page, isLoading, hasFailed] = [wanted, true, false];
+    paint();
+    try {
+      const read = readPage(await routes.conversations(avatarId, wanted), wanted);
+      if (!isWanted()) return;
+      rows = merged(wanted === 1 ? [] : rows, read.rows);
+      nextPage = read.nextPage;
+    } catch {
+      if (!isWanted()) return;
+      hasFailed = true;
+    }
+    isLoading = false;
+    paint();
+  }
+
+  const heading = h('h3.ns-grow');
+  const list = h('.ns-stack');
+  const node = h(
+    '.ns-stack',
+    h(
+      '.ns-row',
+      heading,
+      button(t('a:interactionCopy.activityRefresh'), () => load(), { icon: 'refresh', small: true }),
+    ),
+    filterRow(),
+    h('p.ns-faint', t('a:operationsCopy.loadedOnly')),
+    list,
+  );
+
+  function filterRow() {
+    const day = (key: 'from' | 'to') => {
+      const box = input({
+        type: 'date',
+        onchange() {
+          filter[key] = box.value;
+          if (key === 'from') to.min = box.value;
+          paint();
+        },
+      });
+      return box;
+    };
+    const status = select(
+      (['all', 'active', 'ended', 'unknown'] as const).map((value) => ({
+        value,
+        label: t(`a:operationsCopy.${value}`),
+      })),
+      filter.status,
+    );
+    status.onchange = () => {
+      filter.status = status.value;
+      paint();
+    };
+    const [from, to] = [day('from'), day('to')];
+    return h(
+      '.av-filters',
+      field(t('a:operationsCopy.conversationStatus'), status),
+      field(t('a:operationsCopy.from'), from),
+      field(t('a:operationsCopy.to'), to),
+    );
+  }
+
+  const drawRow = (one: Conversation) =>
+    h(
+      'li.av-line',
+      h('span.ns-grow', titleOf(one)),
+      h(
+        'span.ns-badge',
+        { class: one.status === 'active' && 'ok' },
+        word(`a:interactionCopy.conversationStatuses.${one.status}`) ||
+          t('a:interactionCopy.conversationStatuses.unknown'),
+      ),
+      button(
+        t(mode() === 'actions' ? 'a:interactionCopy.actionLogOpen' : 'a:interactionCopy.transcriptOpen'),
+        () => open(one),
+        { kind: 'plain', small: true },
+      ),
+    );
+
+  function paint() {
+    if (!ctx.alive) return;
+    heading.textContent = t(
+      mode() === 'actions' ? 'a:interactionCopy.actionLog' : 'a:interactionCopy.conversations',
+    );
+    const shown = rows.filter((one) => passes(one, filter));
+    const isEmpty = !isLoading && !hasFailed && !rows.length;
+    repaint(list, () => [
+      hasFailed && retryRow(t('a:interactionCopy.conversationsLoadError'), () => load(page)),
+      isLoading && waiting(t('a:interactionCopy.conversationsLoading')),
+      isEmpty &&
+        note(
+          t(nextPage ? 'a:interactionCopy.conversationsPageEmpty' : 'a:interactionCopy.conversationsEmpty'),
+        ),
+      rows.length > 0 && !shown.length && note(t('a:operationsCopy.empty')),
+      h('ul.av-lines', shown.map(drawRow)),
+      nextPage > 0 &&
+        h(
+          '.ns-row',
+          button(t('a:interactionCopy.conversationsMore'), () => load(nextPage), {
+            kind: 'plain',
+            disabled: isLoading,
+          }),
+        ),
+    ]);
+  }
+
+  void load();
+  return { node, paint };
+}

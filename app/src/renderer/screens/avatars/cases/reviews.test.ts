@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { readReport, type Review } from './cases.ts';
+import { openReviews, withReview } from './reviews.ts';
+
+const report = (revision = 1) =>
+  readReport({ cases: [{ conversation_id: 'a', needs_attention: true, review: { revision, note: 'old' } }] });
+
+function open(send: (id: string, review: Review) => Promise<Review>) {
+  const drafts = new Map<string, Review>();
+  const events = { drafted: vi.fn(), saved: vi.fn(), overtaken: vi.fn(async () => {}) };
+  return { drafts, events, reviews: openReviews(send, drafts, events) };
+}
+
+test('a review is sent once, and what is typed meanwhile stays a draft', async () => {
+  const [one] = report().cases;
+  const send = vi.fn(async (_: string, review: Review) => ({ ...review, revision: 2 }));
+  const { drafts, events, reviews } = open(send);
+  reviews.change(one!, { note: 'first' });
+  const saves = [reviews.save(one!), reviews.save(one!)];
+  reviews.change(one!, { note: 'second' });
+  await Promise.all(saves);
+  expect(send.mock.calls).toMatchObject([['a', { note: 'first' }]]);
+  expect(events.saved).toHaveBeenCalledWith('a', expect.objectContaining({ revision: 2 }));
+  expect([drafts.get('a')?.note, reviews.outcomeOf('a'), reviews.isHeld('a')]).toEqual([
+    'second',
+    'saved',
+    true,
+  ]);
+});
+
+test.each([
+  ['stale_revision', 'stale', 1],
+  ['server_error', 'saveError', 0],
+])('after "%s" the draft stays, and the outcome is "%s"', async (code, outcome, reads) => {
+  const [one] = report().cases;
+  const { drafts, events, reviews } = open(() => Promise.reject(new Error(code)));
+  reviews.change(one!, { note: 'mine' });
+  await reviews.save(one!);
+  expect([reviews.outcomeOf('a'), events.overtaken.mock.calls.length]).toEqual([outcome, reads]);
+  const [other] = report(5).cases;
+  reviews.keepDraft(other!);
+  expect(drafts.get('a')).toMatchObject({ note: 'mine', revision: 5 });
+  reviews.discardDraft(other!);
+  expect([drafts.size, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
+});
+
+test('a closed case needs no attention any more', () => {
+  const [one] = report().cases;
+  expect(withReview(report(), 'a', { ...one!.review, status: 'closed' }).totals.needsAttention).toBe(0);
+  expect(withReview(report(), 'a', one!.review).totals.needsAttention).toBe(1);
+});

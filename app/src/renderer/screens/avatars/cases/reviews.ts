@@ -1,0 +1,80 @@
+// The owner's reviews on their way: what is typed and not saved yet, and what became of each save.
+import { codeOf } from '../words.ts';
+import { passesFilter, type Case, type Report, type Review } from './cases.ts';
+
+type Outcome = 'saved' | 'saveError' | 'stale';
+
+interface Events {
+  /** A draft has changed, come or gone. */
+  drafted(): void;
+  saved(id: string, review: Review): void;
+  /** Somebody else has saved one meanwhile. Resolves once it is read. */
+  overtaken(): Promise<unknown>;
+}
+
+export type Reviews = ReturnType<typeof openReviews>;
+
+/** `drafts` holds the reviews that aren't saved yet, by conversation. */
+export function openReviews(
+  send: (id: string, review: Review) => Promise<Review>,
+  drafts: Map<string, Review>,
+  { drafted, saved, overtaken }: Events,
+) {
+  const saving = new Set<string>();
+  const outcomes = new Map<string, Outcome>();
+
+  const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
+
+  function change(one: Case, values: Partial<Review>) {
+    drafts.set(one.id, { ...nowOf(one), ...values });
+    drafted();
+  }
+
+  /** What is typed while it is sent stays a draft. */
+  async function save(one: Case) {
+    const { id } = one;
+    if (saving.has(id)) return;
+    saving.add(id);
+    outcomes.delete(id);
+    try {
+      const sent = nowOf(one);
+      const review = await send(id, sent);
+      if (drafts.get(id) === sent) drafts.delete(id);
+      drafted();
+      saved(id, review);
+      outcomes.set(id, 'saved');
+    } catch (failure) {
+      const isStale = codeOf(failure) === 'stale_revision';
+      outcomes.set(id, isStale ? 'stale' : 'saveError');
+      if (isStale) await overtaken();
+    }
+    saving.delete(id);
+  }
+
+  return {
+    nowOf,
+    change,
+    save,
+    isSaving: (id: string) => saving.has(id),
+    outcomeOf: (id: string) => outcomes.get(id),
+    /** It has something of the owner's, or an answer that they haven't seen. */
+    isHeld: (id: string) => drafts.has(id) || saving.has(id) || outcomes.has(id),
+    /** The owner has seen the other review, and theirs will replace it. */
+    keepDraft(one: Case) {
+      change(one, { revision: one.review.revision });
+      outcomes.delete(one.id);
+    },
+    discardDraft({ id }: Case) {
+      drafts.delete(id);
+      outcomes.delete(id);
+      drafted();
+    },
+  };
+}
+
+/** A saved review may settle what needed attention. */
+export function withReview(report: Report, id: string, review: Review): Report {
+  const cases = report.cases.map((one) => (one.id === id ? { ...one, review } : one));
+  const needsAttention = cases.filter((one) => passesFilter(one, 'needsAttention')).length;
+  return { ...report, cases, totals: { ...report.totals, needsAttention } };
+}
