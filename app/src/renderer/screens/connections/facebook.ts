@@ -10,22 +10,16 @@ import {
   badge,
   discreetText,
   emptyNote,
-  fill,
   h,
   listIn,
   loadedView,
-  openAddress,
 } from '../host/index.ts';
 import { providerTile } from '../kits/connections/index.ts';
-import { submitting, unremembered } from './connector-row.ts';
 import { connectionEditor, type NamedConnection } from './facebook-editor.ts';
+import { connectForms, FACEBOOK, updateForm, type FacebookFailure } from './facebook-forms.ts';
 import type { Tab, TabPane } from './frame.ts';
 import { head } from './parts.ts';
 import { t, tNodes } from './words.ts';
-
-const EXPLORER = 'https://developers.facebook.com/tools/explorer/';
-const PERMISSIONS = 'ads_read, ads_management, pages_show_list';
-const FACEBOOK = '/api/connections/facebook';
 
 const readState = (answer: unknown) => {
   const { connected, mode, name, oauth_available } = asRecord(asRecord(asRecord(answer).providers).facebook);
@@ -52,8 +46,8 @@ function readNamed(entry: unknown): NamedConnection {
 export function facebookTab(tab: Tab): TabPane {
   const { ctx, line, clear, say, openAndWait } = tab;
   // built once, so that a fresh answer leaves what is being typed
-  const advanced = advancedForms();
-  const tokenUpdate = updateForm();
+  const advanced = connectForms({ ctx, say, send: call });
+  const tokenUpdate = updateForm({ ctx, say, send: call });
 
   const view = loadedView(ctx, {
     key: 'facebook',
@@ -94,10 +88,8 @@ export function facebookTab(tab: Tab): TabPane {
     );
   }
 
-  type Failure = 'errConnect' | 'errConnectMcp' | 'errUpdateToken' | 'errDisconnect' | 'errDelete';
-
   /** Answers whether it went through. The platform's own sentence could quote a token. */
-  async function call(failed: Failure, send: () => Promise<unknown>) {
+  async function call(failed: FacebookFailure, send: () => Promise<unknown>) {
     clear();
     try {
       await send();
@@ -109,43 +101,13 @@ export function facebookTab(tab: Tab): TabPane {
     return true;
   }
 
-  async function confirmed(question: string, ok: string, failed: Failure, send: () => Promise<unknown>) {
+  async function confirmed(
+    question: string,
+    ok: string,
+    failed: FacebookFailure,
+    send: () => Promise<unknown>,
+  ) {
     if (await ctx.confirm(question, { ok, danger: true })) await call(failed, send);
-  }
-
-  function updateForm() {
-    const token = secretField(t('facebookCard.newTokenAria'));
-    const submit = h('button.primary', { type: 'submit' }, t('facebookCard.saveVerifyToken'));
-    const form = h(
-      'form.ns-card.ns-stack',
-      { hidden: true, onsubmit: submitting(submit, send) },
-      h('p.muted', t('facebookCard.updateTokenHint')),
-      token,
-      h(
-        '.ns-row.ns-end',
-        button('', t('facebookCard.cancel'), () => show(false)),
-        submit,
-      ),
-    );
-    const toggle = button('', t('facebookCard.updateToken'), () => show(!!form.hidden));
-    function show(isOpen: boolean) {
-      form.hidden = !isOpen;
-      toggle.ariaExpanded = String(isOpen);
-      token.value = '';
-      (isOpen ? token : toggle).focus();
-    }
-    async function send() {
-      const value = token.value.trim();
-      if (!value) return say(t('facebookCard.needToken'));
-      if (
-        !(await call('errUpdateToken', () => ctx.api('POST', `${FACEBOOK}/refresh-token`, { token: value })))
-      )
-        return;
-      show(false);
-      ctx.toast(t('facebookCard.tokenUpdated'), 'ok');
-    }
-    toggle.ariaExpanded = 'false';
-    return { node: h('.ns-stack', h('div', toggle), form) };
   }
 
   function namedConnections({ connections, isMcp }: ReturnType<typeof readState>, isOld: boolean) {
@@ -220,117 +182,8 @@ export function facebookTab(tab: Tab): TabPane {
     }
   }
 
-  function advancedForms() {
-    const token = h('textarea', {
-      rows: 3,
-      ...unremembered,
-      placeholder: t('facebookCard.tokenPlaceholder'),
-    });
-    token.ariaLabel = t('facebookCard.modeToken');
-    const saveToken = h('button', { type: 'submit' }, t('facebookCard.saveVerify'));
-    const tokenForm = h(
-      'form.ns-stack',
-      {
-        onsubmit: submitting(saveToken, async () => {
-          const value = token.value.trim();
-          if (!value) return say(t('facebookCard.needToken'));
-          if (!(await call('errConnect', () => ctx.api('POST', `${FACEBOOK}/connect`, { token: value }))))
-            return;
-          token.value = '';
-          show(false);
-          ctx.toast(t('facebookCard.tokenConnected'), 'ok');
-        }),
-      },
-      h('strong', t('facebookCard.howTitle')),
-      h(
-        'ol.conn-bullets',
-        h('li', t('facebookCard.howStep1')),
-        h('li', t('facebookCard.howStep2', { permissions: PERMISSIONS })),
-        h('li', t('facebookCard.howStep3', { button: 'Generate Access Token' })),
-        h('li', t('facebookCard.howStep4')),
-      ),
-      h(
-        'div',
-        button('', t('facebookCard.openExplorer'), () => openAddress(EXPLORER)),
-      ),
-      token,
-      h('p.ns-faint', t('facebookCard.tokenStored')),
-      h('.ns-row.ns-end', saveToken),
-    );
-
-    const url = h('input', {
-      type: 'url',
-      ...unremembered,
-      placeholder: t('facebookCard.mcpUrlPlaceholder'),
-    });
-    url.ariaLabel = t('plugins_mcp_url');
-    const mcpToken = secretField(t('facebookCard.mcpTokenPlaceholder'));
-    const connectMcp = h('button', { type: 'submit' }, t('facebookCard.connectVerify'));
-    const mcpForm = h(
-      'form.ns-stack',
-      {
-        hidden: true,
-        noValidate: true,
-        onsubmit: submitting(connectMcp, async () => {
-          const body = { url: url.value.trim(), token: mcpToken.value.trim() };
-          if (!body.url) return say(t('facebookCard.needMcpUrl'));
-          if (!(await call('errConnectMcp', () => ctx.api('POST', `${FACEBOOK}/connect-mcp`, body)))) return;
-          url.value = mcpToken.value = '';
-          show(false);
-        }),
-      },
-      h('p.muted', t('facebookCard.mcpHint')),
-      url,
-      mcpToken,
-      h('.ns-row.ns-end', connectMcp),
-    );
-
-    const modes = [
-      button('', t('facebookCard.modeToken'), () => choose(true)),
-      button('', t('facebookCard.modeMcp'), () => choose(false)),
-    ];
-    function choose(isToken: boolean) {
-      tokenForm.hidden = !isToken;
-      mcpForm.hidden = isToken;
-      for (const [at, mode] of modes.entries()) mode.ariaPressed = String(isToken === !at);
-    }
-    choose(true);
-
-    const box = h(
-      '.ns-card.ns-stack',
-      { hidden: true },
-      h('div', h('.segmented', { role: 'group' }, modes)),
-      tokenForm,
-      mcpForm,
-    );
-    const toggle = button('ghost', '', () => show(!!box.hidden));
-    let isOnlyWay = false;
-    function show(isOpen: boolean) {
-      box.hidden = !isOpen && !isOnlyWay;
-      toggle.hidden = isOnlyWay;
-      toggle.ariaExpanded = String(!box.hidden);
-      fill(toggle, t(box.hidden ? 'facebookCard.showAdvanced' : 'facebookCard.hideAdvanced'));
-    }
-    return {
-      node: h('.ns-stack', h('div', toggle), box),
-      offer(canSignIn: boolean) {
-        isOnlyWay = !canSignIn;
-        show(!box.hidden);
-      },
-    };
-  }
-
   return { node: h('.ns-stack', line, view.node), load: view.reload };
 }
-
-const secretField = (placeholder: string) =>
-  h('input', {
-    ...unremembered,
-    autocomplete: 'new-password',
-    type: 'password',
-    placeholder,
-    ariaLabel: placeholder,
-  });
 
 const instagram = (isConnected: boolean) =>
   h(

@@ -15,8 +15,6 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/** A price in dollars: whole, or with two decimals. */
-
 /** The choice of who may use a connection. `chosen` is missing until it was read, and nothing may be saved before. */
 export function grantChoice(
   { ctx, pools }: Tab,

@@ -1,78 +1,35 @@
 // The business's accounts on social networks: connected in the browser, linked to agents, and limited by the plan's slots.
-import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
 import { dollars, joined } from '../../words/figures.ts';
-import {
-  asList,
-  asRecord,
-  asText,
-  badge,
-  emptyNote,
-  fill,
-  h,
-  listIn,
-  loadedView,
-  openAddress,
-  readFailure,
-} from '../host/index.ts';
+import { badge, emptyNote, fill, h, loadedView, openAddress, readFailure } from '../host/index.ts';
 import { checks, status, statusLine } from '../kits/account/index.ts';
 import { networkTile } from '../kits/social/index.ts';
 import type { Agent, Tab, TabPane } from './frame.ts';
 import { head } from './parts.ts';
 import { readSlots, type Slots } from './slots.ts';
+import { slotsView, upgradeCard } from './slots-view.ts';
+import { linkChanges, isLinked, socialAccounts, type Account, type Network } from './social-accounts.ts';
 import { has, t } from './words.ts';
 
-type Account = ReturnType<typeof readAccount>;
-type Network = ReturnType<typeof readNetwork>;
-
-const readAccount = (entry: unknown) => {
-  const { account_id, platform, display_name, username, status, profile_url } = asRecord(entry);
-  return {
-    id: asText(account_id),
-    platform: asText(platform),
-    name: asText(display_name) || asText(username) || asText(platform),
-    username: asText(username),
-    isLost: status === 'needs_reconnect',
-    page: asText(profile_url),
-  };
-};
-
-const readNetwork = (entry: unknown) => {
-  const { id, label, capabilities = ['carousel'] } = asRecord(entry);
-  return { id: asText(id), label: asText(label) || asText(id), abilities: asList(capabilities).map(asText) };
-};
-
 export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: Tab): TabPane {
+  const calls = socialAccounts(ctx, pools);
   const refused = statusLine();
   let editor: { id: string; name: string; node: HTMLElement } | undefined;
-  let quantity = 1;
   let slots: Slots = readSlots({});
+  const usage = slotsView(buy);
 
   const view = loadedView(ctx, {
     key: 'zernio',
-    async load() {
-      const [answer, agents] = await Promise.all([
-        ctx.get('/api/connections/zernio/status?refresh=true'),
-        pools.workers(),
-      ]);
-      const { configured, entitlement } = asRecord(answer);
-      return {
-        isSetUp: configured === true,
-        accounts: listIn(answer, 'accounts').map(readAccount),
-        networks: listIn(answer, 'platforms').map(readNetwork),
-        slots: entitlement ? readSlots(entitlement) : slots,
-        agents,
-      };
-    },
+    load: () => calls.read(slots),
     paint(answer, remembered) {
       slots = answer.slots;
       if (!remembered && slots.canConnect) status(refused);
       return h(
         '.ns-stack.conn-wide-gaps',
-        slots.isEnforced && slots.offersUpgrade && upgradeCard(),
-        slots.isEnforced && usage(),
+        slots.isEnforced && slots.offersUpgrade && upgradeCard(slots, () => ctx.window.openScreen('upgrade')),
+        slots.isEnforced && usage(slots),
         answer.accounts.length
           ? h(
               'ul.panel-rows',
@@ -84,66 +41,6 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
     },
     failed: t('socialConnect.card.errLoad'),
   });
-
-  function upgradeCard() {
-    const { upgradeSlots, upgradePlan } = slots;
-    return h(
-      'button.ns-card.conn-upgrade',
-      { type: 'button', onclick: () => ctx.window.openScreen('upgrade') },
-      h('strong', t('socialConnect.card.upgradeBenefit', { slots: upgradeSlots })),
-      h('span.muted', t('socialConnect.card.upgradePlanLine', { plan: isolated(upgradePlan) })),
-      h('span', badge(t('socialConnect.card.upgradeCta'), 'accent')),
-    );
-  }
-
-  function usage() {
-    const { used, allowance, pending, plan, planSlots, purchased, upgradePlan, upgradeSlots, isOver, most } =
-      slots;
-    const price = dollars(slots.price);
-    const count = h('output', [quantity]);
-    const buySlots = busyButton('', '', () => buy(quantity));
-    const less = button('tiny-btn', '−', () => choose(quantity - 1));
-    const more = button('tiny-btn', '+', () => choose(quantity + 1));
-    [less.ariaLabel, more.ariaLabel] = [t('acc_channels_fewer'), t('acc_channels_more')];
-    function choose(wanted: number) {
-      quantity = Math.min(Math.max(1, wanted), most);
-      fill(count, quantity);
-      less.disabled = quantity <= 1;
-      more.disabled = quantity >= most;
-      const total = dollars(Math.round(slots.price * quantity * 100) / 100);
-      fill(buySlots, t('socialConnect.card.buyQty', { count: quantity, price, total }));
-    }
-    choose(quantity);
-    return h(
-      'section.ns-stack.conn-usage',
-      { class: !slots.canConnect && 'full' },
-      h(
-        'p',
-        h('strong', t('socialConnect.card.usage', { used, allowance })),
-        pending > 0 && ` ${t('socialConnect.card.connecting', { pending })}`,
-      ),
-      h(
-        'p.muted',
-        t('socialConnect.card.planNow', { plan: isolated(plan) }),
-        ' ',
-        planSlots > 0
-          ? t(`socialConnect.card.planNow${planSlots === 1 ? 'One' : 'Some'}`, { count: planSlots })
-          : t('socialConnect.card.planNowNone', { price, plan: isolated(upgradePlan), slots: upgradeSlots }),
-        purchased > 0 && ` ${t('socialConnect.card.purchased', { count: purchased })}`,
-      ),
-      h('p.ns-faint', t('socialConnect.card.freesSlot')),
-      h(
-        '.ns-row',
-        h(
-          '.ns-grow',
-          h('strong', t('socialConnect.card.qtyTitle')),
-          h('p.muted', t('socialConnect.card.qtyHint', { price })),
-        ),
-        h('.ns-row.ns-end', h('.conn-stepper.ns-row', less, count, more), buySlots),
-      ),
-      isOver && h('p.conn-bad', { role: 'alert' }, t('socialConnect.card.overLimit')),
-    );
-  }
 
   function accountRow(account: Account, agents: Agent[]) {
     const { id, platform, name, username, isLost, page } = account;
@@ -185,14 +82,12 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
 
   function linkEditor(account: Account, agents: Agent[]) {
     const chosen = new Set(agents.filter((agent) => isLinked(agent, account)).map((agent) => agent.id));
-    const before = new Set(chosen);
-    const changed = new Set<string>();
+    const changes = linkChanges(agents, account);
     const failed = statusLine();
     const save = busyButton('primary', t('socialConnect.card.linkAgentsSave'), async () => {
       status(failed);
       try {
-        for (const { id } of agents) if (before.has(id) !== chosen.has(id)) changed.add(id);
-        await saveLinks(account, changed, chosen);
+        await calls.link(account, changes(chosen));
         close();
       } catch (failure) {
         status(failed, failure);
@@ -214,25 +109,6 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
       failed,
       h('.ns-row.ns-end', button('', t('common.cancel'), close), save),
     );
-  }
-
-  /** Each agent's list is replaced whole, so it is read just before. Agents that the owner left alone stay as they are. */
-  async function saveLinks(account: Account, changed: Set<string>, chosen: Set<string>) {
-    const network = account.platform.toLowerCase();
-    pools.forget();
-    try {
-      for (const agent of await pools.workers()) {
-        const wanted = chosen.has(agent.id);
-        if (!changed.has(agent.id) || wanted === isLinked(agent, account)) continue;
-        const others = (agent.socialAccounts[network] ?? []).filter((id) => id !== account.id);
-        await ctx.api('POST', route`/api/agents/${agent.id}/social-accounts`, {
-          platform: network,
-          account_ids: wanted ? [...others, account.id] : others,
-        });
-      }
-    } finally {
-      pools.forget();
-    }
   }
 
   function networks(all: Network[], isSetUp: boolean) {
@@ -269,11 +145,8 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
     clear();
     status(refused);
     try {
-      const { url, state } = asRecord(
-        await ctx.api('POST', '/api/connections/zernio/oauth/url', { platform }),
-      );
-      const cancel = () => ctx.api('POST', '/api/connections/zernio/oauth/cancel', { state });
-      await openAndWait(url, state ? cancel : undefined);
+      const { url, cancel } = await calls.connect(platform);
+      await openAndWait(url, cancel);
     } catch (failure) {
       if (readFailure(failure).status !== 402)
         return sayFailed(failure, t('socialConnect.card.errConnect', { platform: isolated(label) }));
@@ -285,21 +158,20 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
   async function buy(count: number) {
     clear();
     try {
-      const answer = await ctx.api('POST', '/api/connections/zernio/slots/checkout', { quantity: count });
-      const { checkout_url } = asRecord(answer);
-      if (!checkout_url) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
-      await openAndWait(checkout_url);
+      const checkout = await calls.buySlots(count);
+      if (!checkout) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
+      await openAndWait(checkout);
     } catch (failure) {
       sayFailed(failure, t('socialConnect.card.errCheckout'));
     }
   }
 
-  async function remove({ id, name }: Account) {
-    const question = t('socialConnect.card.confirmDisconnect', { name: isolated(name) });
+  async function remove(account: Account) {
+    const question = t('socialConnect.card.confirmDisconnect', { name: isolated(account.name) });
     if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
     clear();
     try {
-      await ctx.api('POST', '/api/connections/zernio/disconnect', { account_id: id });
+      await calls.disconnect(account);
       await view.reload();
     } catch (failure) {
       sayFailed(failure, t('socialConnect.card.errDisconnect'));
@@ -337,6 +209,3 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
     return has(key) ? t(key) : [];
   }
 }
-
-const isLinked = ({ socialAccounts }: Agent, { platform, id }: Account) =>
-  socialAccounts[platform.toLowerCase()]?.includes(id) ?? false;

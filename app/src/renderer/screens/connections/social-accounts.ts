@@ -1,0 +1,95 @@
+// The business's accounts on social networks as the platform keeps them, and which agents may post with each.
+import { route } from '../../../shared/platform-path.ts';
+import { asList, asRecord, asText, listIn, type ScreenContext } from '../host/index.ts';
+import type { Agent, Pools } from './frame.ts';
+import { readSlots, type Slots } from './slots.ts';
+
+export type Account = ReturnType<typeof readAccount>;
+export type Network = ReturnType<typeof readNetwork>;
+
+const readAccount = (entry: unknown) => {
+  const { account_id, platform, display_name, username, status, profile_url } = asRecord(entry);
+  return {
+    id: asText(account_id),
+    platform: asText(platform),
+    name: asText(display_name) || asText(username) || asText(platform),
+    username: asText(username),
+    isLost: status === 'needs_reconnect',
+    page: asText(profile_url),
+  };
+};
+
+const readNetwork = (entry: unknown) => {
+  const { id, label, capabilities = ['carousel'] } = asRecord(entry);
+  return { id: asText(id), label: asText(label) || asText(id), abilities: asList(capabilities).map(asText) };
+};
+
+export const isLinked = ({ socialAccounts }: Agent, { platform, id }: Pick<Account, 'platform' | 'id'>) =>
+  socialAccounts[platform.toLowerCase()]?.includes(id) ?? false;
+
+/** The owner turned these agents on or off; whoever isn't named stays as they are. */
+export type LinkChanges = ReadonlyMap<string, boolean>;
+
+/** Says what the owner has changed. An agent that was changed once stays among them: a save may have got half-way. */
+export function linkChanges(agents: Agent[], account: Account) {
+  const touched = new Set<string>();
+  return (chosen: ReadonlySet<string>): LinkChanges => {
+    for (const agent of agents) if (chosen.has(agent.id) !== isLinked(agent, account)) touched.add(agent.id);
+    return new Map([...touched].map((id) => [id, chosen.has(id)]));
+  };
+}
+
+type Caller = Pick<ScreenContext, 'get' | 'api'>;
+
+export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forget'>) => ({
+  /** `known` are the slots of before, for an answer that tells of none. */
+  async read(known: Slots) {
+    const [answer, agents] = await Promise.all([
+      ctx.get('/api/connections/zernio/status?refresh=true'),
+      pools.workers(),
+    ]);
+    const { configured, entitlement } = asRecord(answer);
+    return {
+      isSetUp: configured === true,
+      accounts: listIn(answer, 'accounts').map(readAccount),
+      networks: listIn(answer, 'platforms').map(readNetwork),
+      slots: entitlement ? readSlots(entitlement) : known,
+      agents,
+    };
+  },
+
+  /** An agent's list is replaced whole, so it is read just before. */
+  async link(account: Account, changes: LinkChanges) {
+    const network = account.platform.toLowerCase();
+    pools.forget();
+    try {
+      for (const agent of await pools.workers()) {
+        const wanted = changes.get(agent.id);
+        if (wanted === undefined || wanted === isLinked(agent, account)) continue;
+        const others = (agent.socialAccounts[network] ?? []).filter((id) => id !== account.id);
+        await ctx.api('POST', route`/api/agents/${agent.id}/social-accounts`, {
+          platform: network,
+          account_ids: wanted ? [...others, account.id] : others,
+        });
+      }
+    } finally {
+      pools.forget();
+    }
+  },
+
+  /** Begins a sign-in at the network; `cancel` ends it. */
+  async connect(platform: string) {
+    const answer = await ctx.api('POST', '/api/connections/zernio/oauth/url', { platform });
+    const { url, state } = asRecord(answer);
+    const cancel = () => ctx.api('POST', '/api/connections/zernio/oauth/cancel', { state });
+    return { url, cancel: state ? cancel : undefined };
+  },
+
+  disconnect: ({ id }: Account) => ctx.api('POST', '/api/connections/zernio/disconnect', { account_id: id }),
+
+  /** Answers where they are paid for; nothing when that can't be had. */
+  async buySlots(quantity: number) {
+    const answer = await ctx.api('POST', '/api/connections/zernio/slots/checkout', { quantity });
+    return asRecord(answer).checkout_url;
+  },
+});
