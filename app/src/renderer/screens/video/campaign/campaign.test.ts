@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readJob } from '../records.ts';
+import { filmApproved } from './filming.ts';
 import { conceptsToFilm, jobsByConcept, readConcept } from './records.ts';
 
 test('what has a video, or one on its way, is not filmed again', () => {
@@ -19,4 +20,38 @@ test('what has a video, or one on its way, is not filmed again', () => {
   );
   expect(Object.keys(jobs)).toEqual(['made', 'begun', 'failed']);
   expect(conceptsToFilm(concepts, jobs).map(({ id }) => id)).toEqual(['new', 'failed']);
+});
+
+test('while videos are sent off, a concept that was changed or taken back stays', async () => {
+  const approved = (id: string, more = {}) =>
+    readConcept({ id, title: id, status: 'approved', video_prompt: `${id} 1`, ...more });
+  const work = {
+    concepts: ['a', 'b', 'c', 'd'].map((id) => approved(id)),
+    jobs: {},
+    isFilming: false,
+    error: '',
+  };
+  const sent: string[] = [];
+  const send = vi.fn(async ({ id, videoPrompt }: (typeof work.concepts)[number]) => {
+    sent.push(videoPrompt);
+    if (id === 'a') {
+      work.concepts = [
+        ...work.concepts.slice(0, 1),
+        approved('b', { video_prompt: 'b 2' }),
+        approved('c', { status: 'rejected' }),
+        ...work.concepts.slice(3),
+      ];
+      await filmApproved(work, ways); // a second press meanwhile
+    }
+    if (id === 'd') throw new Error('no credit');
+    return readJob({ id: `job ${id}`, status: 'pending' });
+  });
+  const ways = { send, sent: async () => {}, changed: () => {}, failed: () => 'There is no credit left.' };
+  expect(await filmApproved(work, ways)).toBe(true);
+  expect(sent).toEqual(['a 1', 'd 1']);
+  expect(work).toMatchObject({
+    jobs: { a: { id: 'job a' }, d: { status: 'failed' } },
+    isFilming: false,
+    error: 'd: There is no credit left.',
+  });
 });

@@ -1,13 +1,12 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
 // when the owner has begun or opened another one since.
-import { isUnanswered } from '../../../shared/unanswered.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
-import { readJob, type Job } from '../records.ts';
+import type { Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
+import { filmApproved } from './filming.ts';
 import {
-  conceptsToFilm,
   isWaiting,
   jobsByConcept,
   type Attachment,
@@ -194,43 +193,18 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     }
   }
 
-  /** One call after the other. What has a video, or one on its way, is never sent again. */
   async function film() {
     const { work } = state;
-    const wanted = conceptsToFilm(work.concepts, work.jobs);
-    if (!wanted.length || work.isFilming) return;
-    Object.assign(work, { isFilming: true, error: '' });
+    if (work.isFilming) return;
     filming.set(work.id, work);
-    for (const concept of wanted) {
-      const { id, title, videoPrompt } = concept;
-      // the owner may have thought better of it while the ones before it were sent
-      const now = work.concepts.find((one) => one.id === id);
-      if (now && (now.videoPrompt !== videoPrompt || !conceptsToFilm([now], work.jobs).length)) continue;
-      const put = (job: Job) => {
-        work.jobs = { ...work.jobs, [id]: job };
-        paint();
-      };
-      const sending = {
-        ...readJob({ prompt: videoPrompt }),
-        id: `submitting_${Date.now()}_${id}`,
-        conceptId: id,
-      };
-      put({ ...sending, status: 'submitting' });
-      try {
-        put(await routes.film(work.id, concept));
-      } catch (failure) {
-        const error = isUnanswered(failure)
-          ? t('cr_vd_unknown_outcome')
-          : failed(failure, t('w:videoStudio.err.generationFailed'));
-        put({ ...sending, status: 'failed', error });
-        work.error = `${title}: ${error}`;
-      }
-      await readLog(work);
-    }
-    work.isFilming = false;
+    const hasSent = await filmApproved(work, {
+      send: (concept) => routes.film(work.id, concept),
+      sent: () => readLog(work),
+      changed: paint,
+      failed: (failure) => failed(failure, t('w:videoStudio.err.generationFailed')),
+    });
     filming.delete(work.id);
-    paint();
-    void loadJobs();
+    if (hasSent) void loadJobs();
   }
 
   /** Quietly: a failure leaves what is shown. */
