@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { openedContract } from './opened-contract.ts';
+import type { Contract } from './records.ts';
+import type { ShellState } from './shell.ts';
+
+const contract = (status: string) =>
+  ({
+    id: 'c1',
+    workspace_id: 'w1',
+    status,
+    signatures: {},
+    spec: {
+      recipients: [
+        { id: 'dana', role: 'signer' },
+        { id: 'noa', role: 'cc' },
+      ],
+    },
+  }) as unknown as Contract;
+
+function open(send: () => Promise<unknown>, now: string) {
+  const state = {
+    wid: 'w1',
+    workspaces: [],
+    shareLinks: new Map(),
+    sendConfirm: true,
+  } as unknown as ShellState;
+  const api = {
+    send: vi.fn(send) as never,
+    contract: vi.fn(async () => contract(now)),
+    signingLink: vi.fn(async () => 'https://sign.test/new'),
+  };
+  const ctx = { alive: true, newest: () => () => () => true };
+  const fail = vi.fn();
+  const parts = { ctx, api, state, draw: vi.fn(), fail, canSend: () => true, endSelection: vi.fn() };
+  return { state, api, fail, shown: openedContract(parts) };
+}
+const failure = (status: number) => Object.assign(new Error('x'), { status });
+
+test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: number }]>([
+  [
+    'answered',
+    async () => ({ workspace_id: 'w1', links: { dana: 'https://sign.test/1' } }),
+    'sent',
+    { isSent: true, links: 0 },
+  ],
+  ['unanswered, and sent', () => Promise.reject(failure(0)), 'sent', { isSent: true, links: 1 }],
+  ['unanswered, and still a draft', () => Promise.reject(failure(502)), 'draft', { isSent: false, links: 0 }],
+  ['refused', () => Promise.reject(failure(409)), 'sent', { isSent: false, links: 0 }],
+])('a sending that is %s', async (_, send, now, { isSent, links }) => {
+  const { state, api, fail, shown } = open(send, now);
+  const whenSent = vi.fn();
+  await shown.send({ id: 'c1', revision: 1 }, 30, 3, whenSent);
+  expect([whenSent.mock.calls.length, fail.mock.calls.length, state.detail?.id]).toEqual(
+    isSent ? [1, 0, 'c1'] : [0, 1, undefined],
+  );
+  // a link that is known isn't asked for again, and who only gets a copy has none
+  expect(api.signingLink).toHaveBeenCalledTimes(links);
+  if (isSent) expect(shown.linkOf('c1', 'dana')).toMatch('https://sign.test/');
+});

@@ -1,0 +1,120 @@
+// The contract in front: how it is opened, sent and read again, and the signing links that are known of it.
+import type { MakingContext } from '../kits/making/index.ts';
+import { mayHaveBeenDone } from './errors.ts';
+import type { Contract } from './records.ts';
+import type { contractsApi } from './routes.ts';
+import type { ShellState } from './shell.ts';
+import { isActive } from './tables.ts';
+
+export interface OpenOptions {
+  /** Asks for the signing links that are missing. */
+  share?: boolean;
+  /** Those that are known already, by recipient. */
+  links?: Record<string, string>;
+}
+
+interface Parts {
+  ctx: Pick<MakingContext, 'newest' | 'alive'>;
+  api: Pick<ReturnType<typeof contractsApi>, 'contract' | 'send' | 'signingLink'>;
+  state: ShellState;
+  draw(): void;
+  fail(failure: unknown): void;
+  canSend(): boolean;
+  endSelection(): void;
+}
+
+export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
+  const beginOpening = ctx.newest();
+  const beginRefresh = ctx.newest();
+
+  const forgetLinks = () => state.shareLinks.clear();
+  const linkKey = (contract: string, recipient: string) => `${contract} ${recipient}`;
+  const linkOf = (contract: string, recipient: string) => state.shareLinks.get(linkKey(contract, recipient));
+  const keepLink = (contract: string, recipient: string, link: string) =>
+    void state.shareLinks.set(linkKey(contract, recipient), link);
+
+  async function openDetail(id: string, { share, links = {} }: OpenOptions = {}) {
+    const isWanted = beginOpening();
+    let contract: Contract;
+    try {
+      contract = await api.contract(id);
+    } catch (failure) {
+      if (isWanted()) fail(failure);
+      return;
+    }
+    if (!isWanted()) return;
+    const { workspace_id } = contract;
+    const isElsewhere = workspace_id !== state.wid && state.workspaces.some((one) => one.id === workspace_id);
+    if (isElsewhere) {
+      endSelection();
+      Object.assign(state, { wid: workspace_id, items: [], stats: {}, templates: [] });
+    }
+    if (state.detail?.id !== id) {
+      state.sendConfirm = false;
+      forgetLinks();
+    }
+    for (const [recipient, link] of Object.entries(links)) keepLink(id, recipient, link);
+    Object.assign(state, { detail: contract, screen: 'detail' });
+    draw();
+    if (share) await createMissingLinks();
+  }
+
+  /**
+   * Sends a draft and shows it with its links. Without an answer nobody knows whether it has left, so that it is read
+   * before it is called failed. `whenSent` runs before it is shown.
+   */
+  async function send(
+    { id, revision }: { id: string; revision: number },
+    days: number,
+    reminders: number,
+    whenSent = () => {},
+  ) {
+    let links: Record<string, string> = {};
+    try {
+      const answer = await api.send(id, revision, days, reminders);
+      if (answer.workspace_id === state.wid) links = answer.links;
+    } catch (failure) {
+      const now = mayHaveBeenDone(failure) ? await api.contract(id).catch(() => undefined) : undefined;
+      if (!now || now.status === 'draft') return fail(failure);
+    }
+    state.sendConfirm = false;
+    whenSent();
+    await openDetail(id, { links, share: true });
+  }
+
+  /** The same contract again; what comes too late or fails changes nothing. */
+  async function refreshDetail() {
+    const shown = state.screen === 'detail' ? state.detail : undefined;
+    if (!shown) return;
+    const isWanted = beginRefresh();
+    const contract = await api.contract(shown.id).catch(() => undefined);
+    if (!contract || !isWanted() || state.screen !== 'detail' || state.detail?.id !== contract.id) return;
+    state.detail = contract;
+    draw();
+  }
+
+  async function createMissingLinks() {
+    const contract = state.detail;
+    if (!contract || !canSend() || !isActive(contract)) return;
+    try {
+      for (const { id, role } of contract.spec.recipients) {
+        if (role === 'cc' || id in contract.signatures || linkOf(contract.id, id)) continue;
+        const link = await api.signingLink(contract.id, id, false);
+        if (!ctx.alive || state.detail?.id !== contract.id) return;
+        keepLink(contract.id, id, link);
+      }
+    } catch (failure) {
+      if (ctx.alive && state.detail?.id === contract.id) fail(failure);
+    }
+    draw();
+  }
+
+  /** One that is still on its way isn't wanted any more. */
+  function close() {
+    beginOpening();
+    forgetLinks();
+    state.detail = undefined;
+  }
+
+  return { openDetail, send, refreshDetail, close, linkOf, keepLink };
+}
