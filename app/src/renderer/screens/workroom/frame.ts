@@ -10,7 +10,7 @@ import { libraryWindow } from './library/window.ts';
 import { listResults } from './model/result.ts';
 import { shownCards, wantsAttention } from './model/work-cards.ts';
 import { newResults } from './panel/new-results.ts';
-import { noFilter } from './panel/desk.ts';
+import { noFilter } from './panel/desk-entries.ts';
 import { workPanel, type WorkPanel } from './panel/panel.ts';
 import { say } from './parts.ts';
 import { dropUnsaved, hasUnsaved } from './review/unsaved.ts';

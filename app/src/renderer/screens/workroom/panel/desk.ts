@@ -3,37 +3,27 @@ import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, select } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { hasRoomFor, readReview, reviewState, type Review } from '../library/record.ts';
-import { kindWord, revisionOf, type Result } from '../model/result.ts';
-import { finder, say } from '../parts.ts';
+import { hasRoomFor, readReview, reviewState } from '../library/record.ts';
+import { kindWord, type Result } from '../model/result.ts';
+import { say } from '../parts.ts';
 import { saveReviews } from '../review/report.ts';
 import { reviewView } from '../review/review-view.ts';
 import { REVIEW_WORDS } from '../review/review-words.ts';
 import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
 import { t } from '../words.ts';
-import { mediaView } from './media-view.ts';
-
-/** What is looked for; it outlives a change of conversation. */
-export interface DeskFilter {
-  query: string;
-  kind: string;
-  collection: string;
-  favorite: boolean;
-}
-
-export const noFilter = (): DeskFilter => ({ query: '', kind: '', collection: '', favorite: false });
-
-interface Entry {
-  id: string;
-  result: Result;
-  review: Review;
-  revision: string;
-}
+import { comparison } from './comparison.ts';
+import {
+  canCompare,
+  entriesOf,
+  foundIn,
+  noFilter,
+  titleOf,
+  type DeskFilter,
+  type Entry,
+} from './desk-entries.ts';
 
 const TONES = { unreviewed: '', changes: 'warn', reviewed: 'ok' };
-
-const titleOf = ({ review, result }: Entry) => review.title || result.title || kindWord(result.kind);
 
 /** `all` gives every result, those in tabs first. */
 export function desk(
@@ -43,7 +33,7 @@ export function desk(
   filter: DeskFilter,
   all: () => Result[],
 ) {
-  const { ctx, library } = room;
+  const { library } = room;
   const selected = new Set<string>();
   let entries: Entry[] = [];
   let inFront: { id: string; node: HTMLElement; leave(): void } | undefined;
@@ -76,9 +66,18 @@ export function desk(
     title: t('cr_wr_dl_compare_hint'),
   });
   const clear = button(t('cr_wr_dl_clear'), clearSelection, { small: true });
-  const save = button(t('cr_wr_dl_export'), () => saveReviews(room, conversation, selectedResults()), {
-    small: true,
-  });
+  const save = button(
+    t('cr_wr_dl_export'),
+    () =>
+      saveReviews(
+        room,
+        conversation,
+        chosen().map(({ result }) => result),
+      ),
+    {
+      small: true,
+    },
+  );
   const selectionRow = h('.ns-row', selection, compare, clear, save);
 
   const list = h('ul.wr-desk');
@@ -139,30 +138,19 @@ export function desk(
   }
 
   function applyFilter() {
-    const isFound = finder(filter.query);
-    let found = 0;
-    for (const { id, result, review } of entries) {
-      const isShown =
-        (!filter.kind || filter.kind === result.kind) &&
-        (!filter.collection || filter.collection === review.collection) &&
-        (!filter.favorite || review.favorite) &&
-        isFound([result.title, review.title, review.collection, review.notes].join(' '));
-      const row = shownRows.get(id);
-      if (row) row.hidden = !isShown;
-      if (isShown) found++;
-    }
-    fill(count, found || '0');
-    none.hidden = !!found;
+    const shown = foundIn(entries, filter);
+    for (const [id, row] of shownRows) row.hidden = !shown.has(id);
+    fill(count, shown.size || '0');
+    none.hidden = shown.size > 0;
   }
 
-  const selectedResults = () => entries.filter(({ id }) => selected.has(id)).map(({ result }) => result);
-  const pictures = () => selectedResults().filter(({ kind }) => kind === 'image');
+  const chosen = () => entries.filter(({ id }) => selected.has(id));
 
   function paintSelection() {
-    const chosen = selectedResults();
-    selectionRow.hidden = !chosen.length;
-    say(selection, `${chosen.length} ${t('cr_wr_dl_selected')}`);
-    compare.disabled = chosen.length !== 2 || pictures().length !== 2;
+    const { length } = chosen();
+    selectionRow.hidden = !length;
+    say(selection, `${length} ${t('cr_wr_dl_selected')}`);
+    compare.disabled = !canCompare(chosen());
   }
 
   function clearSelection() {
@@ -242,30 +230,7 @@ export function desk(
   }
 
   function openComparison() {
-    const both = pictures();
-    if (both.length !== 2) return;
-    const views = both.map((result) => ({ result, view: mediaView(ctx, result, ways) }));
-    const byId = new Map(entries.map((entry) => [entry.id, entry]));
-    putInFront({
-      id: '',
-      node: h(
-        '.wr-panel-page',
-        h(
-          '.ns-row',
-          h('h3.ns-grow', t('cr_wr_dl_compare')),
-          button(t('cr_wr_dl_close_compare'), backToList, { kind: 'plain' }),
-        ),
-        h('p.ns-faint', t('cr_wr_dl_read_only')),
-        h(
-          '.wr-compared',
-          views.map(({ result, view }) => {
-            const entry = byId.get(result.url);
-            return h('section', h('h4', { dir: 'auto' }, entry ? titleOf(entry) : result.title), view.node);
-          }),
-        ),
-      ),
-      leave: () => views.forEach(({ view }) => view.leave()),
-    });
+    if (canCompare(chosen())) putInFront({ id: '', ...comparison(room, ways, chosen(), backToList) });
   }
 
   let drawnOf: unknown[] = [];
@@ -276,13 +241,7 @@ export function desk(
     if (facts.every((fact, at) => fact === drawnOf[at])) return;
     drawnOf = facts;
     const made = conversation.state.cards.map(room.results.of);
-    const { reviews } = library.current;
-    entries = all().map((result) => ({
-      id: result.url,
-      result,
-      review: reviews.get(result.key) ?? readReview(),
-      revision: revisionOf(result, made),
-    }));
+    entries = entriesOf(all(), library.current.reviews, made);
     if (inFront) return;
     empty.hidden = !!entries.length;
     content.hidden = !entries.length;

@@ -11,7 +11,8 @@ import type { Room } from '../room.ts';
 import { openOutside, type Ways } from '../ways.ts';
 import { t } from '../words.ts';
 import { activityView } from './activity.ts';
-import { desk, type DeskFilter } from './desk.ts';
+import { desk } from './desk.ts';
+import type { DeskFilter } from './desk-entries.ts';
 import { resultView, type ResultView } from './result-view.ts';
 
 interface Tab {
