@@ -8,10 +8,16 @@ import { badge, errorText, fill, fmtDate, h, type ScreenContext } from '../host/
 import { status, statusLine, type Named } from '../kits/account/index.ts';
 import { maskPhone } from './mask-phone.ts';
 import { missingIn, SCOPES, type Right, type Scope, type systemRights } from './system-rights.ts';
-import type { AppList } from './system-editing.ts';
 import { t } from './words.ts';
 
 const tones = { global: '', group: 'warn', agent: 'accent' } as const;
+
+/** Entries of the chosen app. */
+export type AppList = <Entry>(
+  read: (appId: string) => Promise<Entry[]>,
+  row: (entry: Entry) => HTMLElement,
+  empty: string,
+) => { node: HTMLElement; show(): unknown; reload(): unknown };
 
 interface Parts {
   ctx: ScreenContext;

@@ -6,7 +6,7 @@ import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { badge, errorText, fill, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
-import { editorsTab } from './editors-tab.ts';
+import { editorsTab, type AppList } from './editors-tab.ts';
 import { maskPhone } from './mask-phone.ts';
 import { systemRights, type LogEntry } from './system-rights.ts';
 import { has, t } from './words.ts';
@@ -23,13 +23,6 @@ interface Group {
   jid: string;
   name: string;
 }
-
-/** Entries of the chosen app. */
-export type AppList = <Entry>(
-  read: (appId: string) => Promise<Entry[]>,
-  row: (entry: Entry) => HTMLElement,
-  empty: string,
-) => { node: HTMLElement; show(): unknown; reload(): unknown };
 
 interface Tab {
   node: HTMLElement;

@@ -2,7 +2,8 @@
 import { append, button, h, livePart, select, tabs } from '../kits/making/index.ts';
 import { openEditor } from './editor/opening.ts';
 import type { View } from './parts.ts';
-import type { Shell, Tab } from './shell.ts';
+import type { Tab } from './shell-state.ts';
+import type { Shell } from './shell.ts';
 import { t } from './words.ts';
 
 const TABS: [Tab, string][] = [

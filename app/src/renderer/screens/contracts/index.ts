@@ -10,7 +10,8 @@ import { head, navigation, tabPlace } from './head.ts';
 import { libraryViews } from './libraries/index.ts';
 import { listView } from './list/index.ts';
 import { errNote, loading, muted, type View } from './parts.ts';
-import { openShell, type Shell, type Tab } from './shell.ts';
+import type { Tab } from './shell-state.ts';
+import { openShell, type Shell } from './shell.ts';
 import { templatesView } from './templates/index.ts';
 import { t, words as ownWords } from './words.ts';
 

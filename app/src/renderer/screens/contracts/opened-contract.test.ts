@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { openedContract } from './opened-contract.ts';
 import type { Contract } from './records.ts';
-import type { ShellState } from './shell.ts';
+import type { ShellState } from './shell-state.ts';
 
 const contract = (status: string) =>
   ({

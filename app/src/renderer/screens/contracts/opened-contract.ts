@@ -3,7 +3,7 @@ import type { MakingContext } from '../kits/making/index.ts';
 import { mayHaveBeenDone } from './errors.ts';
 import type { Contract } from './records.ts';
 import type { contractsApi } from './routes.ts';
-import type { ShellState } from './shell.ts';
+import type { ShellState } from './shell-state.ts';
 import { isActive } from './tables.ts';
 
 export interface OpenOptions {

@@ -1,71 +1,14 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
 import { download, toast, type MakingContext } from '../kits/making/index.ts';
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { editorPlace } from './editor/editor-place.ts';
-import type { Editor } from './editor/state.ts';
 import { errorWords } from './errors.ts';
-import { EMPTY_FILTERS, PAGE, type Filters } from './list/query.ts';
+import { PAGE } from './list/query.ts';
 import { openedContract } from './opened-contract.ts';
 import { openPictures } from './pages/page-pictures.ts';
 import { today } from './dates.ts';
-import type { Contract, Template, Workspace } from './records.ts';
 import { contractsApi } from './routes.ts';
+import { keepLayout, startState, type Tab } from './shell-state.ts';
 import { t } from './words.ts';
-
-export type Tab =
-  | 'contracts'
-  | 'templates'
-  | 'lifecycle'
-  | 'work_queue'
-  | 'process_report'
-  | 'contacts'
-  | 'clauses'
-  | 'option_lists'
-  | 'team'
-  | 'integrations'
-  | 'settings';
-
-const LAYOUT = 'qve2_contracts_view';
-
-export type ShellState = ReturnType<typeof startState>;
-
-function startState() {
-  return {
-    /** Nothing until the platform has said it. */
-    enabled: undefined as boolean | undefined,
-    workspaces: [] as Workspace[],
-    businesses: [] as { id: string; name: string }[],
-    wid: '',
-    tab: 'contracts' as Tab,
-    screen: 'list' as 'list' | 'detail' | 'editor',
-
-    status: '',
-    archived: false,
-    search: '',
-    filters: EMPTY_FILTERS as Filters,
-    items: [] as Contract[],
-    stats: {} as Record<string, number>,
-    more: false,
-    loading: true,
-    listError: undefined as unknown,
-    view: storedChoice(LAYOUT) === 'cards' ? 'cards' : 'table',
-    /** One of them is on, and its choice by id. */
-    selecting: '' as '' | 'bulk' | 'evidence',
-    chosen: new Set<string>(),
-
-    templates: [] as Template[],
-    templateArchived: false,
-    templateSearch: '',
-
-    detail: undefined as Contract | undefined,
-    /** By contract and recipient: all contracts of one template have the same recipients. Never stored. */
-    shareLinks: new Map<string, string>(),
-    sendConfirm: false,
-    editor: undefined as Editor | undefined,
-    /** The line under the head; it stays until it is closed or another takes its place. */
-    notice: '',
-  };
-}
 
 export type Shell = ReturnType<typeof openShell>;
 
@@ -179,7 +122,7 @@ export function openShell(ctx: MakingContext, draw: () => void) {
     ...place,
     setLayout(view: 'table' | 'cards') {
       state.view = view;
-      storeChoice(LAYOUT, view);
+      keepLayout(view);
       draw();
     },
 

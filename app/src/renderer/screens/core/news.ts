@@ -1,10 +1,22 @@
 // What happens in the Core. Its parts tell it here; who hears it is said in `index.ts`, once all of them are made.
 import { listeners } from '../../shared/listeners.ts';
 import type { Card } from './board/card.ts';
-import type { Mode } from './conversation/thread.ts';
 import type { Product } from './results/products.ts';
 import type { Approval } from './routes.ts';
-import type { Member } from './team.ts';
+import type { Member } from './member.ts';
+
+/** What the Core does at the moment. */
+export type Mode =
+  | 'loading'
+  | 'idle'
+  | 'error'
+  | 'thinking'
+  | 'delegating'
+  | 'answering'
+  | 'transcribing'
+  | 'listening'
+  | 'hearing'
+  | 'connecting';
 
 /** What is to be seen large. Its view grows out of `from`. */
 export type Wanted =

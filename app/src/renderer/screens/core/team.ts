@@ -1,23 +1,11 @@
 // The business's agents, standing around the Core.
 import { makeAvatar } from '../../controls/avatar.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
-import { roleLabel } from '../../words/role-label.ts';
 import { h, type ScreenContext } from '../host/index.ts';
+import { readMember, type Member } from './member.ts';
 import type { CoreNews } from './news.ts';
 import type { AgentAtWork, Calls, RunEvent } from './routes.ts';
 import { t } from './words.ts';
-
-export interface Member {
-  id: string;
-  name: string;
-  /** What follows the name, such as a job. */
-  part: string;
-  role: string;
-  avatar: string;
-  isWorking: boolean;
-  /** When it was last seen beginning or joining work; 0 when never. */
-  flash: number;
-}
 
 /** For the light. */
 export interface Place {
@@ -58,11 +46,11 @@ export function openTeam(ctx: ScreenContext, calls: Calls, { changed, placed, wa
     } catch {
       return; // it stays as it was until the next turn
     }
-    names = new Map(listed.map((agent) => [agent.id, readName(agent).name]));
+    names = new Map(listed.map((agent) => [agent.id, readMember(agent).name]));
     members = listed.slice(0, MOST).map((agent) => {
       const known = members.find(({ id }) => id === agent.id);
       const hasBegun = known && !known.isWorking && agent.isWorking;
-      return { ...readName(agent), flash: hasBegun ? Date.now() : (known?.flash ?? 0) };
+      return { ...readMember(agent), flash: hasBegun ? Date.now() : (known?.flash ?? 0) };
     });
     paint();
     changed.tell();
@@ -167,12 +155,6 @@ function ellipse(members: number, width: number, height: number) {
   const ry = Math.max(80, height / 2 - face / 2 - 48);
   const rx = Math.max(90, Math.min(width / 2 - Math.max(face / 2 + 14, 74), ry * 1.6));
   return { face, rx, ry, cy: height / 2 - 18 };
-}
-
-/** "Omar - Marketing" is a name and what it does. */
-function readName({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
-  const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
-  return { id, name, part, role: roleLabel(role), avatar, isWorking };
 }
 
 type Faced = Pick<Member, 'id' | 'name' | 'avatar'>;

@@ -1,6 +1,6 @@
 // Where the contract that is being edited waits: in front, or for this business until the owner comes back to it.
 import type { MakingContext } from '../../kits/making/index.ts';
-import type { ShellState } from '../shell.ts';
+import type { ShellState } from '../shell-state.ts';
 import { t } from '../words.ts';
 import { earlierWork, endWork, noteWork } from './held-work.ts';
 import { isDirty, type Editor } from './state.ts';

@@ -1,7 +1,7 @@
 // One piece of work that an agent of the request was given, and how it reads.
 import type { Approval, Handoff } from '../routes.ts';
 import type { Made } from '../results/addresses.ts';
-import type { Member } from '../team.ts';
+import type { Member } from '../member.ts';
 import { t, words } from '../words.ts';
 
 export interface Card extends Handoff {

@@ -10,7 +10,8 @@ import type { SmallViews } from '../results/small-view.ts';
 import type { Approval } from '../routes.ts';
 import { sinceClock } from '../since-clock.ts';
 import type { Systems } from '../system-map/systems.ts';
-import { faceOf, type Member, type Team } from '../team.ts';
+import type { Member } from '../member.ts';
+import { faceOf, type Team } from '../team.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
 import {

@@ -2,24 +2,12 @@
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
-import type { CoreNews } from '../news.ts';
+import type { CoreNews, Mode } from '../news.ts';
 import { sinceClock } from '../since-clock.ts';
 import { keepLines, plain } from '../text.ts';
 import { t } from '../words.ts';
 import { openLog, type Entry, type EntryExtra, type EntryKind } from './log.ts';
 import { asRead } from './said-text.ts';
-
-export type Mode =
-  | 'loading'
-  | 'idle'
-  | 'error'
-  | 'thinking'
-  | 'delegating'
-  | 'answering'
-  | 'transcribing'
-  | 'listening'
-  | 'hearing'
-  | 'connecting';
 
 const BUSY: readonly Mode[] = ['thinking', 'delegating', 'answering', 'transcribing'];
 const SAID: readonly EntryKind[] = ['you', 'answer', 'core', 'error'];

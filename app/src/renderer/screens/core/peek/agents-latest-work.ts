@@ -2,7 +2,7 @@
 import { newCard, type Card } from '../board/card.ts';
 import type { Mission } from '../board/mission.ts';
 import type { AgentRun, Calls, Handoff } from '../routes.ts';
-import type { Member } from '../team.ts';
+import type { Member } from '../member.ts';
 
 const OPEN = ['running', 'queued', 'pending', 'awaiting_approval', 'awaiting_user_input'];
 const STATES: Record<string, string> = {

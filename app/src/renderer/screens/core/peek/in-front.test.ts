@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newCard, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
-import type { Member } from '../team.ts';
+import type { Member } from '../member.ts';
 import { besides, cardOf, peekAt, targetOf, type Peek } from './in-front.ts';
 
 const card = (id: string, who: string, state: string): Card =>

@@ -2,7 +2,7 @@
 import { hasEnded, nameOf, type Card } from '../board/card.ts';
 import type { Wanted } from '../news.ts';
 import { typeOfAddress, type Product } from '../results/products.ts';
-import type { Member } from '../team.ts';
+import type { Member } from '../member.ts';
 import type { Group } from './gallery.ts';
 
 /** At most one is open. `back` is the one it returns to. */

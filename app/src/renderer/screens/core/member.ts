@@ -1,0 +1,21 @@
+// An agent of the business, as the Core shows it.
+import { roleLabel } from '../../words/role-label.ts';
+import type { AgentAtWork } from './routes.ts';
+
+export interface Member {
+  id: string;
+  name: string;
+  /** What follows the name, such as a job. */
+  part: string;
+  role: string;
+  avatar: string;
+  isWorking: boolean;
+  /** When it was last seen beginning or joining work; 0 when never. */
+  flash: number;
+}
+
+/** "Omar - Marketing" is a name and what it does. */
+export function readMember({ id, fullName, role, avatar, isWorking }: AgentAtWork): Omit<Member, 'flash'> {
+  const [, name = fullName, part = ''] = /^(\S.*?)\s+[-–—]\s+(\S.*)$/.exec(fullName) ?? [];
+  return { id, name, part, role: roleLabel(role), avatar, isWorking };
+}
