@@ -2,6 +2,7 @@
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
+import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './before-making.ts';
 import {
   isRunning,
   readCredits,
@@ -11,11 +12,10 @@ import {
   type Credits,
   type Job,
   type Publisher,
-  type Quote,
   type Reference,
 } from './records.ts';
 import { videoRoutes } from './routes.ts';
-import { firstChoices, hasText, MAX_SEGMENTS, missingCents, modelOf, reused, type Texts } from './rules.ts';
+import { firstChoices, MAX_SEGMENTS, modelOf, reused, type Texts } from './rules.ts';
 import { t } from './words.ts';
 
 const QUOTE_PAUSE_MS = 250;
@@ -41,8 +41,7 @@ const newState = () => ({
   /** How many changes of them are on their way: what the owner sees isn't yet what a video would be made from. */
   referencesChanging: 0,
   isGenerating: false,
-  /** A price that is being asked for holds the button; one that can't be had doesn't. */
-  quote: { state: 'asked' } as { state: 'asked' | 'unknown' } | { state: 'known'; quote: Quote },
+  quote: { state: 'asked' } as Priced,
   credits: undefined as Credits | undefined,
   creditsFailure: undefined as unknown,
   /** In cents: the pack whose checkout is being opened. */
@@ -55,8 +54,6 @@ const newState = () => ({
   publisher: undefined as Publisher | undefined,
   error: '',
 });
-
-const addressesOf = (references: Reference[]) => references.map(({ url }) => url).join('\n');
 
 export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
   const routes = videoRoutes(ctx);
@@ -82,21 +79,8 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   const failed = (failure: unknown, fallback: string) => detailText(failure) || errorText(failure, fallback);
 
   const quoted = () => (state.quote.state === 'known' ? state.quote.quote : undefined);
-  const missing = () => (isAdmin ? 0 : missingCents(quoted(), state.credits?.spendableCents ?? 0));
-
-  function canGenerate(): boolean {
-    const { choices, meta, texts, referencesChanging, quote } = state;
-    const model = modelOf(meta, choices);
-    const isAvatar = model.provider === 'heygen';
-    return (
-      model.isSelectable &&
-      hasText(texts, choices) &&
-      !referencesChanging &&
-      (!isAvatar || (!!choices.avatarId && !!choices.voiceId)) &&
-      quote.state !== 'asked' &&
-      !missing()
-    );
-  }
+  const missing = () => missingFor(state, isAdmin);
+  const canGenerate = () => canMake(state, isAdmin);
 
   /** Of a run of quick changes only the last is priced. The old price goes at once. */
   function askQuote() {
@@ -210,28 +194,16 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     // as priced: what the owner changes meanwhile is for the next one
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     const { references } = state;
-    const isAvatar = modelOf(state.meta, choices).provider === 'heygen';
     state.isGenerating = true;
     say('');
     await loadReferences().catch(() => {}); // those on screen then hold
-    const types = references.map(({ type }) => type);
-    const lacksPicture = !isAvatar && types.includes('audio') && !types.includes('image');
-    const areOthers = !isAvatar && addressesOf(references) !== addressesOf(state.references);
+    const wrong = wrongReferences({ meta: state.meta, choices }, references, state.references);
     try {
-      if (areOthers) state.error = t('cr_vd_refs_changed');
-      else if (lacksPicture) state.error = t('w:videoStudio.err.needImageForVoice');
+      if (wrong) state.error = t(wrong);
       else {
         const { job, credits } = await routes.generate(choices, texts, references);
         if (job) state.jobs = [job, ...(state.jobs ?? [])];
-        if (credits) {
-          const { packs = [], offers = [] } = state.credits ?? {};
-          const told = readCredits(credits);
-          state.credits = {
-            ...told,
-            packs: credits.packs ? told.packs : packs,
-            offers: credits.upgrade_offers ? told.offers : offers,
-          };
-        }
+        if (credits) state.credits = creditsAfter(state.credits, credits);
       }
     } catch (failure) {
       generationFailed(failure);
