@@ -3,7 +3,6 @@ import { firstClickOnly } from '../../controls/first-click-only.ts';
 import './voice-talk.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote } from '../../controls/load-notes.ts';
-import { shortAtFirst } from '../../controls/short-at-first.ts';
 import { iconEl } from '../../look/icons.ts';
 import { route } from '../../../shared/platform-path.ts';
 import {
@@ -17,20 +16,18 @@ import {
   type ScreenContext,
 } from '../host/index.ts';
 import { openCall } from './call/index.ts';
-import { buildInstructions, personaInstructions } from './call/instructions.ts';
+import { sessionFor } from './call/session-for.ts';
+import { callStage } from './call-stage.ts';
 import { choiceRows, type Choices } from './choices.ts';
 import { meetingView, type MeetingView } from './meeting/index.ts';
 import { openParts } from './parts.ts';
 import { buildPreview } from './preview.ts';
-import { voiceCalls, type Agent, type MeetingConfig, type VoiceSession } from './routes.ts';
+import { voiceCalls, type Agent, type MeetingConfig } from './routes.ts';
 import { openBuilds } from './tools/builds.ts';
 import { openRelay } from './tools/relay.ts';
-import { wave } from './wave.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
-
-const SHORT = 220;
 
 /** Another screen may open it with `{ mode: 'agent', agent: id }`. */
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
@@ -50,7 +47,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   const calls = voiceCalls(ctx);
   const call = openCall(ctx, calls, {
-    session,
+    session: () => sessionFor(choices, ctx.lang),
     began: () => relay.begin(),
     toolCalled(asked, answer) {
       if (asked.tool === 'progress') builds.tellProgress(answer);
@@ -59,8 +56,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       else void builds.start(asked.instruction, answer);
     },
     changed: paint,
-    statusChanged: paintStatus,
-    transcriptChanged: paintTranscript,
+    statusChanged: () => stage.paintStatus(),
+    transcriptChanged: () => stage.paintTranscript(),
   });
   const builds = openBuilds(ctx, calls, call.id, paintSoon);
   const relay = openRelay(
@@ -69,13 +66,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     { agent: () => choices.agent, decidesBy: () => choices.approvalMode },
     paint,
   );
-
-  function session(): VoiceSession {
-    const { mode, agent, persona, voice, approvalMode: approval_mode } = choices;
-    if (mode === 'agent') return { mode, agent_id: agent, voice, approval_mode };
-    if (mode === 'build') return { mode, instructions: buildInstructions(ctx.lang), voice, approval_mode };
-    return { mode: 'chat', instructions: personaInstructions(persona, ctx.lang), voice, approval_mode };
-  }
 
   const { part, paint: paintParts } = openParts();
   const agentName = () => agents.find(({ id }) => id === choices.agent)?.name;
@@ -106,43 +96,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     return [h('p', { role: 'status' }, builds.note()), close];
   });
 
-  const waves = wave(ctx, call.status, call.pitches);
-  const status = h('p.vt-status', { role: 'status' });
-  const transcript = h('.vt-transcript', {
-    hidden: true,
-    tabIndex: 0,
-    role: 'log',
-    ariaLabel: t('transcript'),
-  });
-  const stage = h(
-    'section.vt-stage',
-    waves,
-    status,
-    part(
-      '.vt-line',
-      () => builds.current()?.phase,
-      () =>
-        builds.current() && [
-          h('strong', t('building')),
-          ' ',
-          h('span', { dir: 'auto' }, builds.current()!.phase),
-        ],
-    ),
-    part(
-      '.vt-asks',
-      () => [relay.pending(), relay.isDeciding(), relay.failure(), choices.approvalMode],
-      approvalCard,
-    ),
-    part(
-      'p.vt-hint',
-      () => [choices.mode, call.isOn(), call.error()],
-      () => !call.isOn() && !call.error() && t(`hint_${choices.mode === 'meeting' ? 'chat' : choices.mode}`),
-    ),
-    part('.vt-unlock', call.needsUnlock, () =>
-      call.needsUnlock() ? busyButton('primary', t('unlock'), call.unlock) : null,
-    ),
-    transcript,
-  );
+  const stage = callStage({ ctx, part, call, builds, relay, choices });
   const preview = buildPreview(builds);
   const settings = part(
     '.vt-settings',
@@ -155,37 +109,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     },
   );
   const controls = part('.vt-controls', () => [call.isOn(), call.isMuted(), choices.mode], callButtons);
-  const body = h('.vt-body', stage, preview.node);
+  const body = h('.vt-body', stage.node, preview.node);
   const talk = h('.vt-talk', h('.vt-scroll', body, settings), controls);
   const screen = h('.vt', header, note, talk, call.sound);
-
-  function approvalCard(): Child {
-    const asked = relay.pending();
-    if (!asked) return null;
-    const decide = (key: 'approve' | 'reject', className: string) =>
-      firstClickOnly(
-        h(
-          'button',
-          {
-            type: 'button',
-            class: className,
-            dataset: { act: key },
-            ariaBusy: relay.isDeciding() && 'true',
-            onclick: () => relay.decide(key === 'approve'),
-          },
-          t(key),
-        ),
-      );
-    return h(
-      '.ns-card.vt-approval',
-      h('h3', t('approval_title')),
-      asked.summary && h('p', { dir: 'auto' }, asked.summary),
-      asked.words && shortAtFirst(asked.words, SHORT),
-      relay.failure() && h('p.failure', { role: 'alert' }, relay.failure()),
-      h('.ns-row', decide('approve', 'primary'), decide('reject', '')),
-      choices.approvalMode === 'voice' && h('p.ns-faint', t('approval_hint')),
-    );
-  }
 
   function callButtons(): Child {
     if (!call.isOn()) {
@@ -224,25 +150,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     paint();
   }
 
-  function paintStatus() {
-    const words = call.error() || t(`status_${call.status()}`);
-    if (status.textContent !== words) status.textContent = words;
-    status.classList.toggle('bad', call.error() !== '');
-  }
-
-  function paintTranscript() {
-    const lines = call.transcript();
-    transcript.hidden = !lines.length;
-    // the lines only grow, so that a text being read or selected stays where it is
-    while (transcript.childElementCount > lines.length) transcript.lastElementChild?.remove();
-    for (const [at, { role, text }] of lines.entries()) {
-      const row = transcript.children[at] ?? transcript.appendChild(h('p', { dir: 'auto' }));
-      row.className = role;
-      if (row.textContent !== text) row.textContent = text;
-    }
-    transcript.scrollTop = transcript.scrollHeight;
-  }
-
   let isDue = false;
   /** A build tells many small things a second. */
   function paintSoon() {
@@ -257,10 +164,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   function paint() {
     if (ctx.signal.aborted) return;
     paintParts();
-    paintStatus();
-    paintTranscript();
+    stage.paint();
     preview.paint();
-    waves.classList.toggle('live', call.isOn());
     preview.node.hidden = choices.mode !== 'build' || !(call.isOn() || builds.app() || builds.current());
     paintMeeting();
   }

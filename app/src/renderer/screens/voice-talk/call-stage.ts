@@ -1,0 +1,121 @@
+// The call as the owner sees it: who speaks, what was said, what is being built, and what waits for a decision.
+import { busyButton } from '../../controls/busy-button.ts';
+import { firstClickOnly } from '../../controls/first-click-only.ts';
+import { shortAtFirst } from '../../controls/short-at-first.ts';
+import { h, type Child, type ScreenContext } from '../host/index.ts';
+import type { openCall } from './call/index.ts';
+import type { Choices } from './choices.ts';
+import type { openParts } from './parts.ts';
+import type { openBuilds } from './tools/builds.ts';
+import type { openRelay } from './tools/relay.ts';
+import { t } from './words.ts';
+import { wave } from './wave.ts';
+
+const SHORT = 220;
+
+interface Parts {
+  ctx: ScreenContext;
+  part: ReturnType<typeof openParts>['part'];
+  call: ReturnType<typeof openCall>;
+  builds: ReturnType<typeof openBuilds>;
+  relay: ReturnType<typeof openRelay>;
+  choices: Choices;
+}
+
+export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
+  const waves = wave(ctx, call.status, call.pitches);
+  const status = h('p.vt-status', { role: 'status' });
+  const transcript = h('.vt-transcript', {
+    hidden: true,
+    tabIndex: 0,
+    role: 'log',
+    ariaLabel: t('transcript'),
+  });
+  const node = h(
+    'section.vt-stage',
+    waves,
+    status,
+    part(
+      '.vt-line',
+      () => builds.current()?.phase,
+      () =>
+        builds.current() && [
+          h('strong', t('building')),
+          ' ',
+          h('span', { dir: 'auto' }, builds.current()!.phase),
+        ],
+    ),
+    part(
+      '.vt-asks',
+      () => [relay.pending(), relay.isDeciding(), relay.failure(), choices.approvalMode],
+      approvalCard,
+    ),
+    part(
+      'p.vt-hint',
+      () => [choices.mode, call.isOn(), call.error()],
+      () => !call.isOn() && !call.error() && t(`hint_${choices.mode === 'meeting' ? 'chat' : choices.mode}`),
+    ),
+    part('.vt-unlock', call.needsUnlock, () =>
+      call.needsUnlock() ? busyButton('primary', t('unlock'), call.unlock) : null,
+    ),
+    transcript,
+  );
+  function approvalCard(): Child {
+    const asked = relay.pending();
+    if (!asked) return null;
+    const decide = (key: 'approve' | 'reject', className: string) =>
+      firstClickOnly(
+        h(
+          'button',
+          {
+            type: 'button',
+            class: className,
+            dataset: { act: key },
+            ariaBusy: relay.isDeciding() && 'true',
+            onclick: () => relay.decide(key === 'approve'),
+          },
+          t(key),
+        ),
+      );
+    return h(
+      '.ns-card.vt-approval',
+      h('h3', t('approval_title')),
+      asked.summary && h('p', { dir: 'auto' }, asked.summary),
+      asked.words && shortAtFirst(asked.words, SHORT),
+      relay.failure() && h('p.failure', { role: 'alert' }, relay.failure()),
+      h('.ns-row', decide('approve', 'primary'), decide('reject', '')),
+      choices.approvalMode === 'voice' && h('p.ns-faint', t('approval_hint')),
+    );
+  }
+
+  function paintStatus() {
+    const words = call.error() || t(`status_${call.status()}`);
+    if (status.textContent !== words) status.textContent = words;
+    status.classList.toggle('bad', call.error() !== '');
+  }
+
+  function paintTranscript() {
+    const lines = call.transcript();
+    transcript.hidden = !lines.length;
+    // the lines only grow, so that a text being read or selected stays where it is
+    while (transcript.childElementCount > lines.length) transcript.lastElementChild?.remove();
+    for (const [at, { role, text }] of lines.entries()) {
+      const row = transcript.children[at] ?? transcript.appendChild(h('p', { dir: 'auto' }));
+      row.className = role;
+      if (row.textContent !== text) row.textContent = text;
+    }
+    transcript.scrollTop = transcript.scrollHeight;
+  }
+
+  return {
+    node,
+    paintStatus,
+    paintTranscript,
+    /** All but the parts, which draw themselves. */
+    paint() {
+      paintStatus();
+      paintTranscript();
+      waves.classList.toggle('live', call.isOn());
+    },
+  };
+}
