@@ -3,40 +3,19 @@ import './core.css';
 import './board.css';
 import './peek.css';
 import './system-map.css';
-import { appInfo } from '../../shared/app-info.ts';
 import { failedNote } from '../../controls/load-notes.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { iconEl } from '../../look/icons.ts';
 import { fill, h, type MountedScreen, type ScreenContext } from '../host/index.ts';
-import { approvalWords, openApprovals } from './approvals.ts';
-import { openBoard } from './board/index.ts';
-import { openMission } from './board/mission.ts';
-import { openConversation } from './conversation/index.ts';
-import { pastConversations } from './conversation/past-conversations.ts';
-import { pinnedApprovals } from './conversation/pinned-approvals.ts';
-import { openThread } from './conversation/thread.ts';
-import { workMode } from './conversation/work-mode.ts';
+import { approvalWords } from './approvals.ts';
 import { coreOrb } from './light/index.ts';
-import { findManager } from './manager.ts';
 import { messageBox } from './message-box.ts';
 import { coreNews, type Wanted } from './news.ts';
-import { openPeekView } from './peek/index.ts';
+import { openParts } from './parts.ts';
 import { tellAgent } from './peek/tell-agent.ts';
-import { siteAddresses } from './results/addresses.ts';
-import { pagePictures } from './results/page-pictures.ts';
-import { openProducts } from './results/products.ts';
-import { smallViews } from './results/small-view.ts';
-import { coreCalls } from './routes.ts';
-import { systemCalls } from './system-map/calls.ts';
-import { phoneCalls } from './system-map/phone-dialog.ts';
-import type { BusinessSystem } from './system-map/system.ts';
-import { openSystems } from './system-map/systems.ts';
-import { systemViews } from './system-map/views.ts';
-import { openTeam } from './team.ts';
 import { plain } from './text.ts';
-import { openVoice } from './voice/index.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -46,59 +25,11 @@ const whileThere = { whileHidden: true };
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const news = coreNews();
-  const calls = coreCalls(ctx);
-  const ownCalls = systemCalls(ctx);
-  const site = siteAddresses({ origin: ctx.webBase });
-  void appInfo().then(({ second_site_domain }) => site.alsoAt(second_site_domain));
   const stage = h('div.core-stage');
+  const parts = openParts(ctx, root, stage, news);
+  const { manager, thread, voice, team, mission, conversation, systems, board, peek } = parts;
+  const { calls, approvals, mode, pinned, past } = parts;
 
-  // each part knows only those before it; what happens in it is heard below
-  const manager = findManager(calls);
-  const thread = openThread(ctx, news);
-  const voice = openVoice({ ctx, calls, thread, manager: manager.now }, news);
-  const approvals = openApprovals(ctx, calls, news);
-  const team = openTeam(ctx, calls, news);
-  const mission = openMission(ctx, calls, team, site, news);
-  const conversation = openConversation(
-    { ctx, calls, thread, team, approvals, voice, manager, work: mission },
-    news,
-  );
-  const records = new Map<string, BusinessSystem>();
-  const products = openProducts(site, records);
-  const systems = openSystems(
-    { ctx, calls, systemCalls: ownCalls, mission, products, thread, records },
-    news,
-  );
-  const phone = phoneCalls(ctx, ownCalls, systems);
-  const pages = pagePictures(ctx, root, products, news);
-  const views = smallViews({ ctx, products, pages, ofSystem: systemViews(ctx, site, phone) }, news);
-  const shared = { ctx, stage, mission, team, approvals, products, views, systems };
-  const board = openBoard({ ...shared, plans: conversation.plans }, news);
-  const peek = openPeekView(
-    {
-      ...shared,
-      calls,
-      board,
-      pages,
-      phone,
-      systemCalls: ownCalls,
-      manager: manager.now,
-      conversation: conversation.id,
-    },
-    news,
-  );
-  const mode = workMode(ctx, calls, news.changed.tell);
-  const pinned = pinnedApprovals(approvals, team.nameOf, () => ({
-    isOnBoard: board.shows,
-    runs: mission.runs(),
-    requestAt: thread.requestAt(),
-    workMode: mode.mode(),
-    isLogEmpty: !thread.rows().length,
-  }));
-  const past = pastConversations(ctx, calls, manager.found, {
-    current: conversation.id,
-    open: conversation.reopen,
-  });
   const box = messageBox(ctx, say);
   const suggestions = box.suggest({
     agentId: () => manager.now()?.id ?? '',
