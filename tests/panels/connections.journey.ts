@@ -46,6 +46,12 @@ test('a service is found, signed in at after a sign-in was given up, and shared 
   await expect
     .poll(() => app.qv2.instanceGrants(accountId))
     .toMatchObject({ agent_ids: ['agent-iris', 'agent-ben'] });
+  // somebody takes it from Ben elsewhere, and the next switch doesn't give it back
+  await app.qv2.setInstanceGrants(accountId, ['agent-iris']);
+  await dialog.getByRole('switch', { name: 'Omar' }).click();
+  await expect
+    .poll(() => app.qv2.instanceGrants(accountId))
+    .toMatchObject({ agent_ids: ['agent-iris', 'agent-omar'] });
   await expect.poll(() => dialog.getByRole('switch').first().getAttribute('aria-label')).toBe('Maya');
 
   // the switches show what the platform answers, not what was sent

@@ -10,8 +10,9 @@ import {
   statusLine,
   type Grants,
 } from '../kits/account/index.ts';
+import { changeGrants, changesBetween, readGrants } from '../kits/connections/index.ts';
 import { valueField } from './fields.ts';
-import { readGrants, replaceValue, saveGrants, type CloudSecret } from './routes.ts';
+import { replaceValue, type CloudSecret } from './routes.ts';
 import { code, t, tNodes } from './words.ts';
 
 interface Around {
@@ -20,15 +21,17 @@ interface Around {
   sayFailed(why: string): void;
 }
 
-/** A save replaces all grants, so nothing can be ticked before the stored ones are read. */
+/** Nothing can be ticked before the stored grants are read. */
 export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
+  let before: Grants | undefined;
   let chosen: Grants | undefined;
   const picker = loadedView(ctx, {
-    load: () => Promise.all([readGrants(ctx, id), readAgents(ctx), readOwnedApps(ctx)]),
+    load: () => Promise.all([readGrants(ctx, id, 'secret'), readAgents(ctx), readOwnedApps(ctx)]),
     paint([grants, agents, apps]) {
-      chosen = grants;
+      before = grants;
+      chosen = { agents: new Set(grants.agents), apps: new Set(grants.apps) };
       submit.disabled = false;
-      return grantPicker({ agents, apps }, grants);
+      return grantPicker({ agents, apps }, chosen);
     },
     failed: t('vault_sharing_load_failed'),
   });
@@ -37,7 +40,7 @@ export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around:
     title: tNodes('secretsCard.shareTitle', { name: code(name) }),
     body: [h('p.muted', tNodes('secretsCard.shareHint', { code: code('secret_get') })), picker.node],
     label: t('socialConnect.card.linkAgentsSave'),
-    save: () => saveGrants(ctx, id, chosen!),
+    save: () => changeGrants(ctx, id, changesBetween(before!, chosen!), 'secret'),
     failed: t('secretsCard.errShare'),
   });
 }

@@ -1,7 +1,6 @@
 // All that this screen asks of the platform, and the records it makes of the answers. No answer holds a value.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
-import type { Grants } from '../kits/account/index.ts';
 
 export interface CloudSecret {
   id: string;
@@ -47,18 +46,6 @@ export const restoreSecret = (ctx: ScreenContext, id: string) =>
 
 export const deleteSecret = (ctx: ScreenContext, id: string) =>
   ctx.api('DELETE', route`/api/connections/secrets/${id}`);
-
-export async function readGrants(ctx: ScreenContext, id: string): Promise<Grants> {
-  const { agent_ids, app_ids } = asRecord(await ctx.get(route`/api/connections/secrets/${id}/grants`));
-  return { agents: new Set(idsOf(agent_ids)), apps: new Set(idsOf(app_ids)) };
-}
-
-/** Replaces both sets whole. */
-export const saveGrants = (ctx: ScreenContext, id: string, { agents, apps }: Grants) =>
-  ctx.api('PUT', route`/api/connections/secrets/${id}/grants`, {
-    agent_ids: [...agents],
-    app_ids: [...apps],
-  });
 
 export async function listUses(ctx: ScreenContext, id: string): Promise<SecretUse[]> {
   const { uses } = asRecord(await ctx.get(route`/api/connections/secrets/${id}/uses?limit=100`));

@@ -41,8 +41,12 @@ function accountGrants(instanceId: string) {
   const notEnabled = h('p.connector-note.bad', { role: 'alert' });
 
   function paint({ agent_ids: granted = [] }: InstanceGrants) {
-    async function save(sent: string[]) {
+    /** Laid over what the platform holds now: who was taken off elsewhere meanwhile doesn't come back. */
+    async function save(_all: string[], agentId: string, isWanted: boolean) {
       fill(notEnabled);
+      const { agent_ids: now = granted } = await qv2.instanceGrants(instanceId);
+      const others = now.filter((id) => id !== agentId);
+      const sent = isWanted ? [...others, agentId] : others;
       const { agent_ids, capability_enabled_for: enabled } = await qv2.setInstanceGrants(instanceId, sent);
       granted = Array.isArray(agent_ids) ? agent_ids : sent;
       if (Array.isArray(enabled) && granted.some((id) => !enabled.includes(id)))

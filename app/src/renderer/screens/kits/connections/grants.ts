@@ -1,9 +1,10 @@
-// Which agents and apps may use a connection. The platform replaces both lists whole, so nothing is written here that
+// Which agents and apps may use a connection or a secret. The platform replaces both lists whole, so nothing is written here that
 // wasn't read just before: what somebody else has shared meanwhile stays, and what wasn't read is never taken for nobody.
 import { route } from '../../../../shared/platform-path.ts';
 import { asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
 type Caller = Pick<ScreenContext, 'api' | 'get'>;
+type Shared = 'connection' | 'secret';
 
 export interface Grants {
   agents: Set<string>;
@@ -13,17 +14,22 @@ export interface Grants {
 /** What is to be shared and what no longer, by id. */
 export type GrantChanges = Record<keyof Grants, Map<string, boolean>>;
 
-export async function readGrants(ctx: Caller, id: string): Promise<Grants> {
-  const { agent_ids, app_ids = [] } = asRecord(await ctx.get(grantsRoute(id)));
+export async function readGrants(ctx: Caller, id: string, of?: Shared): Promise<Grants> {
+  const { agent_ids, app_ids = [] } = asRecord(await ctx.get(grantsRoute(id, of)));
   return { agents: idsIn(agent_ids), apps: idsIn(app_ids) };
 }
 
 /** Answers what is in force afterwards. */
-export async function changeGrants(ctx: Caller, id: string, changes: Partial<GrantChanges>): Promise<Grants> {
-  const grants = await readGrants(ctx, id);
+export async function changeGrants(
+  ctx: Caller,
+  id: string,
+  changes: Partial<GrantChanges>,
+  of?: Shared,
+): Promise<Grants> {
+  const grants = await readGrants(ctx, id, of);
   for (const kind of ['agents', 'apps'] as const)
     for (const [one, isShared] of changes[kind] ?? []) grants[kind][isShared ? 'add' : 'delete'](one);
-  await ctx.api('PUT', grantsRoute(id), { agent_ids: [...grants.agents], app_ids: [...grants.apps] });
+  await ctx.api('PUT', grantsRoute(id, of), { agent_ids: [...grants.agents], app_ids: [...grants.apps] });
   return grants;
 }
 
@@ -51,10 +57,13 @@ export async function shareMailbox(ctx: Caller, id: string, agentId: string, isS
   await ctx.api('PUT', mailboxRoute(id), { agent_ids: [...agents] });
 }
 
-const grantsRoute = (id: string) => route`/api/connections/instances/${id}/grants`;
+const grantsRoute = (id: string, of: Shared = 'connection') =>
+  of === 'secret'
+    ? route`/api/connections/secrets/${id}/grants`
+    : route`/api/connections/instances/${id}/grants`;
 const mailboxRoute = (id: string) => route`/api/connections/imap/${id}/agents`;
 
 function idsIn(list: unknown) {
-  if (!Array.isArray(list)) throw new Error('The platform did not say who may use this connection');
+  if (!Array.isArray(list)) throw new Error('The platform did not say who may use this');
   return new Set(list.map(asText).filter(Boolean));
 }
