@@ -8,7 +8,9 @@ import {
   blankSpec,
   editorErrors,
   newEditor,
+  duplicateField,
   removeDocument,
+  removeField,
   suggestedFields,
 } from './editor/state.ts';
 import { codeOf, errorWords } from './errors.ts';
@@ -112,6 +114,20 @@ describe('documents and their fields', () => {
     expect(removeDocument(editor, 'second')).toBe('');
     expect(removeDocument(editor, 'paper')).toBe('');
     expect(editor.spec).toMatchObject({ documents: [], fields: [], annotations: [] });
+  });
+
+  test('a copy of a field has an answer of its own, and a field that others follow stays', () => {
+    const editor = newEditor('w', 'new', specWith({ fields: [field('a'), field('b', { linked_to: 'a' })] }));
+    const [a, b] = editor.spec.fields;
+    duplicateField(editor, b!);
+    const copy = editor.spec.fields.at(-1)!;
+    expect([copy.linked_to, copy.id === editor.selected, copy.y > b!.y]).toEqual([undefined, true, true]);
+    expect([removeField(editor, a!), removeField(editor, b!), removeField(editor, a!)]).toEqual([
+      'field_has_dependents',
+      '',
+      '',
+    ]);
+    expect(editor.spec.fields).toEqual([copy]);
   });
 
   test('a detected field gets an id and a recipient that exist, and none for a document that went', () => {

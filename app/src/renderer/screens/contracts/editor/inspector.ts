@@ -1,7 +1,6 @@
 // All that can be set of the selected field. It is drawn anew for another field, not while one is typing in it.
 import { append, button, field as labelled, h, livePart, select, textarea } from '../../kits/making/index.ts';
 import { problem } from '../errors.ts';
-import { below } from '../pages/geometry.ts';
 import { check, dateInput, muted, numberInput, section, textInput } from '../parts.ts';
 import type { Condition, Field } from '../records.ts';
 import { choicesOf, FIELD_TYPES, VALIDATIONS } from '../tables.ts';
@@ -19,7 +18,7 @@ import {
   withType,
   type RuleRow,
 } from './field-rules.ts';
-import { dependentsOf, fillers, newId } from './state.ts';
+import { duplicateField, fillers, removeField } from './state.ts';
 import { pageOf, wayThrough } from './way-through.ts';
 
 const METHODS = { both: 'Draw or type name', drawn: 'Drawn signature only', typed: 'Typed name only' };
@@ -288,17 +287,13 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
   }
 
   function duplicate(field: Field) {
-    const { linked_to: _link, ...copy } = structuredClone(field);
-    const made = { ...copy, id: newId(), y: below(field) };
-    spec.fields.push(made);
-    editor.selected = made.id;
+    duplicateField(editor, field);
     edited();
   }
 
   function remove(field: Field) {
-    if (dependentsOf(spec, new Set([field.id])).length) return shell.fail(problem('field_has_dependents'));
-    spec.fields = spec.fields.filter((one) => one !== field);
-    editor.selected = '';
-    edited();
+    const code = removeField(editor, field);
+    if (code) shell.fail(problem(code));
+    else edited();
   }
 }

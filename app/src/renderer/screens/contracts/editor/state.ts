@@ -9,6 +9,7 @@ import type {
   Recipient,
   Spec,
 } from '../records.ts';
+import { below } from '../pages/geometry.ts';
 import { LANGS } from '../tables.ts';
 import { validEmail } from '../libraries/valid-email.ts';
 
@@ -184,6 +185,23 @@ export function removeDocument(editor: Editor, document: string): string {
   if (spec.annotations) spec.annotations = spec.annotations.filter((one) => !isThere(one));
   if (gone.has(editor.selected)) editor.selected = '';
   editor.edits++;
+  return '';
+}
+
+/** A copy below it, whose answer is its own. */
+export function duplicateField(editor: Editor, field: Field) {
+  const { linked_to: _link, ...copy } = structuredClone(field);
+  const made = { ...copy, id: newId(), y: below(field) };
+  editor.spec.fields.push(made);
+  editor.selected = made.id;
+}
+
+/** Answers the code of what forbids it. */
+export function removeField(editor: Editor, field: Field): string {
+  const { spec } = editor;
+  if (dependentsOf(spec, new Set([field.id])).length) return 'field_has_dependents';
+  spec.fields = spec.fields.filter((one) => one !== field);
+  editor.selected = '';
   return '';
 }
 
