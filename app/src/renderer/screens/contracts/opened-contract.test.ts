@@ -29,7 +29,14 @@ function open(send: () => Promise<unknown>, now: string) {
     contract: vi.fn(async () => contract(now)),
     signingLink: vi.fn(async () => 'https://sign.test/new'),
   };
-  const ctx = { alive: true, newest: () => () => () => true };
+  const newest = () => {
+    let last = {};
+    return () => {
+      const own = (last = {});
+      return () => own === last;
+    };
+  };
+  const ctx = { alive: true, newest };
   const fail = vi.fn();
   const parts = { ctx, api, state, draw: vi.fn(), fail, canSend: () => true, endSelection: vi.fn() };
   return { state, api, fail, shown: openedContract(parts) };
@@ -56,4 +63,12 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
   // a link that is known isn't asked for again, and who only gets a copy has none
   expect(api.signingLink).toHaveBeenCalledTimes(links);
   if (isSent) expect(shown.linkOf('c1', 'dana')).toMatch('https://sign.test/');
+});
+
+test('a contract that is still on its way when another place is chosen isn’t shown there', async () => {
+  const { state, shown } = open(async () => ({}), 'sent');
+  const opening = shown.openDetail('c1');
+  shown.close();
+  await opening;
+  expect(state.detail).toBeUndefined();
 });

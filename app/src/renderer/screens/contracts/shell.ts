@@ -62,11 +62,11 @@ export function openShell(ctx: MakingContext, draw: () => void) {
 
   function chooseWorkspace(wid: string) {
     endSelection();
+    contract.close();
     Object.assign(state, {
       wid,
       tab: wid ? 'contracts' : 'settings',
       screen: 'list',
-      detail: undefined,
       items: [],
       stats: {},
       templates: [],
