@@ -2,55 +2,23 @@
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
-import { approvalWords, isChoosing, type Approvals } from '../approvals.ts';
+import { isChoosing, type Approvals } from '../approvals.ts';
 import type { Plans } from '../conversation/plan.ts';
 import type { CoreNews } from '../news.ts';
-import { lookOf, ofSystem, onTile, type Product, type Products } from '../results/products.ts';
+import { lookOf, type Products } from '../results/products.ts';
 import type { SmallViews } from '../results/small-view.ts';
 import type { Approval } from '../routes.ts';
 import { sinceClock } from '../since-clock.ts';
 import type { Systems } from '../system-map/systems.ts';
-import type { Member } from '../member.ts';
 import { faceOf, type Team } from '../team.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
-import {
-  approvalOf,
-  kindOf,
-  kindOfPart,
-  kindOfWork,
-  kindWord,
-  lineOf,
-  nameOf,
-  stateOf,
-  stateWord,
-  type Card,
-  type CardState,
-  type WorkKind,
-} from './card.ts';
+import { approvalOf, kindOf, kindOfPart, type Card } from './card.ts';
 import { gridFor } from './grid.ts';
 import type { Mission } from './mission.ts';
 import { kindIcon, sceneOf } from './scenes.ts';
+import { headOf, isAtWork, isMoving, isPlanned, tilesOf, type Tile } from './tiles.ts';
 import { wireLayer } from './wires.ts';
-
-interface Tile {
-  id: string;
-  state: CardState;
-  kind: WorkKind;
-  name: string;
-  line: string;
-  /** What opens when it is pressed. */
-  card?: Card;
-  member?: Member;
-  approval?: Approval;
-  product?: Product;
-  /** Of its files. */
-  count: number;
-  /** The Core itself waits. */
-  isCores?: boolean;
-  /** It opens in the place of a card. */
-  audience?: Product;
-}
 
 interface Parts {
   ctx: ScreenContext;
@@ -95,107 +63,52 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
   const kindOfCard = (card: Card) => kindOf(card, mission.kinds());
 
   function tilesNow(): Tile[] {
-    const waiting = approvals.waiting();
-    const cards = mission.cards();
-    const own = waiting.filter(
-      (approval) =>
-        approval.run_id &&
-        mission.runs().has(approval.run_id) &&
-        !cards.some((card) => approvalOf(card, waiting) === approval),
-    );
-    const planned = cards.length ? [] : (plans.now()?.parts ?? []);
-    return [
-      ...own.map((approval): Tile => {
-        const kind = kindOfWork(approvalWords(approval));
-        const words = { name: t('title'), line: stateWord('waiting') };
-        return {
-          id: `own ${approval.id}`,
-          state: 'waiting',
-          kind,
-          ...words,
-          approval,
-          count: 0,
-          isCores: true,
-        };
-      }),
-      ...planned.map((part, at): Tile => {
-        const kind = kindOfPart(part);
-        mission.partIs(part.title, kind);
-        return { id: `part ${at}`, state: 'queued', kind, name: kindWord(kind), line: part.title, count: 0 };
-      }),
-      ...cards.map((card): Tile => {
-        const state = stateOf(card, waiting);
-        const kind = kindOfCard(card);
-        const made = products.of(card, kind);
-        const member = team.of(card.who);
-        return {
-          id: card.id,
-          state,
-          kind,
-          name: nameOf(card, member),
-          line: lineOf(card, state),
-          card,
-          member,
-          approval: approvalOf(card, waiting),
-          product: onTile(card, kind, made),
-          count: made.filter(({ type }) => type !== 'text').length,
-        };
-      }),
-      ...audienceTile(cards.length > 0),
-    ];
-  }
-
-  function audienceTile(hasCards: boolean): Tile[] {
-    const system = hasCards && systems.of(systems.current());
-    if (!system || !system.audience) return [];
-    const audience = ofSystem(system, 'audience');
-    const words = { name: t('audTitle'), line: stateWord('done') };
-    return [
-      { id: 'audience', state: 'done', kind: 'research', ...words, audience, product: audience, count: 0 },
-    ];
+    const plan = plans.now();
+    if (!mission.cards().length)
+      for (const part of plan?.parts ?? []) mission.partIs(part.title, kindOfPart(part));
+    return tilesOf({
+      cards: mission.cards(),
+      runs: mission.runs(),
+      waiting: approvals.waiting(),
+      plan,
+      kinds: mission.kinds(),
+      system: systems.of(systems.current()),
+      memberOf: team.of,
+      productsOf: products.of,
+    });
   }
 
   /** Once, after the board has shown work. */
   function tellEnd(tiles: Tile[]) {
-    const isMoving = tiles.some(({ state }) => ['working', 'queued', 'waiting'].includes(state));
-    if (isMoving) hasWorked = true;
+    if (isMoving(tiles)) hasWorked = true;
     const current = systems.current();
-    if (!hasWorked || isMoving || !tiles.length || !current) return;
+    if (!hasWorked || isMoving(tiles) || !tiles.length || !current) return;
     hasWorked = false;
     systemDone.tell(current);
   }
 
   function paint() {
     if (mission.cards().length) plans.drop();
-    const plan = plans.now();
-    const isPlanned = Boolean(plan && (plan.hasTeam || plan.parts.length));
     const tiles = tilesNow();
-    const hasWork = isPlanned || tiles.length > 0;
+    const hasWork = isPlanned(plans.now()) || tiles.length > 0;
     const stands = [...grid.children].map((row) => (row as HTMLElement).dataset.id).join();
     // no button may move from under the pointer; the rest waits until it has left
     if (isChoosing(grid) && tiles.map(({ id }) => id).join() !== stands) return;
 
     node.hidden = !hasWork;
     rows.show(tiles);
-    paintHead(tiles, isPlanned);
+    paintHead(tiles);
     tellEnd(tiles);
     whenSize([tiles.length, hasWork], layout);
     drawWires();
   }
 
-  function paintHead(tiles: Tile[], isPlanned: boolean) {
-    const states = tiles.map(({ state }) => state);
-    const isBusy = states.some((state) => state === 'working' || state === 'queued');
-    const failed = states.filter((state) => state === 'failed').length;
+  function paintHead(tiles: Tile[]) {
     const plan = plans.now();
-    let words = t('allDone');
-    if (isPlanned) words = t(plan?.parts.length ? 'planReady' : 'planning');
-    else if (isBusy) words = t('missionTitle');
-    else if (states.includes('waiting')) words = t('stWaiting');
-    else if (failed) words = `${t('stDone')} ${states.length - failed}/${states.length}`;
+    const words = headOf(tiles, plan);
     if (title.textContent !== words) title.textContent = words;
     sysButton.hidden = !systems.current();
-    clockFrom = isPlanned ? (plan?.at ?? 0) : isBusy ? mission.since() : 0;
+    clockFrom = isPlanned(plan) ? (plan?.at ?? 0) : isAtWork(tiles) ? mission.since() : 0;
     tick();
   }
 
