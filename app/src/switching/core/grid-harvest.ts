@@ -13,7 +13,8 @@ import type { Report } from './report.ts';
 import { isDestructiveLabel, isPagingLabel, SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import { SUB, type Seal } from './seal.ts';
-import type { ContentFrame, Settling } from './settling.ts';
+import type { ContentFrame } from './content-frame.ts';
+import type { Settling } from './settling.ts';
 import { hashString, sameOrigin } from './url-identity.ts';
 
 type GridEntry = ReturnType<typeof page.swGridProbe>['grids'][number];

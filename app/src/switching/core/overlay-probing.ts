@@ -8,7 +8,8 @@ import type { Report } from './report.ts';
 import { isDestructiveLabel, SAFETY } from './safety.ts';
 import type { CapturedScreen, ScreenCapture } from './screen-capture.ts';
 import { SUB, type Seal } from './seal.ts';
-import { withoutFragment, type Settling } from './settling.ts';
+import { withoutFragment } from './content-frame.ts';
+import type { Settling } from './settling.ts';
 import type { Trying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
 

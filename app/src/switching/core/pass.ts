@@ -1,7 +1,8 @@
 // One look through one document of a captured screen, and the way back to where it began.
 import type { CrawlItem } from './crawl-record.ts';
 import type { CapturedScreen } from './screen-capture.ts';
-import type { ContentFrame, Settling } from './settling.ts';
+import type { ContentFrame } from './content-frame.ts';
+import type { Settling } from './settling.ts';
 
 export interface Pass {
   screen: CapturedScreen;

@@ -12,7 +12,8 @@ import type { Queue } from './queue.ts';
 import type { Report } from './report.ts';
 import type { CapturedScreen, ScreenCapture, ScreenWish } from './screen-capture.ts';
 import { STAMP, type Seal } from './seal.ts';
-import { withoutFragment, type ContentFrame, type Settling } from './settling.ts';
+import { withoutFragment, type ContentFrame } from './content-frame.ts';
+import type { Settling } from './settling.ts';
 import type { Look, Trying } from './trying.ts';
 import { normalizeUrl, sameOrigin } from './url-identity.ts';
 

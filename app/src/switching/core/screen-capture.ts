@@ -13,7 +13,8 @@ import type { Report } from './report.ts';
 import { SAFETY } from './safety.ts';
 import { shortened, type ScreenMeta } from './screen-meta.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
-import type { ContentFrame, Settling } from './settling.ts';
+import type { ContentFrame } from './content-frame.ts';
+import type { Settling } from './settling.ts';
 import { hashString, normalizeUrl, sameOrigin, screenKey } from './url-identity.ts';
 
 export type ScreenState = 'page' | 'menu' | 'modal' | 'variant';

@@ -1,38 +1,18 @@
 // Bringing a page to the window and knowing when it has finished drawing.
 import { pause, type Crawl, type CrawlItem } from './crawl-record.ts';
-import type { CaptureHost, FrameResult, Tab } from './host.ts';
-import { isStream, type NetworkEvidence, type NetworkRecord } from './network-evidence.ts';
+import { makeContentFrames, type ContentFrame } from './content-frame.ts';
+import type { CaptureHost, Tab } from './host.ts';
+import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
-import type { PageRecord } from './page/record/collect-page.ts';
-import type { CompletedRequest } from './page/network.ts';
-import { parseUrl } from './parse-url.ts';
+import { makePendingRequests, toldOf } from './pending-requests.ts';
 import type { Readout } from './readout.ts';
 import type { Report } from './report.ts';
+import { makeScrollThrough } from './scroll-through.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import { requestGuard } from './seal-rules.ts';
 import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
-/** Within this a page that loads or draws something when it is scrolled has begun. */
-const SCROLLED_MS = 400;
-const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
-const MOST_SCROLLS = 40;
-
-export interface ContentFrame {
-  frameId: number;
-  url: string;
-  meta: PageRecord | null;
-}
-
-export const withoutFragment = (url: string) => url.replace(/#.*/s, '');
-
-/** No value, secret or record's id is in it. */
-function diagnosticEndpoint(address: string): string {
-  const url = parseUrl(address);
-  if (!url) return 'unavailable';
-  const plain = (segment: string) => (!segment || /^[a-z][a-z_-]{0,31}$/i.test(segment) ? segment : '{id}');
-  return (url.origin + url.pathname.split('/').map(plain).join('/')).slice(0, 240);
-}
 
 const within = (value: number, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number(value) || usual));
@@ -55,7 +35,7 @@ export function makeSettling(
   calls: PageCalls,
   network: NetworkEvidence,
   seal: Seal,
-  { paintHud }: Readout,
+  readout: Readout,
 ) {
   const { exec, execAllFrames } = calls;
   /** How the page looked when it last came to rest, and in which document and after which act. */
@@ -97,7 +77,7 @@ export function makeSettling(
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
       await settle();
-      await paintHud(); // a new document has lost it
+      await readout.paintHud(); // a new document has lost it
     } finally {
       isTrying = wasTrying;
     }
@@ -126,65 +106,10 @@ export function makeSettling(
     throw new Error(failure);
   }
 
-  const holding = () =>
-    [...network.inFlight.values()].filter((one) => HOLDING.includes(one.resource_type) && !isStream(one));
-
-  /** A document that stands there whole, though nobody told that its request had ended. */
-  async function retireDocuments() {
-    const ended = [...network.inFlight].filter(
-      ([, one]) => one.resource_type === 'Document' && (one.status ?? 0) >= 200,
-    );
-    if (!ended.length || (await tab()).status !== 'complete') return;
-    for (const [id, record] of ended) {
-      network.finish(id, record);
-      const headers = record.response_headers ?? {};
-      network.keep({
-        ...record,
-        response: { headers, body_unavailable: 'document-completed-without-finish-event' },
-      });
-      crawl.count('documentLoadsRecovered');
-    }
-  }
-
-  /** Never by age or silence: only the browser's own timing proves that a request has ended. */
-  async function retireCompleted() {
-    const isOpen = ({ resource_type, status = 200, started_at, timing_ambiguous }: NetworkRecord) =>
-      /^(?:XHR|Fetch)$/.test(resource_type) &&
-      status >= 200 &&
-      status <= 299 &&
-      started_at > 0 &&
-      !timing_ambiguous;
-    const open = [...network.inFlight].filter(([, one]) => isOpen(one)).slice(0, 80);
-    if (!open.length) return;
-    const candidates = open.map(([requestId, { url, started_at: startedAt, status = 0 }]) => ({
-      ...{ requestId, url, startedAt, status },
-    }));
-    const frames = await execAllFrames(page.swCompletedNetworkRequests, [candidates, true]).catch(() => []);
-    const answers = frames.flatMap(({ result }) => (result ?? []) as CompletedRequest[]);
-    for (const [id, before] of open) {
-      const [answer, ...others] = answers.filter(({ requestId }) => requestId === id);
-      const record = network.inFlight.get(id);
-      if (!answer || others.length || record !== before || !isOpen(record)) continue;
-      if (!record.status) {
-        Object.assign(record, { status: answer.status, content_type: answer.contentType });
-        record.response_metadata_source = 'resource-timing';
-      }
-      network.hear('Network.loadingFinished', { requestId: id });
-      crawl.count('networkLoadsRecovered');
-    }
-  }
-
-  async function transport() {
-    if (seal.isAttached())
-      return { pending: holding(), count: holding().length, version: String(network.version) };
-    const frames = await execAllFrames(page.swNetworkReadiness, [], 'MAIN');
-    const count = frames.reduce((sum, { result }) => sum + (result?.pending ?? 0), 0);
-    return {
-      pending: [],
-      count,
-      version: JSON.stringify(frames.map(({ frameId, result }) => [frameId, result?.version])),
-    };
-  }
+  const requests = makePendingRequests(
+    ...([crawl, calls, network, seal] as const),
+    async () => (await tab()).status === 'complete',
+  );
 
   async function settle(frameId?: number) {
     await assertReady();
@@ -207,9 +132,9 @@ export function makeSettling(
       if (!sample) throw new Error('source_readiness_unavailable');
       const { loading, blank, document_complete, busy_reasons } = sample;
       isBlank = blank;
-      if (document_complete && !loading) await retireDocuments();
-      if (seal.isAttached() && poll % 4 === 0) await retireCompleted();
-      const { pending, count, version } = await transport();
+      if (document_complete && !loading) await requests.retireDocuments();
+      if (seal.isAttached() && poll % 4 === 0) await requests.retireCompleted();
+      const { pending, count, version } = await requests.underWay();
       const { size } = sample;
       const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
       // scrolled, it looks different without having changed: a head that stays in sight is elsewhere then
@@ -225,15 +150,7 @@ export function makeSettling(
         dom: { loading, blank, document_complete, busy_reasons },
         pending_count: count,
         transport: seal.isAttached() ? 'cdp' : 'page-hook',
-        pending: pending.slice(0, 12).map((one) => ({
-          endpoint: diagnosticEndpoint(one.url),
-          method: one.method,
-          type: one.resource_type,
-          status: one.status ?? null,
-          content_type: (one.content_type ?? '').slice(0, 80),
-          age_ms: Math.max(0, now - one.started),
-          timing_ambiguous: one.timing_ambiguous ?? false,
-        })),
+        pending: pending.slice(0, 12).map((one) => toldOf(one, now)),
       };
       if (quiet >= quietWanted) {
         rest = { signature, size, version, stirred: calls.stirred, frameId };
@@ -243,81 +160,13 @@ export function makeSettling(
       if (poll && poll % 20 === 0) await crawl.save();
     }
     if (isBlank) throw new Error('source_blank');
-    for (const type of new Set(holding().map(({ resource_type }) => resource_type)))
+    for (const type of new Set(requests.holding().map(({ resource_type }) => resource_type)))
       report.warn(`source_pending_resource:${type}`);
     report.warn('source_still_loading');
     throw new Error('source_still_loading');
   }
 
-  /** Wakes what a page loads only when somebody comes near. */
-  async function scrollThrough() {
-    let size = await exec(page.swScrollInfo);
-    if (!size) return;
-    const ceiling = Math.max(size.h, crawl.now.settings.fullPageMaxHeight);
-    try {
-      let y = 0;
-      for (let step = 0; step < MOST_SCROLLS && crawl.isRunning(); step++) {
-        const next = Math.min(y + size.h, Math.max(0, size.docH - size.h), ceiling);
-        if (next <= y) break;
-        await exec(page.swScrollTo, [next]);
-        await pause(SCROLLED_MS); // only here: the way back shows nothing that wasn't near before
-        y = next;
-        await settle();
-        const after = await exec(page.swScrollInfo);
-        if (!after) break;
-        size = after;
-      }
-      if (y + size.h < size.docH) report.warn('scroll_extent_limited');
-      await scrollPanes();
-    } finally {
-      await exec(page.swScrollTo, [0]).catch(() => {});
-      await execAllFrames(page.swScrollInnerPanes, [{ action: 'restore' }]).catch(() => {});
-    }
-    await settle();
-    await paintHud(); // a list whose pages are documents has lost it
-  }
-
-  async function scrollPanes() {
-    for (let step = 0; step < MOST_SCROLLS; step++) {
-      const moved = await execAllFrames(page.swScrollInnerPanes, [{ action: 'step' }]);
-      if (!moved.some(({ result }) => result?.scrolled)) return;
-      await pause(SCROLLED_MS);
-      await settle();
-    }
-    const left = await execAllFrames(page.swScrollInnerPanes, [{ action: 'status' }]);
-    if (left.some(({ result }) => result?.remaining)) report.warn('inner_scroll_extent_limited');
-  }
-
-  /** A frame's number holds only until the top document is loaded anew: it is found by its address, else by its size. */
-  async function frameByUrl(url: string): Promise<{ frameId: number; url: string } | undefined> {
-    const frames = await execAllFrames(page.swFrameInfo).catch(() => []);
-    const inner = frames.filter(({ result }) => result && !result.top);
-    const area = ({ result }: (typeof inner)[number]) => (result?.w ?? 0) * (result?.h ?? 0);
-    const found =
-      inner.find(({ result }) => result?.url === url) ??
-      inner.find(({ result }) => withoutFragment(result?.url ?? '') === withoutFragment(url)) ??
-      inner.reduce<(typeof inner)[number] | undefined>(
-        (best, one) => (!best || area(one) > area(best) ? one : best),
-        undefined,
-      );
-    return found?.result ? { frameId: found.frameId, url: found.result.url } : undefined;
-  }
-
-  /** In older applications the real screen stands in a frame. */
-  async function contentFrame(
-    record: PageRecord,
-    frames: FrameResult<PageRecord>[],
-  ): Promise<ContentFrame | null> {
-    if (!crawl.now.settings.probeContentFrame) return null;
-    const area = ({ rect: [, , width, height] }: PageRecord['frames'][number]) => width * height;
-    const [largest] = record.frames.filter(area).sort((one, other) => area(other) - area(one));
-    const { w = 1366, h = 900 } = record.viewport ?? {};
-    if (!largest || area(largest) < (w * h) / 4) return null;
-    const found = await frameByUrl(parseUrl(largest.src, record.url)?.href ?? largest.src);
-    if (!found) return null;
-    return { ...found, meta: frames.find(({ frameId }) => frameId === found.frameId)?.result ?? null };
-  }
-
+  const { frameByUrl, contentFrame } = makeContentFrames(crawl, calls);
   const clearSubStamps = (frameId?: number) => exec(page.swClearSubStamps, [SUB], frameId).catch(() => null);
 
   return {
@@ -353,7 +202,7 @@ export function makeSettling(
     settle,
     assertReady,
     mayAskForPassword,
-    scrollThrough,
+    scrollThrough: makeScrollThrough(crawl, report, calls, settle, readout),
     contentFrame,
     frameByUrl,
     clearSubStamps,
