@@ -1,0 +1,78 @@
+// What runs in every document of the captured application before its own code: a hook that hears its requests where no
+// debugger does, and the guard without which no form is filled.
+import { textOf, type Crawl } from './crawl-record.ts';
+import type { CaptureHost } from './host.ts';
+import type { Report } from './report.ts';
+
+const NET_HOOK = 'qve2-switching-nethook';
+const HOOK_FILE = 'switching/nethook';
+const FILL_GUARD = 'qve2-switching-fillguard';
+const FILL_GUARD_FILE = 'switching/fillguard';
+
+export function makePageScripts(
+  crawl: Crawl,
+  host: CaptureHost,
+  report: Report,
+  isAttached: () => boolean,
+  filling: { disabled: string },
+) {
+  let hasHook = false;
+  let hasFillGuard = false;
+
+  async function register(id: string, file: string) {
+    const matches = crawl.now.allowedOrigins.map((origin) => `${origin.replace(/\/$/, '')}/*`);
+    const script = { id, matches, js: [file], runAt: 'document_start', world: 'MAIN' };
+    await host.scripting.unregisterContentScripts({ ids: [id] });
+    await host.scripting.registerContentScripts([
+      { ...script, allFrames: true, persistAcrossSessions: false },
+    ]);
+  }
+
+  return {
+    /** In place before any script of a page runs, or no form is filled. */
+    async registerFillGuard() {
+      if (!crawl.now.settings.fillForms || filling.disabled || hasFillGuard) return;
+      const ids = [FILL_GUARD];
+      try {
+        await register(FILL_GUARD, FILL_GUARD_FILE);
+        const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
+        hasFillGuard = found.length > 0;
+        if (hasFillGuard) return;
+        filling.disabled = 'the neutraliser did not register';
+        report.say('warn', 'חוסם המילוט לא נרשם — מילוי טפסים כבוי');
+      } catch {
+        filling.disabled = 'the escape-route neutraliser could not be registered';
+        report.say('warn', 'לא הצלחתי להתקין את חוסם המילוט — מילוי טפסים כבוי לשארית הסריקה');
+      }
+    },
+    async registerHook(): Promise<boolean> {
+      const ids = [NET_HOOK];
+      try {
+        await register(NET_HOOK, HOOK_FILE);
+        const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
+        hasHook = found.length > 0;
+        if (!hasHook) report.say('warn', 'מאזין הרשת לא נרשם');
+      } catch (failure) {
+        hasHook = false;
+        report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${textOf(failure).slice(0, 60)}`);
+      }
+      return hasHook;
+    },
+    hasHook: () => hasHook,
+    /** Better than nothing: what the page sent while it loaded is missing. */
+    async injectHookLate() {
+      if (hasHook || isAttached()) return;
+      const target = { tabId: crawl.now.tabId ?? '', allFrames: true };
+      try {
+        await host.scripting.executeScript({ target, files: [HOOK_FILE], world: 'MAIN' });
+        report.say('warn', 'מאזין הרשת הותקן מאוחר — בקשות שנשלחו בזמן טעינת הדף לא נקלטו');
+      } catch {
+        // the next page tries again
+      }
+    },
+    async unregisterScripts() {
+      hasHook = hasFillGuard = false;
+      await host.scripting.unregisterContentScripts({ ids: [NET_HOOK, FILL_GUARD] }).catch(() => {});
+    },
+  };
+}
