@@ -83,6 +83,18 @@ test('a page becomes one record, and its controls keep their numbers', async () 
   expect((await run(page.swStylesheetsText)).css).toContain('--accent');
 });
 
+test('help that hangs on the pointer is no change, and the same menu of another record shows the same', async () => {
+  const { page, show, run } = await openMarkup();
+  const menuOf = (id: number) => `<p>Orders</p><a class="watch-${id}">Watch</a>`;
+  const looks = [];
+  for (const markup of [menuOf(7), `${menuOf(7)}<div role=tooltip><b>Sort by name</b></div>`, menuOf(8)]) {
+    await show(markup);
+    looks.push(await run(page.swFingerprint));
+  }
+  expect(looks[1]!.hash).toBe(looks[0]!.hash);
+  expect(looks[2]!.marks).toEqual(looks[0]!.marks);
+});
+
 test('a page that loads, is empty or asks for a sign-in is known as such', async () => {
   const { page, show, run } = await openMarkup();
   const codes = `<h1>Two-factor authentication</h1><p>Enter the verification code</p>`;

@@ -47,6 +47,12 @@ export function listsOf({ screens }: KeptCapture): string[] {
   );
 }
 
+export const longestOf = (seconds: Record<string, number>): string[] =>
+  Object.entries(seconds)
+    .sort(([, one], [, other]) => other - one)
+    .slice(0, 25)
+    .map(([what, time]) => `${time} s ${pathOf(what)}`);
+
 export function changedRows(
   before: Map<string, string[]>,
   after: Map<string, string[]>,

@@ -12,7 +12,7 @@ import { until } from '../support/until.ts';
 import { applications } from './applications/index.ts';
 import { digestOf, type RunningApplication } from './applications/application.ts';
 import { enter, openPanel, pageAt, start } from './capture.ts';
-import { changedRows, keptSecrets, listsOf, pagesOf } from './walk-report.ts';
+import { changedRows, keptSecrets, listsOf, longestOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
   /** One of `applications`, or the address of one that runs already; else the practice application. */
@@ -80,11 +80,15 @@ export async function walk(wish: Wish): Promise<boolean> {
     const capture = await startedCapture(app);
     const stops: string[] = [];
     const isLate = () => minutesSince(began) >= Number(wish.minutes ?? Infinity);
+    /** By what it was doing, and by page. */
+    const seconds: Record<string, number> = {};
     for (let told = began; capture.status !== 'completed' && stops.length < MOST_STOPS && !isLate();) {
-      await pause(5000);
+      await pause(1000);
+      const now = await app.qv2.switching.status();
+      for (const one of [now.phase, now.current]) if (one) seconds[one] = (seconds[one] ?? 0) + 1;
       if (Date.now() - told > 60_000) {
         told = Date.now();
-        const { queued, captured, probes, current } = await app.qv2.switching.status();
+        const { queued, captured, probes, current } = now;
         const done = `${captured} screens, ${probes} clicks, ${queued} waiting`;
         console.log(`${minutesSince(began)} min: ${done}, now ${current}`);
       }
@@ -106,6 +110,7 @@ export async function walk(wish: Wish): Promise<boolean> {
       changed,
       secrets: keptSecrets(capture, old.secrets),
       warnings,
+      took: longestOf(seconds),
     };
     mkdirSync('.local/walks', { recursive: true });
     writeFileSync(

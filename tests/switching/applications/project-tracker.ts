@@ -28,7 +28,7 @@ export const projectTracker: ForeignApplication = {
   async begin(folder, port) {
     const site = join(folder, 'site');
     const own = join(site, 'instances/walk');
-    cpSync('/usr/share/redmine', site, { recursive: true, verbatimSymlinks: true });
+    cpSync('/usr/share/redmine', site, { recursive: true }); // its links lead to its scripts, from wherever they stand
     rmSync(join(site, 'instances'));
     for (const name of ['config', 'files', 'log', 'tmp', 'public/plugin_assets'])
       mkdirSync(join(own, name), { recursive: true });

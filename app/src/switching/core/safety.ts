@@ -254,7 +254,9 @@ export function isWriteParameter(name: string, value: string): boolean {
   if (words.some((word) => ACTING_NAMES.has(word))) return true;
   const last = words.at(-1) ?? '';
   if (BUTTON_NAMES.has(last)) return isLabel(value);
-  return ANY_BUTTON.test(last) && urlWords(value).some((word) => isWriteWord(word) && !PLAIN_LABEL.test(word));
+  return (
+    ANY_BUTTON.test(last) && urlWords(value).some((word) => isWriteWord(word) && !PLAIN_LABEL.test(word))
+  );
 }
 
 const CREDENTIAL_KEYS = /^(?:token|access_token|refresh_token|id_token|password|secret|session|api_key)$/i;

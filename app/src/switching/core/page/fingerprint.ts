@@ -4,7 +4,8 @@ import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
 import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
-const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], ${READOUT}`;
+/** Nor does it count what only shows because the pointer stands there. */
+const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"], [role=timer], [role=tooltip], ${READOUT}`;
 const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
 
 /** What it shows, and in which state. */
@@ -51,8 +52,11 @@ export function swFingerprint() {
     title: document.title,
     hash: hashString(`${entries.map((entry) => entry.join(':')).join('|')}#${document.title}`),
     visible: entries.length,
-    /** By which two looks tell what has come between them: a tick alone shows nothing new. */
-    marks: entries.map(([mark]) => hashString(mark)),
+    /**
+     * By which two looks tell what has come between them: a tick alone shows nothing new, nor does another record's id in
+     * the name of a class.
+     */
+    marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };

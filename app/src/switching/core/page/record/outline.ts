@@ -123,7 +123,8 @@ export interface NavEntry {
 /** Lists that wait inside a visible entry of another list, to open under the pointer. */
 const closedMenus = () =>
   deepQ('li ul, li ol').filter(
-    (list) => deepQ('a[href]', list).length > 0 && visible(list.parentElement?.closest('li')) && !visible(list),
+    (list) =>
+      deepQ('a[href]', list).length > 0 && visible(list.parentElement?.closest('li')) && !visible(list),
   );
 
 /** What is around all lists of a menu. */
