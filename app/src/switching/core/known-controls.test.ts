@@ -33,3 +33,14 @@ test('each row of a list has the same menu, unless it says otherwise', () => {
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });
+
+test('the buttons above each long text are the same, while each form saves something else', () => {
+  const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
+  const above = (label: string, form: string) => ({
+    ...{ label, icon: '', kind: 'button', selector: `#${form}-form > p > div.tools > button` },
+  });
+  for (const label of ['Bold', 'Save'])
+    for (const form of ['order', 'note']) note(above(label, form), at(`/${form}s/new`), 'none', []);
+  expect(effectOf(above('Bold', 'page'), at('/pages/new'))).toBe('none');
+  expect(effectOf(above('Save', 'page'), at('/pages/new'))).toBeUndefined();
+});

@@ -1,9 +1,14 @@
 // What opens in the same way on many pages, such as a menu or the head of an application, is pressed and saved once.
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
+import { isCommitLabel, isDestructiveLabel } from './safety.ts';
 import { hashString, kindOfPage } from './url-identity.ts';
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
+
+/** "Save" sends something else from each form. */
+const maySend = ({ label, kind }: Named) =>
+  kind === 'submit' || isCommitLabel(label) || isDestructiveLabel(label);
 
 /** The page or frame in which it stands. */
 interface Place {
@@ -15,9 +20,12 @@ interface Place {
 export type KnownControls = ReturnType<typeof makeKnownControls>;
 
 export function makeKnownControls({ pressed }: Crawl) {
-  /** Wherever it stands among its like: each row of a list has the same menu. */
-  const nameOf = ({ label, icon, kind, selector }: Named) =>
-    hashString([label, icon, kind, selector.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
+  /** Wherever it stands among its like: each row of a list has the same menu, and each long text the same buttons. */
+  function nameOf(control: Named): string {
+    const { label, icon, kind, selector } = control;
+    const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');
+    return hashString([label, icon, kind, place.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
+  }
   const placesOf = (control: Named, { url, make }: Place) =>
     [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
 
