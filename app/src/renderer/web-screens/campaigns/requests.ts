@@ -53,8 +53,8 @@ export function campaignApi(request: Request) {
         path,
         () => request(path, { method: 'PATCH', body }),
         async () => {
-          const answer = asRecord(await request(route`/api/audience/campaigns/${id}`));
-          return isSaved(asRecord(answer.campaign), form) ? answer : undefined;
+          const now = asRecord(asRecord(await request(route`/api/audience/campaigns/${id}`)).campaign);
+          return now.updated_at !== expected_updated_at && isSaved(now, form) ? now : undefined;
         },
       );
     },
