@@ -162,6 +162,10 @@ test('each role has its own controls; another system makes a contract and verifi
   const key = await screen.locator('.ns-secret code').first().innerText();
   await screen.getByLabel('Webhook URL').fill(`http://127.0.0.1:${(crm.address() as AddressInfo).port}/hook`);
   await screen.getByLabel('Enable integration').check();
+  // what is chosen and not saved stays after "Refresh"
+  const reads = () => platform.requests('GET /api/contracts/workspaces/{wid}/webhook').length;
+  await page.locator('#btn-embed-reload').click();
+  await expect.poll(reads).toBe(2);
   await press(app, 'Save integration');
   const secret = await screen.locator('.ns-secret code', { hasText: 'cws_' }).innerText(SLOW);
 

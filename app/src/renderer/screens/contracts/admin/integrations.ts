@@ -1,20 +1,22 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
-import { asText } from '../../host/index.ts';
+import { asText, loadedView, partOf, type ScreenContext } from '../../host/index.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { secretPanel } from '../../../shared/secret-panel.ts';
-import { button, copyText, field, fill, h, input, toast, type Child } from '../../kits/making/index.ts';
-import { check, errNote, loading, muted, pill, textInput, type View } from '../parts.ts';
-import { problem } from '../errors.ts';
+import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
+import { check, muted, pill, textInput, type View } from '../parts.ts';
+import { errorWords, problem } from '../errors.ts';
 import type { AccessKey } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { guide } from './guide.ts';
 
 export function integrationsView(shell: Shell): View {
+  const { ctx: life, leave } = partOf(shell.ctx.host);
   const card = (title: string, note: string, box: Node) =>
     h('section.ns-card.ns-stack', h('h4', t(title)), muted(t(note)), box);
   const way = (title: string, text: string) => h('li', h('b', t(title)), ' ', t(text));
   return {
+    leave,
     node: h(
       '.ns-stack',
       h(
@@ -37,46 +39,31 @@ export function integrationsView(shell: Shell): View {
       card(
         'Connect systems through the API',
         'Another system, such as a CRM, can create contracts with filled-in details, read status and answers, and download the signed documents. A key acts with the permissions of the person who made it.',
-        keysBox(shell),
+        keysBox(shell, life),
       ),
       h('h3', t('Step 2: your templates')),
       card(
         'Templates',
         'The template id is what you pass to create a contract from it.',
-        templatesBox(shell),
+        templatesBox(shell, life),
       ),
       h('h3', t('Step 3: an update when a contract is signed')),
       card(
         'Run an external system after signing',
         'After all recipients finish and the signed copies are stored, a signed event is sent to your endpoint. Delivery failures are retried without undoing the signature.',
-        webhookBox(shell),
+        webhookBox(shell, life),
       ),
       guide(shell.ctx.absolute('/').replace(/\/$/, '')),
     ),
   };
 }
 
-/** Waits, then shows the answer, or the failure with a retry. */
-function loadedBox<Answer>(
-  { ctx, readings }: Shell,
+/** What is chosen and not saved yet stays when it is read again. */
+const loadedBox = <Answer>(
+  life: ScreenContext,
   load: () => Promise<Answer>,
   paint: (answer: Answer) => Child,
-) {
-  const node = h('.ns-stack', loading());
-  const begin = ctx.newest();
-  async function reload() {
-    const isWanted = begin();
-    try {
-      const answer = await load();
-      if (isWanted()) fill(node, paint(answer));
-    } catch (failure) {
-      if (isWanted()) fill(node, errNote(failure, reload));
-    }
-  }
-  readings.add(reload);
-  void reload();
-  return { node, reload };
-}
+) => loadedView(life, { load, paint, failed: errorWords });
 
 const onceShown = (title: string) =>
   secretPanel({
@@ -85,7 +72,7 @@ const onceShown = (title: string) =>
     copyButton: (secret) => button(t('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
   });
 
-function keysBox(shell: Shell): HTMLElement {
+function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
   const reveal = onceShown('Save this key now. It is shown only once.');
@@ -112,7 +99,7 @@ function keysBox(shell: Shell): HTMLElement {
     });
   }
   const list = loadedBox(
-    shell,
+    life,
     () => api.keys(wid),
     (keys) =>
       h(
@@ -134,10 +121,10 @@ function keysBox(shell: Shell): HTMLElement {
   );
 }
 
-function templatesBox(shell: Shell): HTMLElement {
+function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { wid } = shell.state;
   return loadedBox(
-    shell,
+    life,
     () => shell.api.templates(wid),
     (templates) =>
       templates.length
@@ -155,12 +142,12 @@ function templatesBox(shell: Shell): HTMLElement {
   ).node;
 }
 
-function webhookBox(shell: Shell): HTMLElement {
+function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api } = shell;
   const { wid } = shell.state;
   const reveal = onceShown('Save the verification secret now. It is shown only once.');
   const box = loadedBox(
-    shell,
+    life,
     () => api.webhook(wid),
     (settings) => {
       const url = input({
@@ -183,7 +170,8 @@ function webhookBox(shell: Shell): HTMLElement {
           if (secret) reveal.show(secret);
           await box.reload();
         });
-      return [
+      return h(
+        '.ns-stack',
         field(t('Webhook URL'), url),
         check(settings.enabled === true, t('Enable integration'), keep('enabled')),
         check(
@@ -193,7 +181,7 @@ function webhookBox(shell: Shell): HTMLElement {
         ),
         check(false, t('Generate a new verification secret'), keep('rotate_secret')),
         h('div', button(t('Save integration'), save, { kind: 'primary' })),
-      ];
+      );
     },
   );
   return h(
