@@ -11,7 +11,7 @@ import {
 
 const git = /\bgit\b/;
 const writes =
-  />|\b(tee|cp|mv|ln|install|sed|rsync|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
+  />|\s(-\w*o|--output\S*)[\s=]|\b(tee|cp|mv|ln|install|sed|rsync|patch|copy|move|(Copy|Move|New)-Item|(Set|Add)-Content|Out-File)\b/;
 /** What they say is run by itself: at a login, on a schedule, with a shell or with git. */
 const startFiles =
   /\.(bash(rc|_\w+)|profile|zsh(rc|env)|zprofile|zlogin|xprofile|xinitrc|xsession\w*)\b|\b(autostart|LaunchAgents|LaunchDaemons|cron\.\w+|systemd\/(user|system))\/|\.git\/hooks\/|\$PROFILE\b/;

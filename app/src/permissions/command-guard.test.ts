@@ -71,6 +71,8 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
         'cp a ~/.config/autostart/a',
         'sed -i s/a/b/ .zprofile',
         'ln a .git/hooks/b',
+        'curl -so ~/.bashrc a',
+        'git diff --output=.zshrc',
       ],
       ...['systemctl --user enable a', 'git config core.hooksPath a'],
     ],

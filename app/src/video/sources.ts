@@ -94,7 +94,7 @@ async function fetchPublic(source: string, signal?: AbortSignal, isPublic: IsPub
     if (!isPublic(address))
       throw new Error(`only public https addresses can be fetched: ${address.slice(0, 120)}`);
     const answer = await answerOf(
-      (patience) => requestOutside(address, { signal: patience, follow: false }),
+      (patience) => requestOutside(address, { signal: patience, follow: false, staysOutside: true }),
       signal,
     );
     const place = [301, 302, 303, 307, 308].includes(answer.status) && answer.headers.get('location');

@@ -94,11 +94,11 @@ test('an owner’s own program: inputs replace no file, and twenty notes arrive,
   const { result } = await run({
     agent: 'MY-TOOL',
     access: 'full',
-    inputs: ['/api/uploads/a.txt'],
+    inputs: ['/api/uploads/a.txt', { url: '/api/uploads/a.txt', name: '.envrc' }],
     upload: true,
   });
   expect(result).toMatchObject({
-    answer: 'full\nSum up.\nFiles for this task are in the working folder: a (2).txt\n',
+    answer: 'full\nSum up.\nFiles for this task are in the working folder: a (2).txt, envrc.txt\n',
     files: [{ name: 'x.bin' }],
     uploads: [{ skipped: expect.stringContaining('stays on this computer') }],
   });
@@ -130,6 +130,7 @@ test('what cannot start says why, and leaves nothing', async () => {
     [{ agent: 'codex' }, /^Codex is not signed in/],
     [{ inputs: ['/api/auth/me'] }, /neither a platform file nor/],
     [{ inputs: ['/api/uploads/%2e%2e/auth/me'] }, /neither a platform file nor/],
+    [{ inputs: ['https://192.168.7.7/router'] }, /in the owner's own network/],
     [{ inputs: ['/api/uploads/404.png'] }, /^could not fetch .*HTTP 404$/],
     [{ inputs: ['/api/uploads/a.txt'], access: 'read', cwd: join(cwd, '../kept') }, /allows no writing/],
   ] as const) {

@@ -3,11 +3,14 @@ import { open, readFile, rm, stat } from 'node:fs/promises';
 import { basename, extname, join, parse } from 'node:path';
 import { errorCode } from '../../foundation/file-errors.ts';
 import { asFields, asList, textOrJson, type Fields } from '../../foundation/outside-values.ts';
+import { fileGuard } from '../../permissions/guarded-files.ts';
 import { apiUpload } from '../../platform/client.ts';
 import { isPlatformAddress, request, requestOutside } from '../../platform/request.ts';
 import { cut } from '../../shared/cut.ts';
 import { checkedPath } from '../../shared/platform-path.ts';
 import { decoded } from '../../shared/web-address.ts';
+import { checkStaysOutside, outsideOnly } from '../executors/download.ts';
+import { isStarted } from '../started-files.ts';
 import { safeName } from './work-folders.ts';
 
 export interface JobInput {
@@ -67,9 +70,12 @@ export async function fetchAgentInput(input: JobInput, cwd: string, stopped: Abo
   const signal = AbortSignal.any([stopped, givenUp.signal]);
   const silence = setTimeout(() => givenUp.abort(couldNot('transfer stalled')), STALLED_MS);
   try {
-    const answer = await (path ? request(path, { signal, follow: false }) : requestOutside(url, { signal }));
+    if (!path) await checkStaysOutside(url);
+    const answer = await (path
+      ? request(path, { signal, follow: false })
+      : requestOutside(url, { signal, ...outsideOnly }));
     if (!answer.ok) throw couldNot(`HTTP ${answer.status}`);
-    const { name, file } = await createFreely(cwd, fileNameOf(input));
+    const { name, file } = await createFreely(cwd, await harmlessName(cwd, fileNameOf(input)));
     try {
       let bytes = 0;
       for await (const piece of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
@@ -118,6 +124,13 @@ function platformPath(address: string): string {
 function fileNameOf({ url, name }: JobInput): string {
   const wanted = safeName(name || decoded(url.replace(/\?.*/s, '').replace(/.*\//s, '')), 120);
   return /^\.{0,2}$/.test(wanted) ? 'file' : wanted;
+}
+
+/** The owner allowed a job, no new "Makefile" or "CLAUDE.md" in their folder: as a text it says the same to the job. */
+async function harmlessName(folder: string, wanted: string): Promise<string> {
+  const place = join(folder, wanted);
+  const isRun = fileGuard([folder], 'write')(place) === 'commands' || (await isStarted(place));
+  return isRun ? `${wanted.replace(/^\.+/, '')}.txt` : wanted;
 }
 
 async function createFreely(folder: string, wanted: string) {

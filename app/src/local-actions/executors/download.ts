@@ -65,14 +65,15 @@ export const downloadFile: KindRow = {
 const isOnOwnNetwork = async (url: string) =>
   isWebAddress(url) && !isPlatformAddress(url) && (await liesHere(url));
 
-async function checkStaysOutside(address: string) {
+export async function checkStaysOutside(address: string) {
   if (!(await isOnOwnNetwork(address))) return;
   throw new Error(
     `this address leads on to ${address}, in the owner's own network. Ask for that one itself.`,
   );
 }
 
-const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
+/** For a request whose address was judged. */
+export const outsideOnly = { checkRedirect: checkStaysOutside, staysOutside: true };
 
 /** True when it would replace a file. */
 async function checkDownload(asked: Asked) {

@@ -14,6 +14,7 @@ const WARNINGS: Partial<Record<string, string>> = {
   perm_logins_note: 'lock',
   perm_commands_note: 'lock',
   perm_mcp_start_note: 'warning',
+  perm_agent_run_full_note: 'warning',
   perm_agent_run_closed_note: 'lock',
   perm_own_network_note: 'warning',
   perm_no_undo_note: 'warning',
