@@ -189,7 +189,11 @@ test(
     await focused().toBe('interaction.scheduling_url');
     await app.text('.av-body .failure').toContain('Calendly link');
     await field(app, 'interaction.scheduling_url').fill('https://calendly.com/maya');
+    await field(app, 'interaction.capture_fields.0.label').fill('Full name');
     await press(app, 'Add field');
+    await expect
+      .poll(() => field(app, 'interaction.capture_fields.0.label').inputValue(), wait)
+      .toBe('Full name');
     await openTab(app, 'appearance');
     await publish(app);
     await focused().toBe('interaction.capture_fields.2.label');

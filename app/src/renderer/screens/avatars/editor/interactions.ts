@@ -109,7 +109,9 @@ export function interactionsTab(editor: Editor) {
 
   function capture() {
     const now = block();
-    const fields = asList(now.capture_fields) as CaptureField[];
+    /** Read at each press: what is typed draws nothing anew. */
+    const fieldsNow = () => asList(block().capture_fields) as CaptureField[];
+    const fields = fieldsNow();
     const card = [
       h('h3', t('a:interactionCopy.captureTitle')),
       hint(t('a:interactionCopy.captureHelp')),
@@ -117,10 +119,9 @@ export function interactionsTab(editor: Editor) {
     ];
     if (!now.capture_enabled) return card;
     const setField = (at: number, values: Partial<CaptureField>) => {
-      const latest = asList(block().capture_fields) as CaptureField[];
       set(
         'capture_fields',
-        latest.map((one, index) => (index === at ? { ...one, ...values } : one)),
+        fieldsNow().map((one, index) => (index === at ? { ...one, ...values } : one)),
       );
     };
     const row = ({ label, type, required }: CaptureField, at: number) => {
@@ -153,7 +154,7 @@ export function interactionsTab(editor: Editor) {
           () =>
             set(
               'capture_fields',
-              (asList(block().capture_fields) as CaptureField[]).filter((_, index) => index !== at),
+              fieldsNow().filter((_, index) => index !== at),
               true,
             ),
           { icon: 'trash', small: true, title: label ? `${removal}: ${label}` : removal },
@@ -172,12 +173,16 @@ export function interactionsTab(editor: Editor) {
       issueLine('capture_fields'),
       h(
         '.ns-row',
-        button(t('a:interactionCopy.addField'), () => set('capture_fields', [...fields, newField()], true), {
-          kind: 'plain',
-          icon: 'plus',
-          small: true,
-          disabled: fields.length >= MOST_FIELDS,
-        }),
+        button(
+          t('a:interactionCopy.addField'),
+          () => set('capture_fields', [...fieldsNow(), newField()], true),
+          {
+            kind: 'plain',
+            icon: 'plus',
+            small: true,
+            disabled: fields.length >= MOST_FIELDS,
+          },
+        ),
         !fields.length &&
           button(t('a:interactionCopy.contactPreset'), () => set('capture_fields', contact(), true), {
             kind: 'plain',
