@@ -120,7 +120,7 @@ test('the shortcuts do what the sheet says, on a Hebrew keyboard too, and rest w
 
   await page.keyboard.press('F1');
   await page.keyboard.press('F1');
-  await expect.poll(() => page.locator('.shortcut-sheet dt').count()).toBe(18);
+  await expect.poll(() => page.locator('.shortcut-sheet dt').count()).toBe(19);
   await page.keyboard.press('Control+n');
   await page.keyboard.press('Control+k');
   await expect.poll(() => page.locator('dialog, #messages .start').count()).toBe(1);
@@ -217,6 +217,60 @@ test('F6 leads to the next part of the window, back with Shift, and never out of
   await focused('.command-palette');
   await page.keyboard.press('F6');
   await page.locator('.command-palette [type=search]:focus').waitFor();
+});
+
+test('F6 and the arrows lead from message to message, and Tab into one, whose buttons say for which it is', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await openAgent(app, 'agent-omar');
+  await choose(app, 'prices for');
+  await page.locator('#messages [data-message-id=conversation-superseded-149]').waitFor();
+  await page.locator('#input:focus').waitFor();
+
+  await press('Shift+F6');
+  await page.locator('#messages .msg:focus', { hasText: 'Answer 150' }).waitFor();
+  await press('ArrowUp', 'ArrowUp');
+  await page.locator('#messages .msg:focus', { hasText: 'Answer 148' }).waitFor();
+  await press('Tab');
+  await focus(app).toBe('the order page');
+  await press('ArrowDown', 'Tab');
+  await expect
+    .poll(() =>
+      page.evaluate(() => document.activeElement?.ariaLabelledByElements?.map(({ ariaLabel }) => ariaLabel)),
+    )
+    .toEqual(['Copy', expect.stringMatching(/^Question 149: .*\d/)]);
+  await press('F6');
+  await focus(app).toBe('input');
+});
+
+test('a date is one stop of Tab, also on the way back, unless it is typed only half', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await page.locator('#chat-pane').evaluate((pane) => {
+    const date = Object.assign(document.createElement('input'), { type: 'datetime-local', id: 'date' });
+    const ends = ['before', 'after'].map((id) => Object.assign(document.createElement('button'), { id }));
+    pane.append(ends[0]!, date, ends[1]!);
+    ends[0]!.focus();
+  });
+  for (const [key, reached] of [
+    ['Tab', 'date'],
+    ['Tab', 'after'],
+    ['Shift+Tab', 'date'],
+    ['1', 'date'],
+    ['Tab', 'date'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await focus(app).toBe(reached);
+  }
+  await page.keyboard.type('232027');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('0915a');
+  await expect.poll(() => page.locator('#date').inputValue()).toBe('2027-01-23T09:15');
+  await page.keyboard.press('Tab');
+  await focus(app).toBe('after');
 });
 
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {

@@ -1,6 +1,7 @@
 // What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
 // their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
 // works with the mouse needs none of it.
+import { holdFocus } from '../shared/hold-focus.ts';
 
 /** Nobody presses these by accident, whatever is typed next. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
@@ -13,6 +14,8 @@ let isByKeys = false;
 /** What stands where something on the path was taken out. */
 let successors: Node[] = [];
 let drawnAnew: Node[] = [];
+/** What has the focus only until something better comes. */
+let stopgap: Element | undefined;
 let isDue = false;
 
 const removals = new MutationObserver((changes) => {
@@ -36,6 +39,9 @@ export function startLostFocus() {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });
 }
+
+/** For a view that opens late, in place of what the owner pressed. */
+export const isFocusLost = () => [document.body, stopgap].includes(document.activeElement ?? document.body);
 
 function follow(control: HTMLElement) {
   removals.disconnect();
@@ -76,9 +82,8 @@ function bringBack() {
 
 /** The place has the focus, until the control that had it can be used again. */
 function holdFor(place: HTMLElement, control: HTMLElement) {
-  const wasStop = place.hasAttribute('tabindex');
-  if (!wasStop) place.tabIndex = -1;
-  place.focus({ preventScroll: true });
+  holdFocus(place);
+  stopgap = place;
   const changes = new MutationObserver((records) => {
     const twin = twinOf(
       control,
@@ -94,7 +99,7 @@ function holdFor(place: HTMLElement, control: HTMLElement) {
   });
   const end = () => {
     changes.disconnect();
-    if (!wasStop) place.removeAttribute('tabindex');
+    stopgap = undefined;
   };
   place.addEventListener('blur', end, { once: true });
 }

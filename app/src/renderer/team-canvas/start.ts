@@ -3,6 +3,7 @@ import './team-canvas.css';
 import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { startPresses } from '../shared/presses.ts';
+import { startDateFields } from '../controls/date-fields.ts';
 import { startRowNames } from '../controls/row-names.ts';
 import { buildHeader } from './chrome/header.ts';
 import { joinLayers, closeTopLayer, leaveLayers } from './chrome/layers.ts';
@@ -73,6 +74,7 @@ const frameScene = (agentId: string) => (shownView() === 'map' ? focusSubtree(ag
 async function boot() {
   startPresses();
   startRowNames();
+  startDateFields();
   await loadWords();
   document.documentElement.lang = LANG;
   document.documentElement.dir = RTL ? 'rtl' : 'ltr';

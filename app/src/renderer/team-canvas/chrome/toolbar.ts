@@ -51,7 +51,16 @@ export function buildToolbar({ openPalette }: { openPalette(): void }) {
   const views = new Map<string, HTMLElement>(
     offeredViews().map((name: ViewName) => [name, choice(tKey(`v_${name}`), () => setView(name))]),
   );
-  viewChanged.add((name) => press(views, name));
+  /** The keys come here when the page opens. Who uses them sees from where Tab goes on. */
+  function begin() {
+    if (document.hasFocus() && document.activeElement === document.body)
+      views.get(shownView() ?? '')?.focus({ preventScroll: true });
+  }
+  addEventListener('focus', begin);
+  viewChanged.add((name) => {
+    press(views, name);
+    begin();
+  });
 
   const faces = new Map<string, HTMLElement>(
     (['people', 'ai'] satisfies FaceMode[]).map((mode) => [

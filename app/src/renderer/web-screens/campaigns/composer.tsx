@@ -9,6 +9,7 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react';
+import { isFocusLost } from '../../controls/lost-focus.ts';
 import { Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
@@ -149,8 +150,7 @@ export default function CampaignComposer(props: Props) {
   const moved = useRef<StepId>(undefined);
   useEffect(() => {
     // at first only when what opened it has gone: the owner may be writing elsewhere
-    const isLost = document.activeElement === document.body;
-    if (moved.current ? moved.current !== current : isLost) heading.current?.focus();
+    if (moved.current ? moved.current !== current : isFocusLost()) heading.current?.focus();
     moved.current = current;
   }, [current]);
 

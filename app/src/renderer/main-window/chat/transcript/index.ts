@@ -20,10 +20,11 @@ import { makeTranscript, type Transcript } from './transcript.ts';
 import { turnTail } from './turn-tail.ts';
 
 export { userTextOf } from './attachments.ts';
-export { actionButton } from './message-actions.ts';
+export { actionButton, nameButtonsBy } from './message-actions.ts';
 export { rowActions, whenReplyDrawn, type MessageRow, type TranscriptPlace } from './message-row.ts';
 export { hasMessageAfter } from './message-list.ts';
 export { idOf, isOwners } from './patch-rule.ts';
+export { goToNewestMessage } from './steps-by-keys.ts';
 export { makeTranscript, type StreamedReply, type Transcript } from './transcript.ts';
 export { turnTail } from './turn-tail.ts';
 

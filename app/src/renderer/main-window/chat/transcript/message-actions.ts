@@ -1,4 +1,5 @@
 // The small buttons of a message, and of each block of code in it.
+import { shortened } from '../../../../shared/cut.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -7,6 +8,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 
 const iconSize = 13;
 const copiedShownMs = 1400;
+const longestName = 60;
 
 export function actionButton(icon: string, word: WordKey, act: (button: HTMLButtonElement) => void) {
   const button = el('button', 'ghost tiny-btn');
@@ -24,7 +26,16 @@ export function copyButton(word: WordKey, text: string) {
   return actionButton('copy', word, (button) => void copyWithFeedback(button, text));
 }
 
+/** The buttons there say to a screen reader for which message, or for which code, they are. */
+export function nameButtonsBy(bar: HTMLElement, words: string, more = () => '') {
+  bar.role = 'group';
+  bar.dataset.namedRow = '';
+  const start = shortened(words.trim(), longestName);
+  localize(bar, () => [start, more()].filter(Boolean).join(', '), 'ariaLabel');
+}
+
 export function addCodeCopy(head: HTMLElement, code: string) {
+  nameButtonsBy(head, code);
   head.appendChild(copyButton('copy_code', code)).classList.add('code-copy');
 }
 

@@ -1,6 +1,7 @@
 // A conversation on screen. The window has one; a view beside it makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
+import { holdFocus } from '../../../shared/hold-focus.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
@@ -15,6 +16,7 @@ import {
   type TranscriptPlace,
 } from './message-row.ts';
 import { isOwners, newestCount, sameWords, unstoredReplies } from './patch-rule.ts';
+import { stepsByKeys } from './steps-by-keys.ts';
 
 export interface Transcript {
   readonly place: TranscriptPlace;
@@ -101,6 +103,7 @@ export function makeTranscript(
   scroller.classList.add('transcript');
   scroller.tabIndex = 0;
   scroller.replaceChildren(column, jump.holder);
+  stepsByKeys(scroller);
 
   function clear() {
     endInstead();
@@ -225,8 +228,7 @@ export function makeTranscript(
     if (!row || place.conversationId !== conversationId) return;
     end.letGo();
     row.scrollIntoView({ block: 'center' });
-    row.tabIndex = -1;
-    row.focus({ preventScroll: true });
+    holdFocus(row);
     row.classList.add('sought');
     setTimeout(() => row.classList.remove('sought'), soughtMs);
   }

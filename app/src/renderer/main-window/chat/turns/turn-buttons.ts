@@ -6,7 +6,14 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import type { WordKey } from '../../../words/lookup.ts';
 import { fullTime, messageTime } from '../../../words/relative-time.ts';
-import { actionButton, idOf, isOwners, type MessageRow, type TranscriptPlace } from '../transcript/index.ts';
+import {
+  actionButton,
+  idOf,
+  isOwners,
+  nameButtonsBy,
+  type MessageRow,
+  type TranscriptPlace,
+} from '../transcript/index.ts';
 import { branchFrom, retryAnswer, rewindFrom, type ChatView } from './turn-actions.ts';
 
 const views = new WeakMap<TranscriptPlace, ChatView>();
@@ -27,6 +34,7 @@ export function markNewestAnswer(view: ChatView) {
 export function turnActions(row: MessageRow & { bar: HTMLElement }) {
   const { bar, message } = row;
   const at = serverMs(message.created_at);
+  nameButtonsBy(bar, row.body.firstElementChild?.textContent ?? '', () => (at ? messageTime(at) : ''));
   if (at)
     bar.prepend(
       localize(

@@ -1,10 +1,12 @@
 // F6 leads to the next part of the window, such as a list, a drawing or a group of choices: by Tab alone it would take as
 // many presses as this one has controls. Beside a placed page the shell leads there instead.
+import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
 
 const PART = `header, aside, nav, section, fieldset, form, dialog, #view-main > *,
   [role=group], [role=toolbar], [role=tablist], [role=tabpanel]`;
+const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
@@ -26,10 +28,12 @@ function goOn(isBack: boolean) {
   const there = beyond.length ? beyond : others;
   const part = partOf(there.at(-1) ?? whole);
   const first = isBack ? there.findLastIndex((stop) => partOf(stop) !== part) + 1 : 0;
-  there[first]?.focus();
+  const transcript = there[first]?.closest<HTMLElement>(TRANSCRIPT);
+  if (!transcript || !goToNewestMessage(transcript)) there[first]?.focus();
 }
 
-const partOf = (control: Element) => control.parentElement?.closest(PART);
+/** A conversation is one, whatever its messages hold. */
+const partOf = (control: Element) => control.closest(TRANSCRIPT) ?? control.parentElement?.closest(PART);
 
 const isStop = (control: HTMLElement | SVGElement) =>
   control.tabIndex >= 0 &&

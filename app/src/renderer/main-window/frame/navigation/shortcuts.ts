@@ -29,7 +29,7 @@ interface Choice {
   /** Also on the sign-in view and over a dialog. */
   everywhere?: boolean;
 }
-/** The composer or the shell takes these keys. */
+/** The composer, the conversation or the shell takes these keys. */
 interface TakenElsewhere {
   keys: string;
   also?: undefined;
@@ -57,6 +57,7 @@ const SHORTCUTS: Shortcut[] = [
   { keys: 'Alt+↑', words: 'nav_kb_prev_agent', choice: () => stepAgent(-1) },
   { keys: 'MOD+\\', words: 'split_kb', choice: 'btn-split' },
   { keys: 'F6', words: 'kb_next_part' },
+  { keys: '↑+↓', words: 'kb_messages' },
 ];
 
 export function workingShortcuts(): Shortcut[] {

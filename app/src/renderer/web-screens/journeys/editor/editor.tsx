@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { keyName } from '../../../../shared/shortcut-keys.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
+import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { isComposing, withKeysHere } from '../../../shared/keys.ts';
 import {
@@ -100,7 +101,7 @@ export function JourneyEditor(props: EditorProps) {
   // what opened it has gone, and the keys belong here now
   useEffect(() => {
     const steps = box.current?.querySelector<HTMLElement>('.graph');
-    if (document.activeElement === document.body) steps?.focus({ preventScroll: true });
+    if (isFocusLost()) steps?.focus({ preventScroll: true });
   }, []);
 
   // in the other direction the steps lie elsewhere

@@ -1,0 +1,56 @@
+// From message to message by keys. F6 leads to the newest one, or to the card that waits under it; ↑ and ↓ go on from there,
+// and Tab leads to what is in sight of the message.
+import { keysOf } from '../../../../shared/shortcut-keys.ts';
+import { holdFocus } from '../../../shared/hold-focus.ts';
+import { readOut } from '../../../shared/read-out.ts';
+
+const STEP = '.msg, .approval-card';
+const CONTROL = 'a[href], button, summary';
+
+export function stepsByKeys(scroller: HTMLElement) {
+  /** Who has clicked there scrolls with the arrows. The browser forgets it at the first key. */
+  let isByKeys = false;
+  scroller.addEventListener('focusin', ({ target }) => {
+    isByKeys = (target as HTMLElement).matches(':focus-visible');
+  });
+  scroller.addEventListener('keydown', (event) => {
+    const focused = event.target as HTMLElement;
+    if (event.defaultPrevented || !isByKeys || !focused.matches(`${STEP}, ${CONTROL}`)) return;
+    const next = nextOf(focused, keysOf(event), scroller);
+    if (!next) return;
+    event.preventDefault();
+    if (next.matches(STEP)) goTo(next, scroller);
+    else next.focus();
+  });
+}
+
+/** False while there is none. */
+export function goToNewestMessage(scroller: HTMLElement): boolean {
+  const newest = stepsIn(scroller).at(-1);
+  if (newest) goTo(newest, scroller);
+  return Boolean(newest);
+}
+
+function nextOf(focused: HTMLElement, keys: string, scroller: HTMLElement) {
+  const steps = stepsIn(scroller);
+  const at = steps.findIndex((step) => step.contains(focused));
+  const isStep = steps[at] === focused;
+  if (keys === '↓') return steps[at + 1];
+  if (keys === '↑') return steps[isStep ? at - 1 : at];
+  if (keys !== 'Tab' || !isStep) return undefined;
+  const { top } = scroller.getBoundingClientRect();
+  if (focused.getBoundingClientRect().top >= top) return undefined;
+  return [...focused.querySelectorAll<HTMLElement>(CONTROL)].find(
+    (control) => control.getBoundingClientRect().top >= top,
+  );
+}
+
+const stepsIn = (scroller: HTMLElement) =>
+  [...scroller.querySelectorAll<HTMLElement>(STEP)].filter((step) => step.checkVisibility());
+
+/** One that is higher than the view is read from its beginning. */
+function goTo(step: HTMLElement, { clientHeight }: HTMLElement) {
+  holdFocus(step);
+  if (!step.ariaLabel) readOut(step.innerText);
+  step.scrollIntoView({ block: step.offsetHeight > clientHeight ? 'start' : 'nearest' });
+}
