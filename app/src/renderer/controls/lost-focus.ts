@@ -1,7 +1,6 @@
 // What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
 // their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
 // works with the mouse needs none of it.
-import { holdFocus } from '../shared/hold-focus.ts';
 
 /** Nobody presses these by accident, whatever is typed next. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
@@ -82,7 +81,9 @@ function bringBack() {
 
 /** The place has the focus, until the control that had it can be used again. */
 function holdFor(place: HTMLElement, control: HTMLElement) {
-  holdFocus(place);
+  const wasStop = place.hasAttribute('tabindex');
+  if (!wasStop) place.tabIndex = -1;
+  place.focus({ preventScroll: true });
   stopgap = place;
   const changes = new MutationObserver((records) => {
     const twin = twinOf(
@@ -100,6 +101,7 @@ function holdFor(place: HTMLElement, control: HTMLElement) {
   const end = () => {
     changes.disconnect();
     stopgap = undefined;
+    if (!wasStop) place.removeAttribute('tabindex');
   };
   place.addEventListener('blur', end, { once: true });
 }

@@ -1,7 +1,6 @@
 // From message to message by keys. F6 leads to the newest one, or to the card that waits under it; ↑ and ↓ go on from there,
 // and Tab leads to what is in sight of the message.
 import { keysOf } from '../../../../shared/shortcut-keys.ts';
-import { holdFocus } from '../../../shared/hold-focus.ts';
 import { readOut } from '../../../shared/read-out.ts';
 
 const STEP = '.msg, .approval-card';
@@ -50,7 +49,8 @@ const stepsIn = (scroller: HTMLElement) =>
 
 /** One that is higher than the view is read from its beginning. */
 function goTo(step: HTMLElement, { clientHeight }: HTMLElement) {
-  holdFocus(step);
+  step.tabIndex = -1;
+  step.focus({ preventScroll: true });
   if (!step.ariaLabel) readOut(step.innerText);
   step.scrollIntoView({ block: step.offsetHeight > clientHeight ? 'start' : 'nearest' });
 }

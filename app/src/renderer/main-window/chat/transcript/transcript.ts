@@ -1,7 +1,6 @@
 // A conversation on screen. The window has one; a view beside it makes another.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
-import { holdFocus } from '../../../shared/hold-focus.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
@@ -228,7 +227,8 @@ export function makeTranscript(
     if (!row || place.conversationId !== conversationId) return;
     end.letGo();
     row.scrollIntoView({ block: 'center' });
-    holdFocus(row);
+    row.tabIndex = -1;
+    row.focus({ preventScroll: true });
     row.classList.add('sought');
     setTimeout(() => row.classList.remove('sought'), soughtMs);
   }

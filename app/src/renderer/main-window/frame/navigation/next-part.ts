@@ -1,5 +1,5 @@
 // F6 leads to the next part of the window, such as a list, a drawing or a group of choices: by Tab alone it would take as
-// many presses as this one has controls. Beside a placed page the shell leads there instead.
+// many presses as this one has controls. The first F6 beside a placed page is the shell's, and leads there.
 import { goToNewestMessage } from '../../chat/transcript/index.ts';
 import { isPageInSight, topOverlay } from '../../ground/layout/index.ts';
 import { $ } from '../../../shared/element.ts';
@@ -10,10 +10,23 @@ const TRANSCRIPT = '.transcript';
 const STOP = 'a[href], button, input, select, textarea, summary, [tabindex]';
 
 export function startNextPart() {
+  /** The keys have just come back from the placed page, so that the next F6 doesn't lead there again. */
+  let hasLeftPage = false;
+  let isPressing = false;
+  const pointer = (type: string, isDown: boolean) =>
+    addEventListener(type, () => (isPressing = isDown) && (hasLeftPage = false), { capture: true });
+  pointer('pointerdown', true);
+  pointer('pointerup', false);
+  addEventListener('focus', () => (hasLeftPage = !isPressing && isPageInSight()));
+
   document.addEventListener('keydown', (event) => {
-    if (event.key !== 'F6' || event.defaultPrevented || isPageInSight()) return;
-    event.preventDefault();
-    goOn(event.shiftKey);
+    const { key, shiftKey } = event;
+    if (key !== 'F6') {
+      if (key !== 'Shift') hasLeftPage = false;
+    } else if (!event.defaultPrevented && (shiftKey || hasLeftPage || !isPageInSight())) {
+      event.preventDefault();
+      goOn(shiftKey);
+    }
   });
 }
 
