@@ -9,7 +9,9 @@ export function startDateFields() {
     const field = event.target;
     if (event.key !== 'Tab' || event.defaultPrevented || !isDateField(field) || field.validity.badInput) return;
     field.inert = true; // the browser passes over all of it
-    setTimeout(() => (field.inert = false));
+    const end = () => (field.inert = false);
+    field.addEventListener('blur', end, { once: true });
+    setTimeout(end); // there may be nowhere to go
   });
   addEventListener('focusin', ({ target }) => {
     if (!goesBack || !isDateField(target)) return;
