@@ -59,6 +59,8 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
 
   /** Pressed after a shortcut, before the window has the owner's keys: they are meant for it too. */
   let late;
+  /** On a busy machine the browser goes on sending keys here when this page has lost the focus. */
+  const stragglersMs = 150;
   /** Whatever becomes of the window: a page isn't deaf for longer. */
   const mostLateMs = 4000;
   function pressOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }) {
@@ -69,11 +71,16 @@ import { isOwnKey, keysOf, windowKeys } from '../../shared/shortcut-keys.ts';
     event.stopImmediatePropagation();
     if (late) return void late.push(pressOf(event));
     late = [];
+    const done = new AbortController();
     const end = () => {
-      if (late) report('late-keys', { presses: late });
+      if (done.signal.aborted) return;
+      done.abort();
+      report('late-keys', { presses: late });
       late = undefined;
     };
-    addEventListener('blur', end, { once: true });
+    addEventListener('blur', () => setTimeout(end, stragglersMs), { signal: done.signal });
+    // out of sight it gets none, and its timers are slow
+    document.addEventListener('visibilitychange', end, { signal: done.signal });
     setTimeout(end, mostLateMs);
     report('shortcut', { press: pressOf(event) });
   }
