@@ -1,4 +1,5 @@
 // What a field is called, by which it is known again.
+import { namesOfRow, ROW, wordsOf } from './row-beginnings.ts';
 
 export type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -9,7 +10,6 @@ const PASSING =
 const NAMED_TEXT = 'input:is(:not([type]), [type=text], [type=email], [type=url])';
 const HEADING = 'h1, h2, h3, h4, legend, summary';
 export const FORM = 'form, [role=form], dialog';
-export const ROW = 'li, tr, article, [role=listitem], [role=row]';
 /** Between the parts of a field's name. */
 const JOINT = ' > ';
 
@@ -38,13 +38,13 @@ export function namesIn(box: Element | null, cameWith: (field: Field) => string)
 }
 
 /**
- * Which record a part shows, as far as every screen tells it anyway: by its name for a screen reader, its heading, what a
- * row begins with, and the first text that a form came filled in with.
+ * Which record a part shows, as far as every screen tells it anyway: by its name for a screen reader, its heading, how a
+ * row begins, and the first text that a form came filled in with.
  */
 function titleOf(part: HTMLElement, cameWith: (field: Field) => string): string {
   const { id, record } = part.dataset;
   if (id || record) return (id || record)!;
-  const title = part.ariaLabel || headingOf(part) || (part.matches(ROW) ? rowText(part) : '');
+  const title = part.matches(ROW) ? rowTitle(part) : part.ariaLabel || headingOf(part);
   const given = part.matches(FORM) && givenText(part, cameWith);
   return given ? title + JOINT + given : title;
 }
@@ -60,8 +60,12 @@ function headingOf({ children }: Element) {
   return '';
 }
 
-const rowText = (row: Element) =>
-  row.querySelector('[dir=auto]:not(input, textarea), bdi')?.textContent ?? '';
+/** Without what the owner may be writing. */
+const rowTitle = (row: Element) =>
+  namesOfRow(row, { lasts: true })
+    .filter((part) => !part.matches(WRITTEN))
+    .map(wordsOf)
+    .join(' ');
 
 function givenText(form: Element, cameWith: (field: Field) => string) {
   for (const field of form.querySelectorAll<Field>(NAMED_TEXT)) {

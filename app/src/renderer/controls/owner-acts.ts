@@ -1,7 +1,8 @@
 // What the owner did last: the fields that a press belongs to, and the calls that it begins, with those that follow from
 // their answers, whatever the owner does meanwhile.
 import { onCall, type Call } from '../shared/qv2.ts';
-import { FORM, ROW, WRITTEN, type Field } from './field-names.ts';
+import { FORM, WRITTEN, type Field } from './field-names.ts';
+import { ROW } from './row-beginnings.ts';
 
 /** What is sent by a button of its own. */
 const PART = `${FORM}, ${ROW}, [data-id], [data-record]`;

@@ -69,6 +69,8 @@ interface Place {
 const SECRET = '[data-secret], [autocomplete*=password], [autocomplete=one-time-code]';
 /** Of an editor that keeps its whole work itself. */
 const HELD = '[data-kept]';
+/** It shows an earlier answer until the fresh one comes, which may hold something newer than the owner's text. */
+const REMEMBERED = '[data-remembered]';
 const STORE_AFTER_MS = 300;
 const LOOK_AFTER_MS = 200;
 const MOST_GIVEN = 5;
@@ -104,8 +106,11 @@ export function keepTyped(root: HTMLElement, id: string, name: WorkName): () => 
     review();
     endGone();
     // drawn with something else by now, it was taken in another form: as a number, or by somebody else
-    for (const [field, name] of namesIn(root, cameWith))
-      if (field.value.trim() && !place.fields.has(name)) forget(place, name);
+    for (const [field, name] of namesIn(root, cameWith)) {
+      const typed = place.texts.get(name);
+      if (!typed || place.fields.has(name) || !field.value.trim()) continue;
+      if (!stoodBefore(typed, field) || (given.get(field) ?? 0) >= MOST_GIVEN) forget(place, name);
+    }
     place.fields.clear();
     open.delete(root);
   };
@@ -121,6 +126,8 @@ function isChanged(field: Field) {
   // a form is emptied for the next one once its text was sent
   return now !== (sent ?? value)?.trim() && !(sent !== undefined && !now);
 }
+const stoodBefore = ({ from, sent }: Typed, { value }: Field) =>
+  [from.trim(), sent?.trim()].includes(value.trim());
 /** Before the owner wrote anything. A form that was just drawn anew may hold what they have written. */
 const cameWith = (field: Field) =>
   touched.has(field)
@@ -128,6 +135,13 @@ const cameWith = (field: Field) =>
     : ([...gone.keys()].find(({ text }) => text === field.value)?.from ?? field.value);
 const isKept = (field: Field) =>
   field.matches(WRITTEN) && !isPassing(field) && !field.matches(SECRET) && !field.closest(HELD);
+
+/** Its view keeps the text itself from now on. */
+export function takeTyped(field: Field) {
+  const place = placeOf(field);
+  if (place && touched.has(field)) forget(place, before.get(field)!.name);
+  noteFrom(field, field.value);
+}
 
 function storedPlace(id: string, name: WorkName): Place {
   const texts = new Map(storedTexts(TYPED_PREFIX + id)?.texts);
@@ -196,7 +210,7 @@ export function followTyping() {
       }, LOOK_AFTER_MS);
     }
     endGone();
-  }).observe(document.body, { childList: true, subtree: true });
+  }).observe(document.body, { childList: true, subtree: true, attributeFilter: ['data-remembered'] });
 }
 
 const bringsField = ({ addedNodes }: MutationRecord) =>
@@ -401,8 +415,8 @@ function giveBack() {
         const typed = place.texts.get(name);
         if (!typed || place.fields.has(name) || !isKept(field)) continue;
         const isThere = field.value === typed.text;
-        const stood = field.value.trim();
-        if (!isThere && stood !== typed.from.trim() && stood !== typed.sent?.trim()) continue;
+        if (!isThere && !stoodBefore(typed, field)) continue;
+        if (!isThere && field !== document.activeElement && field.closest(REMEMBERED)) continue;
         if (!isThere && isTaken(typed)) {
           forget(place, name);
           continue;

@@ -46,6 +46,7 @@ export function commentRow(
   const sendButton = button('primary', t('reply.send'), () => send());
   const answerBox = h(
     '.hub-answer',
+    { dataset: { record: comment.id } },
     answer,
     button('ghost', t('reply.cancel'), () => show(undefined)),
     sendButton,
