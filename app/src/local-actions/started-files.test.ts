@@ -35,3 +35,16 @@ test.each<[what: string, line: string, parts: string[], env?: string]>([
     if (await isStarted(at(name))) started.push(name);
   expect(started).toEqual(parts);
 });
+
+test('what a shell or git includes at its start asks, wherever it lies', async () => {
+  const { at, file } = makeComputer();
+  file(
+    '.bashrc',
+    `if [ -f ~/dots/aliases ]; then\n  . ~/dots/aliases; fi\nfor f in "$HOME"/dots/*.sh; do . "$f"; done`,
+  );
+  file('.gitconfig', '[include]\n\tpath = ~/dots/git\n[core]\n\texcludesFile = ~/dots/ignored');
+  const started = [];
+  for (const name of ['aliases', 'a.sh', 'git', 'ignored', 'notes.md', 'old/a.sh'])
+    if (await isStarted(at(`dots/${name}`))) started.push(name);
+  expect(started).toEqual(['aliases', 'a.sh', 'git']);
+});

@@ -1,11 +1,13 @@
 /** Which files this app runs for an agent, or for itself: to change one is to change what is started next. */
 import { existsSync, readdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, delimiter, dirname, extname, join, resolve } from 'node:path';
+import { basename, delimiter, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import { isFolder } from '../foundation/file-errors.ts';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace } from '../foundation/network-path.ts';
 import { isInside, realPath } from '../foundation/real-path.ts';
+import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { readLine, wordsOf } from '../permissions/command-line.ts';
 import { INTERPRETERS, MULTIPLEXERS, programName, SHELLS, WRAPPERS } from '../permissions/programs.ts';
 import { onPath } from './ai-programs/child-programs.ts';
@@ -22,7 +24,14 @@ const RUNS_NEXT =
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_(PRELOAD|LIBRARY_PATH)|DYLD_\w+|BASH_ENV)$/i;
 
-/** Whether this file is a part of an MCP server or an AI program here, or of a checkout that this app runs from. */
+/** A shell reads them at its start, and git with each command. */
+const START_FILES =
+  '.bashrc .bash_profile .bash_login .profile .zshenv .zprofile .zshrc .zlogin .gitconfig'.split(' ');
+
+/**
+ * Whether this file is a part of an MCP server or an AI program here, of a checkout that this app runs from, or of what
+ * each shell runs at its start.
+ */
 export async function isStarted(path: string): Promise<boolean> {
   const servers = [...(await mcpServers()).values()];
   const lines = [
@@ -34,8 +43,28 @@ export async function isStarted(path: string): Promise<boolean> {
     .flatMap(([name, value]) => (LOADING.test(name) ? value.split(delimiter) : []));
   return (
     lines.some((line) => runs(line.flatMap(wordsIn), path)) ||
-    loaded.flatMap(wordsIn).some((word) => isPartOf(path, placeOf(word)))
+    loaded.flatMap(wordsIn).some((word) => isPartOf(path, placeOf(word))) ||
+    (await includedAtStart()).some((place) =>
+      holdsWildcard(place)
+        ? [path, realPath(path)].some((name) => fitsWildcards(place, name, { starStopsAt: '/' }))
+        : isInside(path, place),
+    )
   );
+}
+
+/** Many keep their aliases and functions in a folder of their own: ". ~/dotfiles/aliases", "for f in ~/dotfiles/*.sh". */
+async function includedAtStart(): Promise<string[]> {
+  const texts = await Promise.all(
+    START_FILES.map((name) => readFile(join(homedir(), name), 'utf8').catch(() => '')),
+  );
+  const commands = texts.flatMap(readLine).map(({ words }) => words.map(({ text }) => text));
+  const included = commands.flatMap((words) => {
+    if (words[0] === 'for') return words.filter(holdsWildcard);
+    const includes = words.findIndex((word) => /^(source|\.)$/.test(word)) + 1;
+    if (includes) return words.slice(includes, includes + 1);
+    return /^path = /.test(words.join(' ')) ? words.slice(2) : [];
+  });
+  return included.map(withHome).filter(isAbsolute);
 }
 
 function runs(words: string[], path: string): boolean {
