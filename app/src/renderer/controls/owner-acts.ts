@@ -43,12 +43,15 @@ export function followActs<Act>(first: Act, ended: (act: Act, call: Call, isDone
   let resumed: Act | undefined;
   onCall((call) => {
     const act = resumed ?? latest;
-    const end = (isDone: boolean) => () => {
+    function end(isDone: boolean) {
       resumed = act; // the caller goes on before the next task
       void scheduler.postTask(() => (resumed = undefined), { priority: 'user-blocking' });
       ended(act, call, isDone);
-    };
-    call.answer.then(end(true), end(false));
+    }
+    call.answer.then(
+      (answer) => end(!(Object(answer).status >= 400)), // web screens get a refusal as an answer
+      () => end(false),
+    );
   });
   return (act: Act) => {
     latest = act;

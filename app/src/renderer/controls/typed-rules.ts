@@ -12,10 +12,15 @@ export const looksSecret = (text: string) =>
 /** The same on this computer: into a search, the clipboard, the browser or a voice. */
 const ONLY_SHOWS = /^(composer(Suggest|Mentions)|search|copy|open|preview|coreSpeak|meetingTts)/;
 
-/** Of a call over the bridge. */
-export function isStoring({ name, values }: { name: string; values: unknown[] }): boolean {
+/** Of a call over the bridge, if it goes to the platform by its path. */
+export function routeOf(values: unknown[]) {
   const [first, second] = values;
   const { method = first, path = second } = Object(first) as { method?: unknown; path?: unknown };
+  return { method, path };
+}
+
+export function isStoring({ name, values }: { name: string; values: unknown[] }): boolean {
+  const { method, path } = routeOf(values);
   return !ONLY_SHOWS.test(name) && method !== 'GET' && !(typeof path === 'string' && ASKS_ONLY.test(path));
 }
 

@@ -17,7 +17,7 @@ import { readingsOf } from '../words/readings.ts';
 import { isPassing, namesIn, WRITTEN, type Field } from './field-names.ts';
 import { followActs, isAnswer, leadsOn, onlyShows, standingWith } from './owner-acts.ts';
 import { nameToStore, sayName, sayStoredName, type WorkName } from './stored-work.ts';
-import { isSameText, isStoring, looksSecret, wordsSent } from './typed-rules.ts';
+import { isSameText, isStoring, looksSecret, routeOf, wordsSent } from './typed-rules.ts';
 
 interface Typed {
   /** What stood there before. */
@@ -54,6 +54,12 @@ interface Press {
 interface Act {
   place?: Place;
   texts: AtHand[];
+}
+
+/** What a call took with it that was refused, or whose answer never came. */
+interface Failed extends Act {
+  /** Its view has looked, and the platform has done it. */
+  isFound?: boolean;
 }
 
 interface Place {
@@ -280,8 +286,19 @@ function forgetIn(box: Element) {
 /** Only what the owner does beside a text, or at least in its place, can send it. */
 function followSending() {
   let act: Act = { texts: [] };
-  const note = followActs(act, (its, call, isDone) => {
-    if (isStoring(call)) (isDone ? settle : bringBack)(its, call.values);
+  const failed = new Map<unknown, Failed>();
+  const note = followActs(act, ({ place, texts }, call, isDone) => {
+    const { name, values } = call;
+    const found = name === 'settleWrite' && failed.get(values[0]);
+    if (found) {
+      found.isFound = true;
+      return settle(found);
+    }
+    const sent: Failed = { place, texts: isStoring(call) ? takenAlong(texts, values) : [] };
+    if (!sent.texts.length) return;
+    if (isDone) return settle(sent);
+    failed.set(routeOf(values).path, sent);
+    bringBack(sent);
   });
   return (part: Element) => {
     if (isAnswer(part)) return;
@@ -307,8 +324,8 @@ function textsAt(control: Element): AtHand[] {
 }
 
 /** A call that the platform, or this computer, has carried out took these texts with it. */
-function settle({ place, texts }: Act, values: unknown[]) {
-  for (const { name, text, kept, field } of takenAlong(texts, values)) {
+function settle({ place, texts }: Act) {
+  for (const { name, text, kept, field } of texts) {
     const typed = place?.texts.get(name);
     const shown = place?.fields.get(name) ?? field; // its view may have drawn it anew
     const own = shown && before.get(shown);
@@ -334,14 +351,15 @@ function takenAlong(texts: AtHand[], values: unknown[]) {
 }
 
 /** Its form has closed, or was emptied, before the platform refused it or never answered. */
-function bringBack({ place, texts }: Act, values: unknown[]) {
-  for (const { name, text, kept, field, isBeside } of takenAlong(texts, values)) {
+function bringBack(sent: Failed) {
+  const { place, texts } = sent;
+  for (const { name, text, kept, field, isBeside } of texts) {
     const own = field && before.get(field);
     const isAway = () => !place?.texts.has(name) && !(field?.isConnected && field.value.trim());
     if (!place || !own || kept === undefined || !isBeside || !isAway()) continue;
     // the view may do so itself, or show it with another try
     setTimeout(() => {
-      if (isAccountOver || !isAway() || isShown(place, text)) return;
+      if (isAccountOver || sent.isFound || !isAway() || isShown(place, text)) return;
       change(place, name, { from: own.value, sent: own.sent, text, language: own.language });
       giveBack();
     }, LOOK_AFTER_MS);

@@ -8,7 +8,7 @@ import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { relTime } from '../../../words/relative-time.ts';
-import { isDecidedHere, shortAtFirst, statusLine, type Note } from '../../chat/cards/index.ts';
+import { isDecidedHere, shortAtFirst, type Note } from '../../chat/cards/index.ts';
 import {
   answerChoices,
   answerInConversation,
@@ -88,11 +88,10 @@ const open = (item: BusinessWaitingItem) =>
 
 function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
   const detail = h('.need-detail');
-  const status = statusLine();
   const controls = decisionControls((decision) => decide(item(), decision));
   const [drawDetail, drawControls] = [whenDifferent(), whenDifferent()];
   let said: Note | undefined;
-  strip.append(detail, controls.element, status.element);
+  strip.append(detail, controls.element);
 
   return () => {
     const { id, detail: words } = item();
@@ -101,7 +100,7 @@ function decisionStrip(strip: HTMLElement, item: () => BusinessWaitingItem) {
       isSettled(id) ? controls.replace([]) : controls.disable(isDecidedHere(id)),
     );
     const note = decisions.get(id);
-    if (note !== said) status.say((said = note));
+    if (note !== said) controls.say((said = note));
   };
 }
 

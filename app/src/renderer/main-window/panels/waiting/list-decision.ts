@@ -1,9 +1,10 @@
 // An approval that is decided on a line of a list, away from its card: the two buttons, and what follows a decision.
+import { el } from '../../../shared/element.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { loadSidebar } from '../../chat/agents/index.ts';
-import { cardButton, decideAwayFromCard, isDecidedHere, type Note } from '../../chat/cards/index.ts';
+import { cardButton, decideAwayFromCard, isDecidedHere, statusLine, type Note } from '../../chat/cards/index.ts';
 import { followApprovedRun } from '../../chat/run/index.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { isOpen } from '../../ground/place/index.ts';
@@ -26,8 +27,11 @@ interface Outcome {
   onDecided(): void;
 }
 
+/** Their note stands beside them and in their place: the next row is pressed while it comes, and must not move. */
 export function decisionControls(decide: (decision: Decision) => unknown) {
+  const element = el('div', 'decision-line');
   const controls = controlRow();
+  const status = statusLine();
   const choice = (className: string, decision: Decision) =>
     cardButton(
       className,
@@ -35,7 +39,8 @@ export function decisionControls(decide: (decision: Decision) => unknown) {
       () => decide(decision),
     );
   controls.replace([choice('primary', 'approve'), choice('', 'reject')]);
-  return controls;
+  element.append(controls.element, status.element);
+  return { ...controls, element, say: status.say };
 }
 
 export async function decideInList(approval: Listed, decision: Decision, { say, onDecided }: Outcome) {

@@ -10,7 +10,6 @@ import {
   approvalParts,
   isDecidedHere,
   shortAtFirst,
-  statusLine,
   type Note,
 } from '../../chat/cards/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
@@ -50,10 +49,9 @@ export function approvalItem(): Item<PendingApproval> {
   let said: Note | undefined;
   const { element, text } = itemFrame('shield', 'waiting-approval');
   const row = waitingRow(() => goToConversation(agentOf(approval), approvalConversationId(approval)));
-  const status = statusLine();
   const controls = decisionControls((decision) => decide(approval, decision));
   const draw = whenDifferent();
-  text.append(row.element, status.element, controls.element);
+  text.append(row.element, controls.element);
 
   function paint(listed: PendingApproval) {
     approval = listed;
@@ -70,7 +68,7 @@ export function approvalItem(): Item<PendingApproval> {
     element.classList.toggle('resolved', isDecided);
     if (isDecided) controls.replace([]);
     else controls.disable(isDecidedHere(approval.id));
-    if (note !== said) status.say((said = note));
+    if (note !== said) controls.say((said = note));
   }
   return { element, paint };
 }
