@@ -271,6 +271,33 @@ const ways: Record<string, (app: Journey) => Promise<Leaving>> = {
     };
   },
 
+  async recording(app) {
+    const { page, platform } = app;
+    await openScreen(app, 'voice');
+    const voice = page.locator('.vo-voice.chosen');
+    await voice.waitFor();
+    const script = page.getByRole('textbox', { name: /^Script/ });
+    await script.fill('Fresh bread today.');
+    const price = page.locator('.vo-footer');
+    await expect.poll(() => price.innerText()).toMatch(/credits: \d/);
+    const said = [await voice.innerText(), await price.innerText(), await script.inputValue()].join('\n');
+    const left = async () => (await app.qv2.spendLog('today', false)).balance?.balance ?? 0;
+    const before = await left();
+    const letGo = held(app, 'POST /api/voice-studio/speech');
+    await press(app, 'Create speech');
+    await page.locator('.vo-voice:not(.chosen) button').first().click();
+    await script.fill('Closed tomorrow.');
+    letGo();
+    await page.locator('.vo-results audio').waitFor();
+    const [sent] = platform.requests('POST /api/voice-studio/speech');
+    const { voice_id, text } = sent?.body as { voice_id: string; text: string };
+    const { voices } = await get<{ voices: { id: string; name: string }[] }>(app, '/api/voice-studio/voices');
+    return {
+      said,
+      received: [voices.find(({ id }) => id === voice_id)!.name, text, `credits: ${before - (await left())}`],
+    };
+  },
+
   async 'run of images'(app) {
     const { page, platform } = app;
     await openScreen(app, 'graphics');
