@@ -27,3 +27,20 @@ test('an emptying that arrives after the next load has begun does not bring the 
   arrive('about:blank'); // the page's own wish
   expect(sentTo.slice(2)).toEqual(['https://next.example/']);
 });
+
+test('a site that an agent drives can’t allow itself what would take the owner’s keyboard', async () => {
+  let answerArrives = (_paused: unknown) => {};
+  const sent: Record<string, { responseHeaders?: { name: string; value: string }[] }> = {};
+  const view = {
+    on: (name: string, listener: typeof answerArrives) =>
+      void (name === 'Fetch.requestPaused' && (answerArrives = listener)),
+    send: async (name: string, values: object) => (sent[name] = values),
+  } as unknown as Session;
+  await makeNavigation(() => {}).connect(view, 'main', { isOwn: false, besideOwner: true });
+  const responseHeaders = [{ name: 'permissions-policy', value: 'fullscreen=*' }];
+  answerArrives({ frameId: 'main', request: { url: '' }, responseStatusCode: 200, responseHeaders });
+  const [policy, ...others] = sent['Fetch.continueResponse']?.responseHeaders ?? [];
+  expect(others).toEqual([]);
+  for (const wish of ['fullscreen', 'publickey-credentials-get', 'publickey-credentials-create'])
+    expect(policy?.value).toContain(`${wish}=()`);
+});
