@@ -1,41 +1,20 @@
 // What the crawler asks of the desktop: the captured page's frames and scripts, its DevTools session and its pictures.
-import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { shell, type Inspector, type ShellView } from '../shell/index.ts';
-import type {
-  CaptureHost,
-  DetachListener,
-  EventListener,
-  Fields,
-  FrameResult,
-  ScriptRegistration,
-} from './core/host.ts';
-import { observedRequest, sourceRequestDecision, type SealRules } from './request-policy.ts';
+import { shell } from '../shell/index.ts';
+import type { CaptureHost, FrameResult } from './core/host.ts';
 import { fetchOutside } from './outside-fetch.ts';
+import { COMMAND_MS, makePageSession } from './page-session.ts';
+import { sourceRequestDecision, type SealRules } from './request-policy.ts';
 import { sourceUrl } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
-const COMMAND_MS = 20_000;
-const CANARY_MS = 5000;
 const FETCH_MS = 20_000;
 const WINDOW = 'capture-window';
 const INJECTED: Record<string, string> = {
   'switching/nethook': 'capture-net-hook.js',
   'switching/fillguard': 'capture-fill-guard.js',
 };
-
-interface Frame {
-  /** By which DevTools know it. */
-  frameId: string;
-  /** The same for the whole capture; 0 is the top document. */
-  id: number;
-}
-
-interface FrameTree {
-  frame: { id: string; url: string };
-  childFrames?: FrameTree[];
-}
 
 export interface CrawlerHostOptions {
   buildFolder: string;
@@ -50,151 +29,9 @@ export type PageHost = Omit<
   'apiBase' | 'authFetch' | 'storage' | 'notify' | 'keepAlive' | 'release' | 'onPaused' | 'onFinished'
 >;
 
-function listenerList<Listener extends (...values: never[]) => void>() {
-  const listeners = new Set<Listener>();
-  return {
-    listeners,
-    addListener: (listener: Listener) => void listeners.add(listener),
-    removeListener: (listener: Listener) => void listeners.delete(listener),
-  };
-}
-
 export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOptions) {
-  const onEvent = listenerList<EventListener>();
-  const onDetach = listenerList<DetachListener>();
-  const numbers = new Map<string, number>();
-  const mainContexts = new Map<string, number>();
-  const registrations = new Map<string, ScriptRegistration & { identifier: string }>();
-  let attached: { view: ShellView; tabId: string; inspector: Inspector } | undefined;
-  /** Commands under way: the browser never answers those of a page that is gone. */
-  const unanswered = new Map<(failure: Error) => void, Inspector>();
-  let canary: (() => void) | undefined;
-
-  /** A new page below the bar has a new one. */
-  const tabIds = new WeakMap<ShellView, string>();
-  function tabId() {
-    const { view } = source;
-    const id = tabIds.get(view) ?? `source-${randomUUID()}`;
-    tabIds.set(view, id);
-    return id;
-  }
-  function checkTab(id: string) {
-    if (id !== tabId()) throw new Error('source_window_closed');
-  }
-
-  async function attach(view = source.view) {
-    if (attached?.view === view) return;
-    const inspector = await view.inspect();
-    const own = (attached = { view, tabId: tabIds.get(view) ?? tabId(), inspector });
-    inspector.on((event, values) => attached === own && hear(own.tabId, event, values as Fields));
-    inspector.onEnd(() => {
-      for (const [fail, asked] of unanswered)
-        if (asked === inspector) fail(new Error('source_window_closed'));
-      if (attached !== own) return;
-      forget();
-      if (!source.window || source.view !== own.view) return; // its page was taken away on purpose
-      for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
-      if (source.mode === 'scan') options.onInterrupted('debugger_detached');
-    });
-    await command('Page.enable');
-    await command('Runtime.enable');
-  }
-
-  function forget() {
-    attached = undefined;
-    source.isProven = false;
-    mainContexts.clear();
-    registrations.clear();
-  }
-
-  async function command(method: string, values: object = {}): Promise<Fields> {
-    if (!attached) throw new Error('source_window_closed');
-    const { inspector } = attached;
-    const { send } = inspector as unknown as { send(method: string, values: object): Promise<Fields> };
-    return new Promise<Fields>((resolve, reject) => {
-      const failure = Object.assign(new Error('source_command_timeout'), { command: method });
-      const timer = setTimeout(() => fail(failure), COMMAND_MS);
-      const settle = () => {
-        clearTimeout(timer);
-        unanswered.delete(fail);
-      };
-      function fail(reason: Error) {
-        settle();
-        reject(reason);
-      }
-      unanswered.set(fail, inspector);
-      send(method, values).then((answer) => {
-        settle();
-        resolve(answer);
-      }, fail);
-    });
-  }
-
-  function hear(tab: string, event: string, values: Fields) {
-    if (event === 'Runtime.executionContextCreated') {
-      const { id, auxData } = values['context'] as {
-        id: number;
-        auxData: { isDefault: boolean; frameId: string };
-      };
-      if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
-    } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
-    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // it lives in a process of its own from now on
-    const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
-    if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
-      const { requestId } = values;
-      const settle = canary;
-      void command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }).then(settle, () => {});
-      return;
-    }
-    const tell = (name: string, given: Fields) => {
-      for (const listener of onEvent.listeners) listener({ tabId: tab }, name, given);
-    };
-    tell(event, values);
-    if (event !== 'Network.requestWillBeSent' || source.mode !== 'scan' || !request) return;
-    if (request.url === source.canary) return;
-    // the browser doesn't always tell that the barrier has refused it
-    const asked = observedRequest(request, String(values['type'] ?? ''));
-    if (sourceRequestDecision(options.rules, source.origin, asked).allow === false)
-      tell('Network.loadingFailed', {
-        requestId: values['requestId'],
-        errorText: 'net::ERR_BLOCKED_BY_CLIENT',
-        canceled: true,
-        blockedByHost: true,
-      });
-  }
-
-  /** What the owner passes on the way to the start is not part of the capture. */
-  function missFrame() {
-    if (source.mode === 'scan') source.gaps.add('cross_origin_frame_not_captured');
-  }
-
-  async function frames(): Promise<Frame[]> {
-    const { frameTree } = (await command('Page.getFrameTree')) as unknown as { frameTree: FrameTree };
-    const found: Frame[] = [];
-    const walk = ({ frame, childFrames = [] }: FrameTree, isTop: boolean) => {
-      if (URL.canParse(frame.url) && new URL(frame.url).origin === source.origin) {
-        const id = isTop ? 0 : (numbers.get(frame.id) ?? numbers.size + 1);
-        if (!isTop) numbers.set(frame.id, id);
-        found.push({ frameId: frame.id, id });
-      } else if (!isTop && /^https?:/.test(frame.url)) missFrame();
-      childFrames.forEach((child) => walk(child, false));
-    };
-    walk(frameTree, true);
-    return found;
-  }
-
-  async function evaluate({ frameId }: Frame, expression: string, isMain: boolean): Promise<unknown> {
-    // the same world for all calls into one document, so that one call finds what another has left there
-    const worldName = 'qve2-switching-collector';
-    const contextId = isMain
-      ? mainContexts.get(frameId)
-      : (await command('Page.createIsolatedWorld', { frameId, worldName }))['executionContextId'];
-    if (contextId === undefined) throw new Error('frame_main_context_unavailable');
-    const given = { expression, contextId, awaitPromise: true, returnByValue: true };
-    const { result, exceptionDetails } = await command('Runtime.evaluate', given);
-    if (exceptionDetails) throw new Error('collector_execution_failed', { cause: exceptionDetails });
-    return (result as Fields)['value'];
-  }
+  const session = makePageSession(source, options.rules, options.onInterrupted);
+  const { command, frames, evaluate, tabId, checkTab } = session;
 
   const injectedText = (files: string[]) =>
     files
@@ -204,31 +41,6 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         return readFileSync(join(options.buildFolder, name), 'utf8');
       })
       .join('\n');
-
-  /** The crawler's interception counts only once a request was seen to end in it. */
-  async function raiseInterception(values: object): Promise<Fields> {
-    source.isProven = false;
-    source.canary = `${source.origin}/__qve2_barrier_${randomUUID()}`;
-    if (source.mode === 'scan') await source.seal();
-    await command('Fetch.enable', values);
-    let timer: NodeJS.Timeout | undefined;
-    try {
-      const proven = new Promise<void>((resolve, reject) => {
-        canary = resolve;
-        timer = setTimeout(() => reject(new Error('network_barrier_unverified')), CANARY_MS);
-      });
-      const [top] = await frames();
-      const ask = `fetch(${JSON.stringify(source.canary)}, { cache: 'no-store' }).then(() => {}, () => {})`;
-      if (!top) throw new Error('network_barrier_unverified');
-      await Promise.all([proven, evaluate(top, ask, true)]);
-      source.isProven = true;
-      return {};
-    } finally {
-      clearTimeout(timer);
-      canary = undefined;
-      source.canary = '';
-    }
-  }
 
   /** A picture never comes of a window that was minimised meanwhile, so it is taken again. */
   async function picture(jpegQuality: number): Promise<Buffer> {
@@ -311,40 +123,38 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         return results;
       },
       async registerContentScripts(list) {
-        await attach();
+        await session.attach();
         for (const script of list) {
           const isAllowed = script.runAt === 'document_start' && script.world === 'MAIN';
           if (!isAllowed || script.matches.some((one) => one !== `${source.origin}/*`))
             throw new Error('unsupported_script_registration');
           const text = `if (location.origin === ${JSON.stringify(source.origin)}) { ${injectedText(script.js)} }`;
           const { identifier } = await command('Page.addScriptToEvaluateOnNewDocument', { source: text });
-          registrations.set(script.id, { ...script, identifier: String(identifier) });
+          session.scripts.set(script.id, { ...script, identifier: String(identifier) });
         }
       },
-      getRegisteredContentScripts: async ({ ids }) => ids.flatMap((id) => registrations.get(id) ?? []),
+      getRegisteredContentScripts: async ({ ids }) => ids.flatMap((id) => session.scripts.get(id) ?? []),
       async unregisterContentScripts({ ids }) {
         for (const id of ids) {
-          const found = registrations.get(id);
+          const found = session.scripts.get(id);
           if (!found) continue;
           await command('Page.removeScriptToEvaluateOnNewDocument', { identifier: found.identifier });
-          registrations.delete(id);
+          session.scripts.delete(id);
         }
       },
     },
     debugger: {
       async attach(target) {
         checkTab(target.tabId);
-        await attach();
+        await session.attach();
       },
       async detach(target) {
         checkTab(target.tabId);
-        const { inspector } = attached ?? {};
-        forget();
-        await inspector?.end();
+        await session.detach();
       },
       async sendCommand(target, method, values = {}) {
         checkTab(target.tabId);
-        if (method === 'Fetch.enable') return raiseInterception(values);
+        if (method === 'Fetch.enable') return session.raiseInterception(values);
         if (method === 'Fetch.disable') source.isProven = false;
         if (method === 'Input.dispatchMouseEvent' && !source.isProven)
           throw new Error('network_barrier_unverified');
@@ -352,8 +162,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
           return { data: (await picture(80)).toString('base64') };
         return command(method, values);
       },
-      onEvent,
-      onDetach,
+      onEvent: session.onEvent,
+      onDetach: session.onDetach,
     },
     async sourceFetch(address) {
       const { origin, pathname } = sourceUrl(address);
@@ -389,11 +199,6 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
     diagnostics: () => [...source.gaps],
   };
 
-  return {
-    host,
-    attach,
-    tabId,
-    /** Another origin has other frames. */
-    forgetFrames: () => numbers.clear(),
-  };
+  const { attach, forgetFrames } = session;
+  return { host, attach, tabId, forgetFrames };
 }

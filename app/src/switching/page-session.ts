@@ -1,0 +1,218 @@
+// The crawler's way into the captured page: its DevTools session, its frames, and what is evaluated in them.
+import { randomUUID } from 'node:crypto';
+import type { Inspector, ShellView } from '../shell/index.ts';
+import type { DetachListener, EventListener, Fields, ScriptRegistration } from './core/host.ts';
+import { observedRequest, sourceRequestDecision, type SealRules } from './request-policy.ts';
+import type { SourceWindow } from './source-window.ts';
+
+export const COMMAND_MS = 20_000;
+const CANARY_MS = 5000;
+
+interface Frame {
+  /** By which DevTools know it. */
+  frameId: string;
+  /** The same for the whole capture; 0 is the top document. */
+  id: number;
+}
+
+interface FrameTree {
+  frame: { id: string; url: string };
+  childFrames?: FrameTree[];
+}
+
+function listenerList<Listener extends (...values: never[]) => void>() {
+  const listeners = new Set<Listener>();
+  return {
+    listeners,
+    addListener: (listener: Listener) => void listeners.add(listener),
+    removeListener: (listener: Listener) => void listeners.delete(listener),
+  };
+}
+
+export function makePageSession(
+  source: SourceWindow,
+  rules: SealRules,
+  onInterrupted: (reason: string) => void,
+) {
+  const onEvent = listenerList<EventListener>();
+  const onDetach = listenerList<DetachListener>();
+  const numbers = new Map<string, number>();
+  const mainContexts = new Map<string, number>();
+  let attached: { view: ShellView; tabId: string; inspector: Inspector } | undefined;
+  /** Commands under way: the browser never answers those of a page that is gone. */
+  const unanswered = new Map<(failure: Error) => void, Inspector>();
+  let canary: (() => void) | undefined;
+
+  /** A new page below the bar has a new one. */
+  const tabIds = new WeakMap<ShellView, string>();
+  function tabId() {
+    const { view } = source;
+    const id = tabIds.get(view) ?? `source-${randomUUID()}`;
+    tabIds.set(view, id);
+    return id;
+  }
+  function checkTab(id: string) {
+    if (id !== tabId()) throw new Error('source_window_closed');
+  }
+
+  async function attach(view = source.view) {
+    if (attached?.view === view) return;
+    const inspector = await view.inspect();
+    const own = (attached = { view, tabId: tabIds.get(view) ?? tabId(), inspector });
+    inspector.on((event, values) => attached === own && hear(own.tabId, event, values as Fields));
+    inspector.onEnd(() => {
+      for (const [fail, asked] of unanswered)
+        if (asked === inspector) fail(new Error('source_window_closed'));
+      if (attached !== own) return;
+      forget();
+      if (!source.window || source.view !== own.view) return; // its page was taken away on purpose
+      for (const listener of onDetach.listeners) listener({ tabId: own.tabId }, 'target_closed');
+      if (source.mode === 'scan') onInterrupted('debugger_detached');
+    });
+    await command('Page.enable');
+    await command('Runtime.enable');
+  }
+
+  function forget() {
+    attached = undefined;
+    source.isProven = false;
+    mainContexts.clear();
+    session.scripts.clear();
+  }
+
+  async function command(method: string, values: object = {}): Promise<Fields> {
+    if (!attached) throw new Error('source_window_closed');
+    const { inspector } = attached;
+    const { send } = inspector as unknown as { send(method: string, values: object): Promise<Fields> };
+    return new Promise<Fields>((resolve, reject) => {
+      const failure = Object.assign(new Error('source_command_timeout'), { command: method });
+      const timer = setTimeout(() => fail(failure), COMMAND_MS);
+      const settle = () => {
+        clearTimeout(timer);
+        unanswered.delete(fail);
+      };
+      function fail(reason: Error) {
+        settle();
+        reject(reason);
+      }
+      unanswered.set(fail, inspector);
+      send(method, values).then((answer) => {
+        settle();
+        resolve(answer);
+      }, fail);
+    });
+  }
+
+  function hear(tab: string, event: string, values: Fields) {
+    if (event === 'Runtime.executionContextCreated') {
+      const { id, auxData } = values['context'] as {
+        id: number;
+        auxData: { isDefault: boolean; frameId: string };
+      };
+      if (auxData.isDefault) mainContexts.set(auxData.frameId, id);
+    } else if (event === 'Runtime.executionContextsCleared') mainContexts.clear();
+    else if (event === 'Page.frameDetached' && values['reason'] === 'swap') missFrame(); // it lives in a process of its own from now on
+    const request = values['request'] as Parameters<typeof observedRequest>[0] | undefined;
+    if (event === 'Fetch.requestPaused' && request?.url === source.canary) {
+      const { requestId } = values;
+      const settle = canary;
+      void command('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }).then(settle, () => {});
+      return;
+    }
+    const tell = (name: string, given: Fields) => {
+      for (const listener of onEvent.listeners) listener({ tabId: tab }, name, given);
+    };
+    tell(event, values);
+    if (event !== 'Network.requestWillBeSent' || source.mode !== 'scan' || !request) return;
+    if (request.url === source.canary) return;
+    // the browser doesn't always tell that the barrier has refused it
+    const asked = observedRequest(request, String(values['type'] ?? ''));
+    if (sourceRequestDecision(rules, source.origin, asked).allow === false)
+      tell('Network.loadingFailed', {
+        requestId: values['requestId'],
+        errorText: 'net::ERR_BLOCKED_BY_CLIENT',
+        canceled: true,
+        blockedByHost: true,
+      });
+  }
+
+  /** What the owner passes on the way to the start is not part of the capture. */
+  function missFrame() {
+    if (source.mode === 'scan') source.gaps.add('cross_origin_frame_not_captured');
+  }
+
+  async function frames(): Promise<Frame[]> {
+    const { frameTree } = (await command('Page.getFrameTree')) as unknown as { frameTree: FrameTree };
+    const found: Frame[] = [];
+    const walk = ({ frame, childFrames = [] }: FrameTree, isTop: boolean) => {
+      if (URL.canParse(frame.url) && new URL(frame.url).origin === source.origin) {
+        const id = isTop ? 0 : (numbers.get(frame.id) ?? numbers.size + 1);
+        if (!isTop) numbers.set(frame.id, id);
+        found.push({ frameId: frame.id, id });
+      } else if (!isTop && /^https?:/.test(frame.url)) missFrame();
+      childFrames.forEach((child) => walk(child, false));
+    };
+    walk(frameTree, true);
+    return found;
+  }
+
+  async function evaluate({ frameId }: Frame, expression: string, isMain: boolean): Promise<unknown> {
+    // the same world for all calls into one document, so that one call finds what another has left there
+    const worldName = 'qve2-switching-collector';
+    const contextId = isMain
+      ? mainContexts.get(frameId)
+      : (await command('Page.createIsolatedWorld', { frameId, worldName }))['executionContextId'];
+    if (contextId === undefined) throw new Error('frame_main_context_unavailable');
+    const given = { expression, contextId, awaitPromise: true, returnByValue: true };
+    const { result, exceptionDetails } = await command('Runtime.evaluate', given);
+    if (exceptionDetails) throw new Error('collector_execution_failed', { cause: exceptionDetails });
+    return (result as Fields)['value'];
+  }
+
+  /** The crawler's interception counts only once a request was seen to end in it. */
+  async function raiseInterception(values: object): Promise<Fields> {
+    source.isProven = false;
+    source.canary = `${source.origin}/__qve2_barrier_${randomUUID()}`;
+    if (source.mode === 'scan') await source.seal();
+    await command('Fetch.enable', values);
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      const proven = new Promise<void>((resolve, reject) => {
+        canary = resolve;
+        timer = setTimeout(() => reject(new Error('network_barrier_unverified')), CANARY_MS);
+      });
+      const [top] = await frames();
+      const ask = `fetch(${JSON.stringify(source.canary)}, { cache: 'no-store' }).then(() => {}, () => {})`;
+      if (!top) throw new Error('network_barrier_unverified');
+      await Promise.all([proven, evaluate(top, ask, true)]);
+      source.isProven = true;
+      return {};
+    } finally {
+      clearTimeout(timer);
+      canary = undefined;
+      source.canary = '';
+    }
+  }
+
+  const session = {
+    onEvent,
+    onDetach,
+    /** What runs before a page's own code, for as long as this connection lasts. */
+    scripts: new Map<string, ScriptRegistration & { identifier: string }>(),
+    tabId,
+    checkTab,
+    attach,
+    async detach() {
+      const { inspector } = attached ?? {};
+      forget();
+      await inspector?.end();
+    },
+    command,
+    frames,
+    evaluate,
+    raiseInterception,
+    /** Another origin has other frames. */
+    forgetFrames: () => numbers.clear(),
+  };
+  return session;
+}
