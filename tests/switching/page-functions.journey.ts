@@ -95,6 +95,17 @@ test('help that hangs on the pointer is no change, and the same menu of another 
   expect(looks[2]!.marks).toEqual(looks[0]!.marks);
 });
 
+test('a clock that ticks is neither loading nor a change', async () => {
+  const { page, show, run } = await openMarkup();
+  const looks = [];
+  for (const time of ['9:59:59', '10:00:00']) {
+    await show(`<p>Orders <span>open for ${time}</span></p>`);
+    const { signature, layout_signature } = await run(page.swPageReadiness);
+    looks.push([signature, layout_signature, (await run(page.swFingerprint)).hash]);
+  }
+  expect(looks[1]).toEqual(looks[0]);
+});
+
 test('a page that loads, is empty or asks for a sign-in is known as such', async () => {
   const { page, show, run } = await openMarkup();
   const codes = `<h1>Two-factor authentication</h1><p>Enter the verification code</p>`;

@@ -1,6 +1,7 @@
 // Whether a screen has changed, and the numbers of its controls after it was loaded again.
 import { hashString } from '../url-identity.ts';
 import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
+import { withoutClock } from './shared/clock.ts';
 import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
@@ -11,9 +12,7 @@ const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current'
 /** What it shows, and in which state. */
 function entryOf(element: HTMLElement): [mark: string, state: string] {
   const own = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
-  const text = own
-    .map(({ nodeValue }) => nodeValue)
-    .join(' ')
+  const text = withoutClock(own.map(({ nodeValue }) => nodeValue).join(' '))
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, 240);

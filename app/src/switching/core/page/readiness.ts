@@ -1,4 +1,5 @@
 // Whether a document may be captured now: it has finished drawing, and nobody has to sign in first.
+import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
 
 const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
@@ -80,8 +81,11 @@ export function swPageReadiness(): ReadinessSample {
     if (width > 1 && height > 1) {
       const own = element.ownerDocument.defaultView ?? window;
       content.mix(element.tagName);
-      layout.mix([left + own.scrollX, top + own.scrollY, width, height].map(Math.round).join(','));
-      for (const text of ownTexts(element)) content.mix(text);
+      const texts = ownTexts(element);
+      const still = texts.map(withoutClock);
+      const place = [left + own.scrollX, top + own.scrollY, width, height].map(Math.round);
+      if (still.join() === texts.join()) layout.mix(place.join(',')); // another digit may be wider
+      still.forEach(content.mix);
       for (const name of ['aria-expanded', 'aria-selected']) content.mix(element.getAttribute(name) ?? '');
       if (element.getAttribute('aria-busy') === 'true') busy('aria_busy');
       if (element.getAttribute('role') === 'progressbar' && !element.hasAttribute('aria-valuenow'))
