@@ -7,8 +7,12 @@ import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const origin = 'https://shop.example';
 
-/** Walks every address as the crawl does; `linksOf` answers what a page is called and where it leads. */
-function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string, string> = {}, msEach = 0) {
+/** Walks every address as the crawl does; `linksOf` answers what a page is called, where it leads and what it lists. */
+function walked(
+  linksOf: (url: URL) => [string, string[], string?],
+  labels: Record<string, string> = {},
+  msEach = 0,
+) {
   const labelOf = (link: string) => Object.keys(labels).find((label) => labels[label] === link) ?? '';
   const start = { captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS };
   const now = newRecord({ ...start, startUrl: `${origin}/` });
@@ -23,9 +27,16 @@ function walked(linksOf: (url: URL) => [string, string[]], labels: Record<string
     now.templates[template] = (now.templates[template] ?? 0) + 1;
     seen.push(normalized.slice(origin.length));
     now.walkedMs = (now.walkedMs ?? 0) + msEach;
-    const [title, links] = linksOf(new URL(item.url));
+    const [title, links, header = ''] = linksOf(new URL(item.url));
     const nav = links.map((link) => ({ label: labelOf(link), href: new URL(link, item.url).href }));
-    const meta = { state: 'page', title, headings: [], tables: [], nav, interactive: [] };
+    const meta = {
+      state: 'page',
+      title,
+      headings: [],
+      tables: [{ columns: [{ header }] }],
+      nav,
+      interactive: [],
+    };
     queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
   }
   return { seen, warnings };
@@ -161,6 +172,17 @@ test('each kind of page comes before a second one of its kind, and before any vi
     ...['/', '/orders/1', '/orders', '/orders/new', '/prices', '/orders/2'],
     ...['/orders?f=open', '/orders?o=date'],
   ]);
+});
+
+test('the tabs of one page don’t wait for all filters of another', () => {
+  const filters = Array.from('abcdefghijklmnopqrstuvwxyz', (name) => `/orders?f=${name}`);
+  const tabs = Array.from('abcde', (tab) => `/settings?tab=${tab}`);
+  const { seen } = walked(({ pathname, search }) => {
+    if (pathname === '/') return ['Home', ['/orders', '/settings']];
+    return [pathname, pathname === '/orders' ? filters : tabs, search];
+  });
+  expect(seen).toHaveLength(3 + 26 + 5);
+  expect(seen.findLastIndex((address) => address.includes('tab='))).toBeLessThan(3 + 2 * 5 + 1);
 });
 
 test('what stands in a menu comes first, and is opened however late it is', () => {

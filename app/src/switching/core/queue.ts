@@ -183,7 +183,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   function rankOf({ url, depth }: CrawlItem): number[] {
     const group = groupOf(url);
-    return [group, group === VIEWS ? timesAlike(url) : 0, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
+    // the tabs of one page don't wait for all filters of another
+    const ofView =
+      group === VIEWS ? [timesAlike(url), crawl.now.views?.looks[pathOf(url)]?.length ?? 0] : [0, 0];
+    return [group, ...ofView, crawl.now.templates[kindOfPage(url)] ?? 0, depth];
   }
 
   /** The place of the item that comes before all others, or after them. */
