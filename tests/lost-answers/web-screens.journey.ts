@@ -21,6 +21,9 @@ test('an employee and a launch whose answers were lost are there once, and the s
   await page.getByText('Employee added').first().waitFor(LONG);
   await clock.getByText('Lena Neu').first().waitFor(LONG);
   expect(platform.requests('POST /api/time-clock/employees')).toHaveLength(1);
+  // the name has arrived, so nobody is asked about it later
+  const kept = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
+  await expect.poll(() => page.evaluate(kept)).toEqual([]);
 
   const box = await openScreen(app, 'outreach', '/audiences/workflows');
   await press(app, 'Send the menu');

@@ -74,6 +74,8 @@ test('all that waits is counted and listed without a beat, and each row leads to
 
 test('a slow decision is sent once whatever the watcher says, and an answer goes to its own conversation', async () => {
   const { app, ready, item, page, platform } = await openBusyList();
+  const nextAt = async () => (await item('standing order').boundingBox())?.y;
+  const before = await nextAt();
   await item('Valley mill').locator('.waiting-row').click();
   await page.locator('.platform-approval').waitFor();
   await openList(app);
@@ -88,6 +90,8 @@ test('a slow decision is sent once whatever the watcher says, and an answer goes
   await openList(app);
   const live = item('Valley mill').locator('.card-actions button:enabled');
   await expect.poll(() => live.count()).toBe(0);
+  await app.text('.waiting-approval .card-status:not(:empty)').toBe('One moment…');
+  expect(await nextAt()).toBe(before); // it may be under a press by now
   await expect.poll(() => page.locator('.platform-approval fieldset button:enabled').count()).toBe(0);
   await item('Valley mill').locator('.waiting-head').focus();
 
