@@ -11,9 +11,10 @@ let area: MainArea = 'chat';
 export const mainArea = () => area;
 
 /** The least width of what stands beside the sidebar. A chat beside something else may be narrower than one alone. */
-const least: Record<MainArea | 'two-chats', number> = {
+const least: Record<MainArea | 'two-chats' | 'side-pane-too', number> = {
   chat: 380,
   'two-chats': 340 + 320,
+  'side-pane-too': 320 + 300,
   panel: 380,
   screen: 480,
   'screen-and-chat': 320 + 480,

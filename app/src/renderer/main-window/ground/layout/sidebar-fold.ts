@@ -8,6 +8,7 @@ import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { t } from '../../../words/lookup.ts';
 import { makeGrip } from './grip.ts';
 import { mainArea, onMainArea, widthFor, type MainArea } from './main-area.ts';
+import { sidePane } from './side-pane.ts';
 
 const foldedKey = 'qv.side.folded';
 const usualWidth = 264;
@@ -30,7 +31,8 @@ export const sideFold = {
 /** The window is wide enough for it beside the folded sidebar. */
 export const hasRoomFor = (area: MainArea) => innerWidth - foldedWidth >= widthFor(area);
 
-const isNarrow = () => innerWidth - width < widthFor(mainArea());
+const isNarrow = () =>
+  innerWidth - width < Math.max(widthFor(mainArea()), sidePane.isOpen() ? widthFor('side-pane-too') : 0);
 
 function fit() {
   if (!isNarrow()) staysOpen = false;
@@ -72,6 +74,7 @@ export function startSidebarFold() {
   fitAll();
   window.addEventListener('resize', fitAll);
   onMainArea(fitAll);
+  sidePane.onChange(fitAll);
 }
 
 const foldWords = () => t(sideFold.folded() ? 'side_unfold' : 'side_fold');
