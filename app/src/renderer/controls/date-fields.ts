@@ -7,7 +7,8 @@ export function startDateFields() {
   addEventListener('keydown', (event) => {
     goesBack = event.key === 'Tab' && event.shiftKey;
     const field = event.target;
-    if (event.key !== 'Tab' || event.defaultPrevented || !isDateField(field) || field.validity.badInput) return;
+    if (event.key !== 'Tab' || event.defaultPrevented || !isDateField(field) || field.validity.badInput)
+      return;
     field.inert = true; // the browser passes over all of it
     const end = () => (field.inert = false);
     field.addEventListener('blur', end, { once: true });

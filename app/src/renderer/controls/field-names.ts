@@ -1,4 +1,5 @@
 // What a field is called, by which it is known again.
+import { readingsOf } from '../words/readings.ts';
 import { namesOfRow, ROW, wordsOf } from './row-beginnings.ts';
 
 export type Field = HTMLInputElement | HTMLTextAreaElement;
@@ -81,3 +82,19 @@ function labelOf(field: Field) {
   const label = field.closest('label') ?? (id ? field.labels?.[0] : undefined);
   return ariaLabel || (label?.firstElementChild ?? label)?.textContent || placeholder || name;
 }
+
+/** The same field, called in another language. */
+export function readsLike(name: string, earlier: string) {
+  const [parts, now] = [earlier, name].map(textsIn) as [string[], string[]];
+  return (
+    now.length === parts.length &&
+    now.every((part, at) => part === parts[at] || readingsOf(parts[at]!).has(part))
+  );
+}
+
+/** A heading may name its record behind its own words, marked where the two run in opposite directions. */
+const textsIn = (name: string) =>
+  name
+    .replace(/[\u2066-\u2069]/g, '')
+    .split(/ > | · /)
+    .map((text) => text.trim());

@@ -13,8 +13,7 @@ import {
 } from '../shared/stored-choices.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
 import { lookupLanguage, t } from '../words/lookup.ts';
-import { readingsOf } from '../words/readings.ts';
-import { isPassing, namesIn, WRITTEN, type Field } from './field-names.ts';
+import { isPassing, namesIn, readsLike, WRITTEN, type Field } from './field-names.ts';
 import { followActs, isAnswer, leadsOn, onlyShows, standingWith } from './owner-acts.ts';
 import { nameToStore, sayName, sayStoredName, type WorkName } from './stored-work.ts';
 import { isSameText, isStoring, looksSecret, routeOf, wordsSent } from './typed-rules.ts';
@@ -98,6 +97,7 @@ const due = new Set<Place>();
 /** Texts whose field went in the present turn. */
 const gone = new Map<Typed, { place: Place; name: string; field: Field }>();
 let press: Press = { fields: [] };
+let isGivingBack = false;
 let isAccountOver = false;
 /** Since the last press: a view may fill a field again once it has read, but one that refuses a text is let be. */
 let given = new WeakMap<Field, number>();
@@ -239,7 +239,7 @@ function noteTyped(field: Field) {
   if (!boxOf(field)) return; // the message box keeps its own
   if (!before.has(field)) noteFrom(field, '');
   touched.add(field);
-  press = { fields: fieldsWith(field) }; // what was given up before has nothing to do with this
+  if (!isGivingBack) press = { fields: fieldsWith(field) }; // what was given up before has nothing to do with this
   const place = placeOf(field);
   const { name, value, sent, language } = before.get(field)!;
   if (!place || !name || !isKept(field)) return;
@@ -469,25 +469,12 @@ function translateNames(place: Place, names: string[]) {
   }
 }
 
-function readsLike(name: string, earlier: string) {
-  const [parts, now] = [earlier, name].map(textsIn) as [string[], string[]];
-  return (
-    now.length === parts.length &&
-    now.every((part, at) => part === parts[at] || readingsOf(parts[at]!).has(part))
-  );
-}
-
-/** A heading may name its record behind its own words, marked where the two run in opposite directions. */
-const textsIn = (name: string) =>
-  name
-    .replace(/[\u2066-\u2069]/g, '')
-    .split(/ > | · /)
-    .map((text) => text.trim());
-
 /** As the owner would, also for React, which has put a setter of its own over the browser's. */
 function type(field: Field, text: string) {
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, text);
+  isGivingBack = true;
   field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  isGivingBack = false;
   // some take a text only once it is complete
   if (document.activeElement !== field) field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
 }
