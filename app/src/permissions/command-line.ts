@@ -16,15 +16,17 @@ export interface Word {
 }
 
 const onWindows = process.platform === 'win32';
-/** On Windows a backslash parts folders, and "^" escapes. */
+/** On Windows a backslash parts folders, and "^" escapes. Elsewhere $'\x72m' is "rm". */
 const QUOTED = onWindows
-  ? /\$?"([^"]*)"?|\$?'([^']*)'?|\^([^]?)/g
-  : /\$?"((?:\\[^]|[^"\\])*)"?|\$?'([^']*)'?|\\([^]?)/g;
-const PLAIN = onWindows ? /\$(?!\()|[^ \t\r\n;&|<>()"'`$^]/ : /\$(?!\()|[^ \t\r\n;&|<>()"'`$\\]/;
-const BRACKETS_OF_A_NAME = /(?<=\w)\(\w*\)/;
+  ? /(?!)()|\$?"([^"]*)"?|\$?'([^']*)'?|\^([^]?)/g
+  : /\$'((?:\\[^]|[^'\\])*)'?|\$?"((?:\\[^]|[^"\\])*)"?|'([^']*)'?|\\([^]?)/g;
+/** On Windows a copy is often called "tidy(1).bat". */
+const PLAIN = onWindows
+  ? /(?<=\w)\(\w+\)|\$(?!\()|[^ \t\r\n;&|<>()"'`$^]/
+  : /\$(?!\()|[^ \t\r\n;&|<>()"'`$\\]/;
 const REDIRECT = /\d*[<>]+[&|]?(?!\()|&>+/;
 const END = /[;&|\r\n)`]|[$<>]?\(/;
-const WORD = [QUOTED, BRACKETS_OF_A_NAME, PLAIN].map(({ source }) => source).join('|');
+const WORD = [QUOTED, PLAIN].map(({ source }) => source).join('|');
 const TOKENS = new RegExp(`(?<redirect>${REDIRECT.source})|(?<end>${END.source})|(?<word>(?:${WORD})+)`, 'g');
 
 /**
@@ -36,7 +38,7 @@ export function readLine(line: string): Command[] {
   const begin = () => commands[commands.push({ words: [], input: [], output: [] }) - 1]!;
   let command = begin();
   let list = command.words;
-  for (const { groups = {} } of line.replace(onWindows ? /\^\r?\n/g : /\\\r?\n/g, '').matchAll(TOKENS)) {
+  for (const { groups = {} } of joined(line).matchAll(TOKENS)) {
     const { redirect, end, word: written } = groups;
     if (written) list.push({ text: textOf(written), written });
     if (end || /^-(exec|ok)(dir)?$/.test(written ?? '')) command = begin();
@@ -44,6 +46,12 @@ export function readLine(line: string): Command[] {
   }
   return commands.filter((one) => wordsOf(one).length);
 }
+
+/** An escaped line end joins two lines, unless its escape is escaped itself. */
+const joined = (line: string) =>
+  line.replace(onWindows ? /\^(\r?\n|[^])/g : /\\(\r?\n|[^])/g, (pair, next: string) =>
+    next.endsWith('\n') ? '' : pair,
+  );
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
@@ -64,10 +72,17 @@ export const holdsLine = (text: string) => /[ \t\r\n;&|`]|[$<>]\(/.test(text);
 export const withoutQuoting = (text: string) => text.replace(/\\\r?\n|\$?['"]|[\\^]/g, '');
 
 const textOf = (written: string) =>
-  written.replace(QUOTED, (_, double?: string, single?: string, escaped?: string) =>
-    double === undefined
-      ? (single ?? escaped ?? '')
-      : onWindows
-        ? double
-        : double.replace(/\\([$`"\\])/g, '$1'),
+  written.replace(QUOTED, (_, coded?: string, double?: string, single?: string, escaped?: string) => {
+    if (coded) return decoded(coded);
+    if (double === undefined) return single ?? escaped ?? '';
+    return onWindows ? double : double.replace(/\\([$`"\\])/g, '$1');
+  });
+
+const decoded = (text: string) =>
+  text.replace(
+    /\\(?:[xu]([\da-f]{1,4})|([0-7]{1,3})|([^]))/gi,
+    (_, hex?: string, octal?: string, letter = '') =>
+      hex || octal
+        ? String.fromCharCode(hex ? parseInt(hex, 16) : parseInt(octal!, 8))
+        : ({ n: '\n', t: '\t' }[letter as string] ?? letter),
   );

@@ -19,7 +19,7 @@ export const WRAPPERS =
   flock chroot unshare taskset strace script busybox parallel sudo doas su runuser pkexec ssh caffeinate cmd start call wsl
   setpriv setarch linux nsenter prlimit chrt choom start-stop-daemon systemd-run dbus-run-session xvfb-run fakeroot valgrind
   tmux ssh-agent gpg-agent
-  ! { if then elif else while until do trap`);
+  ! { if then elif else while until do trap function coproc`);
 
 /** One of their options or arguments runs any command. */
 export const RUN_ON_REQUEST =
