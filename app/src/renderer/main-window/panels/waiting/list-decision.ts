@@ -4,7 +4,13 @@ import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { loadSidebar } from '../../chat/agents/index.ts';
-import { cardButton, decideAwayFromCard, isDecidedHere, statusLine, type Note } from '../../chat/cards/index.ts';
+import {
+  cardButton,
+  decideAwayFromCard,
+  isDecidedHere,
+  statusLine,
+  type Note,
+} from '../../chat/cards/index.ts';
 import { followApprovedRun } from '../../chat/run/index.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { isOpen } from '../../ground/place/index.ts';
