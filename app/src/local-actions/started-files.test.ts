@@ -42,9 +42,12 @@ test('what a shell or git includes at its start asks, wherever it lies', async (
     '.bashrc',
     `if [ -f ~/dots/aliases ]; then\n  . ~/dots/aliases; fi\nfor f in "$HOME"/dots/*.sh; do . "$f"; done`,
   );
-  file('.gitconfig', '[include]\n\tpath = ~/dots/git\n[core]\n\texcludesFile = ~/dots/ignored');
+  file(
+    '.gitconfig',
+    '[include]\n\tpath = ~/dots/git\n\tpath=~/dots/work\n[core]\n\texcludesFile = ~/dots/ignored',
+  );
   const started = [];
-  for (const name of ['aliases', 'a.sh', 'git', 'ignored', 'notes.md', 'old/a.sh'])
+  for (const name of ['aliases', 'a.sh', 'git', 'work', 'ignored', 'notes.md', 'old/a.sh'])
     if (await isStarted(at(`dots/${name}`))) started.push(name);
-  expect(started).toEqual(['aliases', 'a.sh', 'git']);
+  expect(started).toEqual(['aliases', 'a.sh', 'git', 'work']);
 });

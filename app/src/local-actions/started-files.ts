@@ -62,7 +62,7 @@ async function includedAtStart(): Promise<string[]> {
     if (words[0] === 'for') return words.filter(holdsWildcard);
     const includes = words.findIndex((word) => /^(source|\.)$/.test(word)) + 1;
     if (includes) return words.slice(includes, includes + 1);
-    return /^path = /.test(words.join(' ')) ? words.slice(2) : [];
+    return words.join(' ').match(/(?<=^path ?= ?)[^ =].*/) ?? [];
   });
   return included.map(withHome).filter(isAbsolute);
 }

@@ -15,7 +15,14 @@ const MOST_CHARACTERS = 20_000;
 const MOST_SCRIPTS = 5;
 const MOST_FOLDERS = 10;
 const LARGEST_SCRIPT = 512 * 1024;
+/** Options of shells and interpreters: "bash -o posix tidy". */
+const TAKES_VALUE = /^([-+]o|-[OWXr]|--(require|import|loader|rcfile|init-file))$/;
 const SCRIPT_EXT = /\.(ps1|psm1|bat|cmd|sh|bash|zsh|py|js|mjs|cjs|rb|pl|vbs|wsf)$/i;
+
+interface Placed {
+  word: string;
+  before: string;
+}
 
 /** The findings of a command line and of the scripts it names; none while the owner has the guard switched off. */
 export function inspectCommand(command: string, cwd = ''): Finding[] {
@@ -71,21 +78,32 @@ function foldersOf(command: string, cwd: string): Set<string> {
  * first.
  */
 export function scriptTargets(command: string): string[] {
-  const words = commandsIn(command.slice(0, MOST_CHARACTERS)).flatMap(inTheirPlaces);
-  const run = words.filter(({ word, before }) => isRun(word, before)).map(({ word }) => word);
+  const places = commandsIn(command.slice(0, MOST_CHARACTERS)).map(inTheirPlaces);
+  const words = places.flat();
+  const piped = places.flatMap((given, index) =>
+    awaitsLines(given) ? (places[index - 1] ?? []).slice(1) : [],
+  );
+  const run = [...words.filter(({ word, before }) => isRun(word, before)), ...piped].map(({ word }) => word);
   const named = words
     .flatMap(({ word }) => [word, ...word.split(',')])
     .filter((word) => SCRIPT_EXT.test(word));
   return [...new Set([...run, ...named])].slice(0, MOST_SCRIPTS);
 }
 
+/** A shell without a script of its own runs what the command before it prints: "cat tidy | sh". */
+function awaitsLines(given: Placed[]): boolean {
+  const last = given.findLast(({ before }) => before !== '>')?.word ?? '.';
+  return last !== '.' && runsScripts(last);
+}
+
 /** Each with the one before it, options and values aside. A file that a program is fed with counts as what it runs. */
-function inTheirPlaces({ words, input, output }: Command): { word: string; before: string }[] {
+function inTheirPlaces({ words, input, output }: Command): Placed[] {
   let before = '';
   const given = words.flatMap(({ text: word }, index) => {
     if (holdsLine(word) && /^-\w*c$/.test(words[index - 1]?.text ?? '')) return []; // it is read by itself
     if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
     const found = { word, before };
+    if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found]; // the script comes after it
     before = word === '.' && !before ? 'source' : word; // elsewhere it is a folder
     return [found];
   });
