@@ -8,7 +8,7 @@ import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
 import type { Hub } from '../../hub.ts';
 import { listOf } from '../../item-fields/pickers.ts';
-import { t } from '../../words.ts';
+import { t, words as hubWords } from '../../words.ts';
 
 const NETWORKS = ['instagram', 'facebook', 'tiktok', 'youtube', 'linkedin', 'twitter', 'threads'];
 const OUT = ['scheduled', 'published', 'measured'];
@@ -168,7 +168,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       action.node,
       replyField,
       messageField,
-      h('p.ns-faint', nameHint()),
+      h('p.ns-faint', hubWords.tNodes('inbox.rule.nameHint', { name: h('code', '{name}') })),
       refused,
     ),
     actions: [button('', t('reply.cancel'), () => sheet.close()), save],
@@ -177,10 +177,4 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   void sheet.closed.then(leave);
   paint();
   return sheet;
-}
-
-/** With what the owner types as it stands. */
-function nameHint() {
-  const [before = '', after = ''] = t('inbox.rule.nameHint').split('{name}');
-  return [before, h('code', '{name}'), after];
 }
