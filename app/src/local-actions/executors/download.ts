@@ -68,7 +68,7 @@ const isOnOwnNetwork = async (url: string) =>
 export async function checkStaysOutside(address: string) {
   if (!(await isOnOwnNetwork(address))) return;
   throw new Error(
-    `this address leads on to ${address}, in the owner's own network. Ask for that one itself.`,
+    `${address} is in the owner's own network. Ask for that address itself, with download_file.`,
   );
 }
 

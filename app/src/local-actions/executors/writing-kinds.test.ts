@@ -261,7 +261,7 @@ test('a platform on the internet leads no download into the owner’s network', 
   onTestFinished(() => void vi.unstubAllGlobals());
   saveConfig({ api_base });
   const report = await ask('download_file', { url: `${api_base}/app/file.txt`, path: at('a.txt') });
-  expect(report.error).toContain('leads on to http://192.168.1.1/');
+  expect(report.error).toContain('http://192.168.1.1/ is in the owner');
 });
 
 test('a download that fails leaves the file as it was', async () => {
