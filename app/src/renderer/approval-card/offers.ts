@@ -59,7 +59,9 @@ export function rememberLabel(option: RememberOption): OfferLabel {
 }
 
 /** Without a pattern the refusal holds for the whole kind, which the owner must be able to see. */
-function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
+function neverLabel({ kind, deny_kind = kind, deny_pattern, session_mode }: ApprovalView): OfferLabel {
   const words = () => tf('perm_deny_always', { kind: kindPhrase(deny_kind) });
+  if (session_mode === 'computer') return { words };
+  if (session_mode) return { words: () => `${words()}: ${t('control_mode_browser')}` };
   return deny_pattern ? { words: () => `${words()}: ${codePlace}`, code: deny_pattern } : { words };
 }
