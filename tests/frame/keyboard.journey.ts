@@ -271,6 +271,15 @@ test('a date is one stop of Tab, also on the way back, unless it is typed only h
   await expect.poll(() => page.locator('#date').inputValue()).toBe('2027-01-23T09:15');
   await page.keyboard.press('Tab');
   await focus(app).toBe('after');
+
+  // a click after that reaches the part that was clicked, here the year
+  for (const reached of ['date', 'before']) {
+    await page.keyboard.press('Shift+Tab');
+    await focus(app).toBe(reached);
+  }
+  await page.locator('#date').click({ position: { x: 60, y: 10 } });
+  await page.keyboard.type('2031');
+  await expect.poll(() => page.locator('#date').inputValue()).toBe('2031-01-23T09:15');
 });
 
 test('nothing of the window lies over Settings or the palette, however high it is stacked', async () => {

@@ -15,8 +15,9 @@ export function startDateFields() {
     setTimeout(end); // there may be nowhere to go
   });
   addEventListener('focusin', ({ target }) => {
-    if (!goesBack || !isDateField(target)) return;
-    goesBack = false;
+    const hasGoneBack = goesBack;
+    goesBack = false; // a later click reaches the part that was clicked
+    if (!hasGoneBack || !isDateField(target)) return;
     target.blur(); // from the calendar's button, which takes no typing
     target.focus();
   });
