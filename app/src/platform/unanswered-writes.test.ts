@@ -54,6 +54,8 @@ test('nobody is asked where nothing can happen twice', async () => {
   await post('/api/another').catch(() => {});
   settleWrite('/api/lost');
   await post('/api/lost');
+  await post('/api/planned', { item_id: 'bread' }).catch(() => {});
+  await post('/api/planned', { item_id: 'cake' });
 
   await expect(post('/api/refused')).rejects.toMatchObject({ status: 500 });
   await post('/api/refused');
@@ -61,7 +63,7 @@ test('nobody is asked where nothing can happen twice', async () => {
   await post('/api/named', { request_id: 'r1' });
   await api('PUT', '/api/put', {}).catch(() => {});
   await api('PUT', '/api/put', {});
-  expect(done).toHaveLength(10);
+  expect(done).toHaveLength(12);
   expect(question).not.toHaveBeenCalled();
 });
 

@@ -11,7 +11,7 @@ import { hasEffect, isHarmless } from './harmless-writes.ts';
 import type { Content } from './request-body.ts';
 import { isSame, questionOf, type Sent } from './traceable-writes.ts';
 
-/** A place and a business; what is sent there anew is done anew. */
+/** A place, a business and the item it is about; what is sent there anew is done anew. */
 export type Place = string & { readonly place: unique symbol };
 
 /** A change that does something each time it is sent. */
@@ -39,6 +39,9 @@ type Question = (write: UnansweredWrite) => Promise<boolean>;
 /** With these in their names, requests are told from their own repetitions by the platform. */
 const NAMING_FIELD = /"(client_)?request_(id|key)"\s*:|"(draft|client_message)_id"\s*:/;
 const NAMING_HEADERS = ['x-generation-request-id', 'idempotency-key', 'x-idempotency-key'];
+
+/** A post of one item is no repetition of another item's. */
+const ITEM_FIELD = /"item_id"\s*:\s*"([^"]+)"/;
 
 /** What no connection was made for. */
 const NEVER_LEFT =
@@ -69,7 +72,8 @@ export function writeOf(
   // a question has an id of its own, and may be answered from a list over all businesses
   const business = question === path ? (headers.get('x-business-id') ?? '') : '';
   // the live team names the main one
-  const place = `${business === 'default' ? '' : business} ${question}` as Place;
+  const item = ITEM_FIELD.exec(text)?.[1] ?? '';
+  const place = `${business === 'default' ? '' : business} ${item} ${question}` as Place;
   const sent = {
     path,
     anyBusiness: headers.get('x-business-id') === '',
