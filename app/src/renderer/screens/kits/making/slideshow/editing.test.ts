@@ -3,7 +3,7 @@ import { listeners } from '../../../../shared/listeners.ts';
 import { editing } from './editing.ts';
 import type { Maker } from './maker.ts';
 import { publishing, tikTokWay } from './publishing.ts';
-import { newBrief, readSlideshow, type Slideshow } from './records.ts';
+import { newBrief, readSlideshow, type Brief, type Slideshow } from './records.ts';
 
 vi.stubGlobal('document', { documentElement: {} });
 
@@ -55,10 +55,11 @@ test('what stands in the open text is saved before anything is made of it', asyn
 test('one thing at a time, and its answer stays with its own slideshow', async () => {
   let answer = (_: object) => {};
   const rewrite = vi.fn(() => new Promise<object>((told) => (answer = told)));
-  const insert = async ({ slides }: Slideshow) => ({ slides: [...slides, slides[0]] });
+  const insert = vi.fn(async ({ slides }: Slideshow, _: Brief) => ({ slides: [...slides, slides[0]] }));
   const { maker, state, present } = open({ rewrite, insert });
   const edits = editing(maker);
   const first = state.show;
+  const { brief } = state;
   const [slide] = first.slides;
   edits.wish(slide!, 'Shorter');
   const done = edits.rewrite(slide!);
@@ -71,8 +72,10 @@ test('one thing at a time, and its answer stays with its own slideshow', async (
   expect([first.slides[0]!.text, state.show.slides[0]!.text]).toEqual(['Changed', 'One']);
   expect(edits.state.notes.get(1)).toBe('Of the second');
 
-  await edits.insert(first, slide!, 'after', 'What to do next');
+  state.brief = newBrief(); // that of the second
+  await edits.insert({ show: first, brief }, slide!, 'after', 'What to do next');
   expect([first.slides.length, state.show.slides.length]).toEqual([3, 2]);
+  expect(insert.mock.calls[0]![1]).toBe(brief);
   expect(edits.state.notes.get(1)).toBe('Of the second');
 });
 

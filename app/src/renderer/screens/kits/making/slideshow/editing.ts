@@ -105,15 +105,20 @@ export function editing(maker: Maker) {
         replace(show, changed);
         return { isSaved };
       }),
-    /** Beside a slide of `to`, which was shown when the owner was asked what it is to say. */
-    insert(to: Slideshow | undefined, anchor: Slide, side: 'before' | 'after', note: string) {
+    /** Beside a slide of the slideshow that was shown, with its brief, when the owner was asked what it is to say. */
+    insert(
+      asked: Pick<Maker['state'], 'show' | 'brief'>,
+      anchor: Slide,
+      side: 'before' | 'after',
+      note: string,
+    ) {
       async function add(show: Slideshow) {
-        const { slides, isSaved } = await routes.insert(show, maker.state.brief, anchor, side, note);
+        const { slides, isSaved } = await routes.insert(show, asked.brief, anchor, side, note);
         show.slides = slides ?? show.slides;
         if (maker.state.show === show) state.notes.clear(); // the slides have other indexes now
         return { isSaved };
       }
-      return work(anchor.index, add, to);
+      return work(anchor.index, add, asked.show);
     },
   };
 }

@@ -57,7 +57,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
     return ctx.saveMade([{ address: slide.url, name: slideFile(place, slides.length, slide.url) }]);
   }
   async function insert(side: 'before' | 'after') {
-    const { show } = state;
+    const { show, brief } = state;
     const wish = textarea({ placeholder: t('cr_gr_ss_insert_ph'), ariaLabel: t('cr_gr_ss_insert_title') });
     const isWanted = await ctx.dialog(
       t('cr_gr_ss_insert_title'),
@@ -67,7 +67,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
         { label: t('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
       ],
     );
-    if (isWanted) await edits.insert(show, slide, side, wish.value);
+    if (isWanted) await edits.insert({ show, brief }, slide, side, wish.value);
   }
 
   function updateActs() {
