@@ -69,6 +69,8 @@ export function seriesSheet(hub: Hub): OpenDialog {
   const preview = h('p', { role: 'status' });
   const refused = failureLine();
   const submit = h('button.primary', { type: 'submit' });
+  /** The chosen one has gone. The next may be another brand's, so the owner chooses. */
+  let hasLostAccount = false;
   const whenOther = { networks: whenDifferent(), accounts: whenDifferent(), list: whenDifferent() };
 
   function paint({ isOtherNetwork = false } = {}) {
@@ -117,8 +119,9 @@ export function seriesSheet(hub: Hub): OpenDialog {
     const own = hub.accounts(network.value);
     whenOther.accounts([network.value, own], () => {
       const chosen = isOtherNetwork ? '' : account.value;
-      const isGone = !!chosen && !own.some(({ id }) => id === chosen);
-      const usual = isGone ? '' : hub.usualAccount(network.value); // the next one may be another brand's
+      const isThere = own.some(({ id }) => id === chosen);
+      if (chosen || isOtherNetwork) hasLostAccount = !!chosen && !isThere;
+      const usual = hasLostAccount ? '' : hub.usualAccount(network.value);
       fill(
         account,
         !usual && h('option', { value: '' }, t(own.length ? 'series.pickAccount' : 'series.firstAccount')),
@@ -130,7 +133,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
           ),
         ),
       );
-      account.value = isGone ? '' : chosen || usual;
+      account.value = isThere ? chosen : usual;
     });
 
     timeName.textContent = t('series.time', { z: hub.zone() });
