@@ -28,6 +28,8 @@ const readFace = (value: unknown): Face => {
   };
 };
 
+const nameOf = ({ name }: Face) => name || t('a:avatarCopy.unnamedFace');
+
 export function facePicker(editor: Editor) {
   const { ctx, config, routes, library } = editor;
   const section = h('section.ns-stack', { ariaLabel: t('a:avatarCopy.face') });
@@ -42,7 +44,8 @@ export function facePicker(editor: Editor) {
     paint,
   );
 
-  function photo({ id, name, imageUrl, videoUrl }: Face) {
+  function photo(face: Face) {
+    const { id, imageUrl, videoUrl } = face;
     if (id === playing)
       return h(
         '.av-face-photo',
@@ -67,7 +70,8 @@ export function facePicker(editor: Editor) {
       '.av-face-photo',
       icon('person', 28),
       imageUrl && picture,
-      videoUrl && button('', () => play(id), { icon: 'play', small: true, title: `${label}: ${name}` }),
+      videoUrl &&
+        button('', () => play(id), { icon: 'play', small: true, title: `${label}: ${nameOf(face)}` }),
     );
   }
 
@@ -95,11 +99,7 @@ export function facePicker(editor: Editor) {
             paint();
           },
         },
-        h(
-          'span',
-          h('span', { dir: 'auto' }, face.name || t('a:avatarCopy.unnamedFace')),
-          h('span.ns-faint', t(`a:avatarCopy.${kind}`)),
-        ),
+        h('span', h('span', { dir: 'auto' }, nameOf(face)), h('span.ns-faint', t(`a:avatarCopy.${kind}`))),
         isChosen && icon('check', 14),
       ),
     );
