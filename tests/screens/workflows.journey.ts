@@ -68,10 +68,12 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   const { page } = app;
   await press(app, 'Catering inquiry');
   await card(app, 'End').waitFor();
+  await page.locator('.graph:focus').waitFor(); // nobody is faster than the editor takes the keys
   await keys(app, 'l');
   await app.text('#embed-host .journey-head').toContain('Not saved');
   await keys(app, 'Control+z');
   await keys(app, 'Control+k');
+  await page.locator('dialog input:focus').waitFor();
   await page.keyboard.type('split');
   await keys(app, 'Enter');
   await card(app, 'Split').waitFor();
