@@ -54,8 +54,6 @@ test('nobody is asked where nothing can happen twice', async () => {
   await post('/api/another').catch(() => {});
   settleWrite('/api/lost');
   await post('/api/lost');
-  await post('/api/planned', { item_id: 'bread' }).catch(() => {});
-  await post('/api/planned', { item_id: 'cake' });
 
   await expect(post('/api/refused')).rejects.toMatchObject({ status: 500 });
   await post('/api/refused');
@@ -63,8 +61,20 @@ test('nobody is asked where nothing can happen twice', async () => {
   await post('/api/named', { request_id: 'r1' });
   await api('PUT', '/api/put', {}).catch(() => {});
   await api('PUT', '/api/put', {});
-  expect(done).toHaveLength(12);
+  expect(done).toHaveLength(10);
   expect(question).not.toHaveBeenCalled();
+});
+
+test('of a route that serves many things, only what is sent about the same one is a repetition', async () => {
+  const done = await losing();
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: NO_ANSWER });
+  await post('/api/posts/lost#cake');
+  settleWrite('/api/posts/lost#cake');
+  expect(question).not.toHaveBeenCalled();
+  await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect(done).toEqual(['/api/posts/lost', '/api/posts/lost']);
 });
 
 test('a request that never left is no open question', async () => {

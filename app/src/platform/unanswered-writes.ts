@@ -11,7 +11,7 @@ import { hasEffect, isHarmless } from './harmless-writes.ts';
 import type { Content } from './request-body.ts';
 import { isSame, questionOf, type Sent } from './traceable-writes.ts';
 
-/** A place, a business and the item it is about; what is sent there anew is done anew. */
+/** A place and a business; what is sent there anew is done anew. */
 export type Place = string & { readonly place: unique symbol };
 
 /** A change that does something each time it is sent. */
@@ -40,9 +40,6 @@ type Question = (write: UnansweredWrite) => Promise<boolean>;
 const NAMING_FIELD = /"(client_)?request_(id|key)"\s*:|"(draft|client_message)_id"\s*:/;
 const NAMING_HEADERS = ['x-generation-request-id', 'idempotency-key', 'x-idempotency-key'];
 
-/** A post of one item is no repetition of another item's. */
-const ITEM_FIELD = /"item_id"\s*:\s*"([^"]+)"/;
-
 /** What no connection was made for. */
 const NEVER_LEFT =
   /^(ECONNREFUSED|ENOTFOUND|EAI_\w+|ENETUNREACH|ENETDOWN|EHOSTUNREACH|EHOSTDOWN|EADDRNOTAVAIL|UND_ERR_CONNECT_TIMEOUT|ERR_TLS_\w+|ERR_SSL_\w+|CERT_\w+|\w+_CERT(_\w+)?|UNABLE_TO_\w+)$/;
@@ -58,10 +55,11 @@ export const forgetUnanswered = () => unsure.clear();
 
 /**
  * Nothing for a request that the platform knows again, and for one that leaves the same behind however often it comes.
+ * Where one route serves many things, the fragment of the address names the one that this is about. It never leaves.
  */
 export function writeOf(
   method: string | undefined,
-  { pathname: path }: URL,
+  { pathname: path, hash: about }: URL,
   headers: Headers,
   content: Content,
 ): Write | undefined {
@@ -72,8 +70,7 @@ export function writeOf(
   // a question has an id of its own, and may be answered from a list over all businesses
   const business = question === path ? (headers.get('x-business-id') ?? '') : '';
   // the live team names the main one
-  const item = ITEM_FIELD.exec(text)?.[1] ?? '';
-  const place = `${business === 'default' ? '' : business} ${item} ${question}` as Place;
+  const place = `${business === 'default' ? '' : business} ${question}${about}` as Place;
   const sent = {
     path,
     anyBusiness: headers.get('x-business-id') === '',

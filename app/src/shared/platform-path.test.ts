@@ -13,6 +13,7 @@ test('no value changes a route or its query, and an absent query value goes with
   expect(route`/a?b=${undefined}&c=${undefined}&d=${0}&e=${undefined}&f=1`).toBe('/a?d=0&f=1');
   expect(route`/a?b=${undefined}`).toBe('/a');
   expect(() => route`/a/${'..'}`).toThrow();
+  expect([route`/a#${'b c'}`, route`/a#${''}`]).toEqual(['/a#b%20c', '/a']);
 });
 
 test('a path that reads as it leads is answered without its query', () => {

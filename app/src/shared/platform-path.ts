@@ -10,7 +10,8 @@ export type Route = string & { readonly encoded: unique symbol };
 
 /**
  * route`/api/agents/${agent}/messages/search?limit=12&q=${words}`: each value before the "?" becomes one segment, each
- * behind it one query value. A query value that is `undefined` is left out with its name.
+ * behind it one query value. A query value that is `undefined` is left out with its name. A fragment never leaves: it
+ * tells our own side what a change is about, see `writeOf`.
  */
 export function route(fixed: TemplateStringsArray, ...values: (string | number | undefined)[]): Route {
   let path = '';
@@ -22,7 +23,7 @@ export function route(fixed: TemplateStringsArray, ...values: (string | number |
     else if (value !== undefined) path += encodeURIComponent(value ?? '');
     else path = path.replace(/[^?&]*$/, '');
   }
-  return path.replace(/([?&])&+/g, '$1').replace(/[?&]$/, '') as Route;
+  return path.replace(/([?&])&+/g, '$1').replace(/[?&#]$/, '') as Route;
 }
 
 /**

@@ -95,6 +95,9 @@ export interface Filter {
 const joined = (ids: readonly string[]) => ids.join(',');
 const orLeftOut = (text: string) => text || undefined;
 
+/** A post of one item is no repetition of another item's. */
+const plansFor = (item: string) => route`/api/content/slots#${item}`;
+
 const detailOf = async (ctx: ScreenContext, item: string) =>
   readDetail(await ctx.get(route`/api/content/items/${item}`));
 
@@ -214,7 +217,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   ) {
     const message = { business_id: business, body, item_id: item || null };
     const sent = files.length ? { ...message, attachments: files } : message;
-    const path = '/api/content/chat';
+    const path = route`/api/content/chat#${item}`;
     return orFound(
       path,
       async () => readMessage(asRecord(await ctx.api('POST', path, sent)).message),
@@ -268,7 +271,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     return listIn(await ctx.get(path), 'slots').map(readSuggestion);
   },
   planPost(item: string, plan: Plan) {
-    const path = '/api/content/slots';
+    const path = plansFor(item);
     return orFound<unknown>(
       path,
       () => ctx.api('POST', path, { item_id: item, ...plan }),
@@ -279,7 +282,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   async plannedBefore(item: string, tries: readonly Plan[]) {
     const { posts } = await detailOf(ctx, item);
     const found = posts.find((post) => tries.some((plan) => isPlannedAs(plan)(post)));
-    if (found) await qv2.settleWrite('/api/content/slots');
+    if (found) await qv2.settleWrite(plansFor(item));
     return found;
   },
   changePost: async (post: string, plan: Plan) =>
@@ -312,7 +315,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
   comments: async (platform: string) =>
     readComments(await ctx.get(route`/api/content/inbox/comments?platform=${orLeftOut(platform)}`)),
   replyTo({ id, slot, replies }: AudienceComment, message: string, isPrivate: boolean) {
-    const path = '/api/content/inbox/comments/reply';
+    const path = route`/api/content/inbox/comments/reply#${id}`;
     const count = (of: AudienceComment['replies'] = []) => of.filter(({ text }) => text === message).length;
     return orFound<unknown>(
       path,

@@ -28,7 +28,7 @@ async function open(request: ScheduleRequest, answers: Record<string, unknown> =
   const sent: { what: string; body?: unknown }[] = [];
   const left = new AbortController();
   async function ask(method: string, path: string, body?: unknown) {
-    const what = `${method} ${path.split('?')[0]}`;
+    const what = `${method} ${path.split(/[?#]/)[0]}`;
     if (method !== 'GET') sent.push({ what: what.replace('/api/content/', ''), body });
     const answer = answers[what] ?? usual[what] ?? {};
     const now = Array.isArray(answer) ? (answer.length > 1 ? answer.shift() : answer[0]) : answer;
