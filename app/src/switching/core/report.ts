@@ -2,6 +2,7 @@
 import type { Crawl, CrawlRecord } from './crawl-record.ts';
 
 export type Report = ReturnType<typeof makeReport>;
+export type CrawlStatus = ReturnType<Report['statusOf']>;
 
 export function makeReport(
   crawl: Crawl,

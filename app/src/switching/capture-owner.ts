@@ -1,0 +1,98 @@
+// For whom a capture runs: an account of the platform in one session, its way to the platform, and what is kept of its
+// captures. Another account or another session is another owner.
+import { join } from 'node:path';
+import { apiBase } from '../platform/address.ts';
+import { api } from '../platform/client.ts';
+import { SESSION_COOKIE } from '../platform/request.ts';
+import { loadSessionSecret } from '../settings/session-secret.ts';
+import type { CaptureStatus } from '../shared/records/capture.ts';
+import { shell } from '../shell/index.ts';
+import { openCheckpoint } from './checkpoint.ts';
+import type { ScreenFiles } from './core/client.ts';
+import type { Fields } from './core/host.ts';
+import { MOST_IMAGE, recordScreen, restoreVisual } from './visual.ts';
+
+const PLATFORM_MS = 45_000;
+const MOST_PICTURE = 12_000_000;
+
+export interface Account {
+  id: string;
+  credential: string;
+}
+
+/** Who is signed in, as the platform says. */
+export async function signedInAccount(): Promise<Account> {
+  const answer = (await api('GET', '/api/auth/me', undefined, { timeoutMs: 15_000 })) as Fields;
+  const { id: given } = (answer['user'] ?? answer) as Fields;
+  const id = typeof given === 'string' || typeof given === 'number' ? String(given) : '';
+  const credential = loadSessionSecret();
+  if (!id || !credential) throw new Error('sign_in_required');
+  return { id, credential };
+}
+
+export type CaptureOwner = Awaited<ReturnType<typeof openOwner>>;
+
+export async function openOwner({ id, credential }: Account) {
+  const store = await openCheckpoint(join(shell.app.folder('profile'), 'switching'), `${apiBase()}:${id}`);
+  const kept = await store.get(['switching_state', 'summary', 'visual']);
+  let summary = (kept['summary'] as CaptureStatus | undefined) ?? null;
+  let visual = restoreVisual(kept['visual']);
+  let calls = new AbortController();
+  const isSignedIn = () => loadSessionSecret() === credential;
+
+  return {
+    store,
+    /** The capture that the last run of the app left. */
+    unfinished: kept['switching_state'] as { origin: string; current: string } | undefined,
+    get summary() {
+      return summary;
+    },
+    get visual() {
+      return visual;
+    },
+    is: (account: Account) => account.id === id && account.credential === credential,
+    isSignedIn,
+    assertSignedIn() {
+      if (!isSignedIn()) throw new Error('sign_in_required');
+    },
+
+    /** Nothing but the routes of captures. */
+    async callPlatform(address: string, init: RequestInit): Promise<Response> {
+      const { origin, pathname } = new URL(address);
+      if (origin !== new URL(apiBase()).origin || !pathname.startsWith('/api/switching/'))
+        throw new Error('foreign_platform_url');
+      const headers = new Headers(init.headers);
+      headers.set('cookie', `${SESSION_COOKIE}=${credential}`);
+      const signal = AbortSignal.any([calls.signal, AbortSignal.timeout(PLATFORM_MS)]);
+      return fetch(address, { ...init, headers, redirect: 'error', signal });
+    },
+    /** Those under way, and all that follow. */
+    endCalls: () => calls.abort(),
+    isRefused: () => calls.signal.aborted,
+    /** The refusal has passed: the same session is good again. */
+    allowCalls() {
+      if (calls.signal.aborted) calls = new AbortController();
+    },
+
+    async keepSummary(ended: CaptureStatus) {
+      summary = ended;
+      await store.set({ summary });
+    },
+    /** A screen that the platform has confirmed stays so, whatever becomes of its small picture. */
+    async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
+      const image = await smallPicture(String(files['viewport']));
+      visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');
+      await store.set({ visual }).catch(() => {}); // what is shown stays in memory
+    },
+  };
+}
+
+/** Empty when it can't be had. */
+async function smallPicture(picture: string): Promise<string> {
+  if (picture.length >= MOST_PICTURE) return '';
+  const bytes = Buffer.from(picture.slice(picture.indexOf(',') + 1), 'base64');
+  const small = await shell
+    .fitPicture(bytes, { maxWidth: 800, maxHeight: 600, jpegQuality: 55 })
+    .catch(() => undefined);
+  return small ? `data:image/jpeg;base64,${small.bytes.toString('base64')}` : '';
+}

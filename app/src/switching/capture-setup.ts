@@ -1,0 +1,116 @@
+// All that belongs to one application being captured, put together: its window, the bar above it, and the crawler with its
+// ways to that window, to the platform and to the disk.
+import { serveFiles } from '../foundation/serve-files.ts';
+import { apiBase } from '../platform/address.ts';
+import type { BarAction, CaptureStatus } from '../shared/records/capture.ts';
+import type { CaptureOwner } from './capture-owner.ts';
+import { makeControlBar } from './control-bar.ts';
+import type { CaptureClient } from './core/client.ts';
+import type { CaptureHost, Fields } from './core/host.ts';
+import { loadCore } from './crawler-core.ts';
+import { makeCrawlerHost } from './crawler-host.ts';
+import { makeSourceWindow, type SourceWindow } from './source-window.ts';
+
+export interface CaptureSurroundings {
+  buildFolder: string;
+  pagesFolder: string;
+  theme(): Promise<string>;
+  show?: boolean;
+  owner: CaptureOwner;
+  /** False once another capture, or none, has taken its place: what comes late then changes nothing. */
+  isCurrent(): boolean;
+  status(): CaptureStatus;
+  act(action: Exclude<BarAction, 'reload'>): Promise<unknown>;
+  /** The window has left the crawler's reach. */
+  onInterrupted(reason: string): void;
+  /** The platform has refused the session. */
+  onRefused(): void;
+  onPaused(reason: string): void;
+  onFinished(): void;
+  /** The last that a crawl does. */
+  onEnded(): void;
+}
+
+export type Capture = Awaited<ReturnType<typeof setUpCapture>>;
+
+export async function setUpCapture(origin: string, surroundings: CaptureSurroundings) {
+  const { buildFolder, pagesFolder, owner, isCurrent } = surroundings;
+  const [core, theme] = await Promise.all([loadCore(buildFolder), surroundings.theme()]);
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new Error('capture_session_ended');
+  };
+  assertCurrent();
+  const onInterrupted = (reason: string) => {
+    if (isCurrent()) surroundings.onInterrupted(reason);
+  };
+  const source: SourceWindow = makeSourceWindow({
+    origin,
+    rules: core,
+    show: surroundings.show !== false,
+    barFiles: serveFiles(pagesFolder, barHeaders),
+    onInterrupted,
+    onChange: () => void bar?.paint(),
+    onArrival: () => bar?.forgetError(),
+    prepare: (view) => pages.attach(view),
+  });
+  const pages = makeCrawlerHost(source, { buildFolder, rules: core, permits: core.permits, onInterrupted });
+  const bar = makeControlBar(source, {
+    getState: async () => surroundings.status(),
+    onAction: surroundings.act,
+    theme,
+  });
+
+  const host: CaptureHost = {
+    ...pages.host,
+    apiBase,
+    /** As the owner for whom it was begun. */
+    async authFetch(address, init) {
+      owner.assertSignedIn();
+      assertCurrent();
+      const answer = await owner.callPlatform(address, init);
+      assertCurrent();
+      if (answer.status === 401) {
+        owner.endCalls();
+        surroundings.onRefused();
+      }
+      return answer;
+    },
+    storage: { local: owner.store },
+    /** Its sentence is for other surroundings. */
+    notify: surroundings.onEnded,
+    keepAlive: () => source.window?.keepAwake(true),
+    release: () => source.window?.keepAwake(false),
+    onPaused: (reason) => isCurrent() && surroundings.onPaused(reason),
+    async onFinished(result) {
+      if (!isCurrent()) return;
+      const ended = result as unknown as CaptureStatus;
+      await owner.keepSummary({ ...ended, active: false, gaps: [...source.gaps] });
+      surroundings.onFinished();
+    },
+  };
+  const client = core.createClient(host);
+  const { uploadScreen } = client;
+  client.uploadScreen = async (id, meta, files) => {
+    const answer = await uploadScreen(id, meta, files);
+    const screen = answer.screen?.id;
+    if (isCurrent() && screen && 'shots' in meta && files['viewport'])
+      await owner.keepScreen(id, screen, core.scrub(meta) as Fields, files);
+    return answer;
+  };
+  const engine = core.createEngine(host, client satisfies CaptureClient);
+  await engine.load();
+  return {
+    ...{ core, source, pages, engine, bar },
+    /** Where the owner signs in and hasn't pressed Start yet; empty otherwise. */
+    pendingUrl: '',
+    /** Where the crawl begins: kept for another try when the platform refuses the first. */
+    startUrl: '',
+  };
+}
+
+/** The bar loads nothing but its own. */
+const barHeaders = {
+  'content-security-policy':
+    "default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'",
+  'x-content-type-options': 'nosniff',
+};

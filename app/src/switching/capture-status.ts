@@ -1,0 +1,38 @@
+// What the panel and the bar are told: of the crawl that exists, of the sign-in before it, or of the last that ended.
+import type { CaptureStatus, CaptureVisual } from '../shared/records/capture.ts';
+import type { CrawlStatus } from './core/report.ts';
+import { displayUrl } from './visual.ts';
+
+export const IDLE: CaptureStatus = { active: false, status: 'idle' };
+
+export interface CaptureFacts {
+  /** Running or paused. */
+  crawl: CrawlStatus | undefined;
+  /** Where the owner signs in and hasn't pressed Start yet; empty otherwise. */
+  pendingUrl: string;
+  /** Whether the captured application stands in a window. */
+  isOpen: boolean;
+  gaps: Iterable<string>;
+  /** Of the last capture that ended. */
+  summary: CaptureStatus | null;
+  visual: CaptureVisual;
+}
+
+export function captureStatus(facts: CaptureFacts): CaptureStatus {
+  const { crawl, pendingUrl, isOpen, summary } = facts;
+  const visualOf = (id: string | undefined) => (facts.visual.capture_id === id ? facts.visual : null);
+  if (crawl) {
+    const { settings: _settings, visited_urls: _visited, remaining_urls: _remaining, ...status } = crawl;
+    return {
+      ...status,
+      current: displayUrl(crawl.current),
+      needs_login: !isOpen || (crawl.pause_reason === 'login' && !pendingUrl),
+      gaps: [...facts.gaps],
+      visual: visualOf(crawl.capture_id),
+    };
+  }
+  if (pendingUrl)
+    return { active: false, status: 'login', origin: new URL(pendingUrl).origin, needs_login: !isOpen };
+  if (!summary) return IDLE;
+  return { ...summary, current: displayUrl(summary.current), visual: visualOf(summary.capture_id) };
+}
