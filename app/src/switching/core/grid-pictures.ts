@@ -30,9 +30,18 @@ interface GridView {
 
 const within = (value: number, most: number) => Math.min(most, Math.max(0, Number(value) || 0));
 
-export function visualOf({ meta }: CapturedScreen): VisualCapture {
+function visualOf({ meta }: CapturedScreen): VisualCapture {
   const visual = meta['visual_capture'] as VisualCapture | undefined;
   return visual ?? ((meta as ScreenMeta)['visual_capture'] = { snapshots: [], skipped_snapshots: 0 });
+}
+
+/** The platform hasn't confirmed these. */
+export function noteLost(screen: CapturedScreen, images: string[]) {
+  const visual = visualOf(screen);
+  for (const snapshot of visual.snapshots)
+    if (images.includes(snapshot.image)) snapshot.status = 'upload_unconfirmed';
+  visual.skipped_snapshots += images.length;
+  visual.incomplete_reason = 'server_did_not_confirm_images';
 }
 
 export type GridPictures = ReturnType<typeof makeGridPictures>;

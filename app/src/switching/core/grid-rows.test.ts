@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { gridColumns, holdRows, newDeepRecord } from './grid-rows.ts';
+import { fillTable, gridColumns, holdRows, newDeepRecord } from './grid-rows.ts';
 
 const read = (rows: string[][], more: { stable_ids?: string[]; column_indices?: number[] } = {}) => ({
   headers: ['Item', 'Boxes'],
@@ -50,4 +50,21 @@ test('the budget ends it, and the wide sample is drawn evenly', () => {
   const [state, number] = gridColumns([{ header: 'State' }, { header: 'No' }], many);
   expect(state).toMatchObject({ distinct_total: 1, values_total: 2000 });
   expect((number!['sample_wide'] as string[]).slice(0, 3)).toEqual(['0', '100', '200']);
+});
+
+test('the record of a table keeps as many rows as it had, and gains columns and headers', () => {
+  const table = { columns: [{ header: 'Item', kind: 'text' }, {}], rows: [['Honey']] };
+  const rows = [
+    ['Honey', '4', 'Haifa'],
+    ['Salt', '2', 'Jaffa'],
+  ];
+  const found = { meta_index: 0, deep: newDeepRecord({ missing_columns: [2] }), headers: ['', '', 'Port'] };
+  fillTable(table, { ...found, rows });
+  expect(table).toMatchObject({
+    columns: [{ header: 'Item', kind: 'text', values_total: 2 }, { header: '' }, { header: 'Port' }],
+    ...{ rows: [rows[0]], missing_columns: [2] },
+  });
+  const empty = { columns: [{ header: 'Item' }], rows: [['Honey']] };
+  fillTable(empty, { ...found, rows: [] });
+  expect(empty).toEqual({ columns: [{ header: 'Item' }], rows: [['Honey']], deep: found.deep });
 });

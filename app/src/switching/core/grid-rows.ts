@@ -137,6 +137,35 @@ interface Column {
   [field: string]: unknown;
 }
 
+/** A table as the record of its screen has it. */
+export interface TableRecord {
+  columns: Column[];
+  rows: string[][];
+  deep?: DeepRecord;
+  missing_columns?: number[];
+}
+
+export interface GridResult {
+  meta_index: number;
+  deep: DeepRecord;
+  rows: string[][];
+  headers: string[];
+}
+
+/** The record keeps as many rows as it had; what all of them hold stands with the columns. */
+export function fillTable(table: TableRecord, { deep, rows, headers }: GridResult) {
+  table.deep = deep;
+  if (!rows.length) return;
+  const width = Math.max(table.columns.length, headers.length);
+  const columns = Array.from({ length: width }, (_, at) => ({
+    ...table.columns[at],
+    header: headers[at] || table.columns[at]?.header || '',
+  }));
+  table.columns = gridColumns(columns, rows);
+  table.rows = rows.slice(0, table.rows.length || 12);
+  table.missing_columns = deep.missing_columns;
+}
+
 const WIDE_SAMPLE = 40;
 
 /** An even draw across all rows, so that the sample shows how often a value comes. */

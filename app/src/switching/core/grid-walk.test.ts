@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { beginGridWalk, pagerRefusal, type FoundGrid, type GridEntry } from './grid-walk.ts';
+
+const settings = { rowsPerGrid: 100, scrollStepsPerGrid: 4, pagesPerGrid: 3, probe: true };
+const next = { dir: 'next', label: 'Next', href: '' };
+
+/** At a grid of three rows, with what lies around it. */
+function walking(pager?: object, given: { scroll?: object; horizontal?: object; probe?: boolean } = {}) {
+  const grid = { meta_index: 0, headers: ['No'], rows_in_dom: 3, pager, stopped_because: '', ...given };
+  const around = { hasTime: true, isRunning: true, wasSealLost: false };
+  const walk = beginGridWalk(grid as unknown as GridEntry, 'https://shop.example/orders', {
+    settings: { ...settings, probe: given.probe ?? true },
+    hasTime: () => around.hasTime,
+    isRunning: () => around.isRunning,
+    wasSealLost: () => around.wasSealLost,
+  });
+  return { walk, around };
+}
+const read = (idx: string[], column_coordinates = 'static') =>
+  ({ idx, column_coordinates, headers: ['No'], rows: idx.map((one) => [one]), keys: idx }) as FoundGrid;
+
+test('a grid is scrolled that has a scroller, or more rows than it shows and no pager, until two steps bring nothing', () => {
+  expect(walking({ total_reported: 3, candidates: [] }).walk.isScrolled).toBe(false);
+  expect(walking({ total_reported: 480, candidates: [next] }).walk.isScrolled).toBe(false);
+  expect(walking({ total_reported: 480, candidates: [] }).walk.isScrolled).toBe(true);
+  const { walk, around } = walking(undefined, { scroll: {} });
+  expect(walk.isScrolled).toBe(true);
+  for (const added of [0, 5, 0]) {
+    walk.noteStep(true);
+    walk.noteBelow(added);
+    expect(walk.mayScroll()).toBe(true);
+  }
+  around.wasSealLost = true;
+  expect(walk.mayScroll()).toBe(false);
+  around.wasSealLost = false;
+  walk.noteBelow(0);
+  expect(walk.mayScroll()).toBe(false);
+});
+
+test.each<[string, { isSealed?: boolean; isKnown?: boolean; probe?: boolean }, string]>([
+  ['without a seal', { isSealed: false }, 'no-seal'],
+  ['in a capture that presses nothing', { probe: false }, 'probe-off'],
+  ['whose rows were all read in another order', { isKnown: true, isSealed: false }, 'rows-read-before'],
+  ['else', {}, ''],
+])('the pages of a grid %s', (_case, { isSealed = true, isKnown = false, probe = true }, refusal) => {
+  const { walk } = walking({ candidates: [next] }, { probe });
+  expect(walk.beginPages(isSealed, isKnown)).toBe(refusal);
+  expect(walk.deep).toMatchObject({ stopped_because: refusal, mode: refusal ? 'none' : 'pages' });
+});
+
+test('pages are turned until one brings nothing, the budget is spent, or the control had better not be pressed', () => {
+  const { walk } = walking({ candidates: [next], current: 1 });
+  walk.noteScope(2);
+  expect(walk.notePage(20, 0)).toBe('');
+  expect(walk.deep.page_identity_unconfirmed).toBe(false);
+  walk.noteScope(2);
+  expect(walk.deep.page_identity_unconfirmed).toBe(true);
+  expect(walk.notePage(0, 1)).toBe('paging-post-blocked');
+  expect(walk.notePage(0, 0)).toBe('no-new-rows');
+  expect(walk.mayTurnNext()).toBe(false);
+  walk.endPages();
+  expect(walk.deep.stopped_because).toBe('page-budget');
+  walk.endPages('no-next-control');
+  expect(walk.deep.stopped_because).toBe('page-budget');
+  walk.endPages('seal-lost');
+  expect(walk.deep.stopped_because).toBe('seal-lost');
+
+  const isOffLimits = (address: string) => address.includes('delete');
+  expect(pagerRefusal(next, isOffLimits)).toBe('');
+  expect(pagerRefusal({ ...next, label: 'Save and next' }, isOffLimits)).toBe('label-refused');
+  expect(pagerRefusal({ ...next, href: '/orders?delete=7' }, isOffLimits)).toBe('pager-url-refused');
+});
+
+test('columns further across are laid beside the same rows only, and what is missing is warned of', () => {
+  const { walk, around } = walking(undefined, { horizontal: {} });
+  const first = read(['1', '2']);
+  const across = () => walk.deep.horizontal_stopped_because;
+  expect(walk.fitsBeside(read(['3', '4']), first)).toBe(true);
+  expect(walk.fitsBeside(read(['3', '3']), first)).toBe(false);
+  expect(across()).toBe('row-identity-missing');
+  expect(walk.fitsBeside(read(['1', '2'], 'unknown'), first)).toBe(false);
+  expect(across()).toBe('column-coordinates-missing');
+  expect(walk.fitsBeside(read(['1', '2'], 'declared'), first)).toBe(false);
+  expect(across()).toBe('column-coordinates-changed');
+  expect(walk.mayStepAcross()).toBe(true);
+  around.hasTime = false;
+  expect(walk.mayStepAcross()).toBe(false);
+  expect(across()).toBe('time');
+  walk.rows.take(first);
+  expect(walk.close()).toEqual(['grid_columns_incomplete']);
+  expect(walk.deep).toMatchObject({ stopped_because: 'time', mode: 'dom-only', rows_captured: 2 });
+});

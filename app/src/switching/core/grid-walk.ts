@@ -1,0 +1,144 @@
+// How far one grid is read past the rows that its page holds, and why that ends: what is decided of it, without the page.
+import { holdRows, newDeepRecord, type DeepRecord } from './grid-rows.ts';
+import type { page } from './page-calls.ts';
+import { isPagingLabel } from './safety.ts';
+import type { CrawlSettings } from './settings.ts';
+
+export type GridEntry = ReturnType<typeof page.swGridProbe>['grids'][number];
+export type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: true }>;
+
+/** What ends a walk from outside, whatever the grid still holds. */
+export interface WalkLimits {
+  settings: Pick<CrawlSettings, 'rowsPerGrid' | 'scrollStepsPerGrid' | 'pagesPerGrid' | 'probe'>;
+  hasTime(): boolean;
+  isRunning(): boolean;
+  wasSealLost(): boolean;
+}
+
+/** So many steps down may bring nothing before the grid is at its end. */
+const MOST_DRY_STEPS = 2;
+
+/** Ends that don't replace what was said before. */
+const plainEnds = ['', 'no-next-control', 'page-budget'];
+
+const scopeOf = (place: number | string) => (typeof place === 'number' ? `page:${place}` : `url:${place}`);
+
+export type GridWalk = ReturnType<typeof beginGridWalk>;
+
+export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimits) {
+  const { settings, hasTime, isRunning, wasSealLost } = limits;
+  const { pager, headers, rows_in_dom, page_size, stopped_because } = grid;
+  const { total_reported = 0, total_pages = 0, current = 0, candidates = [] } = pager ?? {};
+  const deep = newDeepRecord({ rows_in_dom, total_reported, total_pages, page_size, stopped_because });
+  const rows = holdRows(deep, headers, settings.rowsPerGrid, scopeOf(current || address));
+  let drySteps = 0;
+
+  return {
+    grid,
+    rows,
+    /** What the platform is told of it, for reading. */
+    deep: deep as Readonly<DeepRecord>,
+    hasPager: candidates.length > 0,
+
+    /** Whether the page may draw further rows as it is scrolled. */
+    isScrolled: Boolean(grid.scroll) || (total_reported > rows_in_dom && !candidates.length),
+    beginScroll: () => void (deep.mode = 'scroll'),
+    mayScroll: () =>
+      drySteps < MOST_DRY_STEPS &&
+      deep.scroll_steps < settings.scrollStepsPerGrid &&
+      hasTime() &&
+      !rows.isFull() &&
+      isRunning() &&
+      !wasSealLost(),
+    noteStep(hasMoved: boolean) {
+      deep.scroll_steps++;
+      if (hasMoved) deep.scroll_moved++;
+    },
+    noteBelow: (added: number) => void (drySteps = added ? 0 : drySteps + 1),
+
+    /** Whether the rows of both reads are surely the same, and their columns numbered alike. */
+    fitsBeside(next: FoundGrid | null, first: FoundGrid): next is FoundGrid {
+      const refusal = besideRefusal(next, first);
+      if (refusal) deep.horizontal_stopped_because = refusal;
+      return !refusal;
+    },
+    /** All samples of a grid share the steps. */
+    mayStepAcross(): boolean {
+      const ends: [isReached: boolean, reason: string][] = [
+        [!hasTime(), 'time'],
+        [!isRunning(), 'interrupted'],
+        [wasSealLost(), 'seal-lost'],
+        [deep.horizontal_steps >= settings.scrollStepsPerGrid, 'horizontal-step-budget'],
+      ];
+      const reached = ends.find(([isReached]) => isReached);
+      if (reached) deep.horizontal_stopped_because = reached[1];
+      return !reached;
+    },
+    noteStepAcross(hasMoved: boolean, isAtEnd: boolean) {
+      deep.horizontal_steps++;
+      if (!hasMoved && !isAtEnd) deep.horizontal_stopped_because = 'no-horizontal-movement';
+    },
+
+    /** Answers why its pages aren't turned, or nothing. `isKnown`: in another order all its rows were read before. */
+    beginPages(isSealed: boolean, isKnown: boolean) {
+      const refusal = isKnown
+        ? 'rows-read-before'
+        : !isSealed
+          ? 'no-seal'
+          : settings.probe
+            ? ''
+            : 'probe-off';
+      if (refusal) deep.stopped_because = refusal;
+      else deep.mode = deep.mode === 'scroll' ? 'scroll+pages' : 'pages';
+      return refusal;
+    },
+    mayTurnNext: () =>
+      deep.pages_visited < settings.pagesPerGrid && hasTime() && !rows.isFull() && isRunning(),
+    noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
+    /** The number of the page that is shown now, else its address: rows without an id of their own are others there. */
+    noteScope(place: number | string) {
+      const scope = scopeOf(place);
+      if (scope === rows.scope) deep.page_identity_unconfirmed = true;
+      rows.scope = scope;
+    },
+    /** Why there is no further page, or empty. */
+    notePage(added: number, refused: number): string {
+      deep.pages_visited++;
+      return added ? '' : refused ? 'paging-post-blocked' : 'no-new-rows';
+    },
+    endPages(reason = deep.pages_visited < settings.pagesPerGrid ? '' : 'page-budget') {
+      if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
+      else deep.stopped_because = reason;
+    },
+
+    /** Answers what the capture has to warn of. */
+    close(): string[] {
+      if (!hasTime()) deep.stopped_because ||= 'time';
+      rows.close();
+      const isAmbiguous = deep.identity_ambiguous && deep.mode !== 'dom-only';
+      const lacksRows = deep.read_truncated || deep.page_identity_unconfirmed || isAmbiguous;
+      const lacksColumns =
+        deep.horizontal_stopped_because || deep.missing_columns.length || deep.partial_column_rows;
+      return [
+        ...(lacksRows ? ['grid_identity_or_row_limit'] : []),
+        ...(grid.horizontal && lacksColumns ? ['grid_columns_incomplete'] : []),
+      ];
+    },
+  };
+}
+
+/** Whatever the page calls it: "Save and next" is no pager. */
+export function pagerRefusal(
+  { label, href }: { label: string; href: string },
+  isOffLimits: (address: string) => boolean,
+): string {
+  if (!isPagingLabel(label)) return 'label-refused';
+  return href && isOffLimits(href) ? 'pager-url-refused' : '';
+}
+
+function besideRefusal(next: FoundGrid | null, first: FoundGrid): string {
+  if (!next || next.idx.includes('') || new Set(next.idx).size < next.idx.length)
+    return 'row-identity-missing';
+  if (next.column_coordinates === 'unknown') return 'column-coordinates-missing';
+  return next.column_coordinates === first.column_coordinates ? '' : 'column-coordinates-changed';
+}
