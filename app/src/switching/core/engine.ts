@@ -20,6 +20,7 @@ import { makeQueue } from './queue.ts';
 import { makeReadout } from './readout.ts';
 import { makeReport } from './report.ts';
 import { makeScreenCapture } from './screen-capture.ts';
+import { makeScreenUpload } from './screen-upload.ts';
 import { makeDebugState, makeSeal } from './seal.ts';
 import { DEFAULTS, type CrawlSettings } from './settings.ts';
 import { makeSettling } from './settling.ts';
@@ -51,8 +52,9 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const settling = makeSettling(crawl, host, report, calls, network, seal, readout);
   const pictures = makePictures(crawl, host, report, calls, network, seal, settling, readout);
   const queue = makeQueue(crawl, report);
+  const upload = makeScreenUpload(crawl, client, report);
   const screens = makeScreenCapture(
-    ...([crawl, client, report, calls, network, seal, settling, pictures, queue] as const),
+    ...([crawl, upload, report, calls, network, seal, settling, pictures, queue] as const),
     makeCodeIntelligence(crawl, host, client, calls, seal, settling, queue),
     readout,
   );

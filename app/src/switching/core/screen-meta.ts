@@ -1,6 +1,22 @@
-// What the platform gets to know of a screen: the record of its page, and the essence of the other documents in it.
+// What the platform gets to know of a screen: the record of its page, the essence of the other documents in it, and which
+// screen it is.
+import type { Via } from './crawl-record.ts';
 import type { FrameResult } from './host.ts';
 import type { PageRecord } from './page/record/collect-page.ts';
+import { hashString, normalizeUrl, screenKey } from './url-identity.ts';
+
+export type ScreenState = 'page' | 'menu' | 'modal' | 'variant';
+
+export interface ScreenWish {
+  url: string;
+  norm: string;
+  state: ScreenState;
+  parentId: string;
+  via: Via | null;
+  depth: number;
+  fingerprint?: string;
+  frameUrl?: string;
+}
 
 export type ScreenMeta = PageRecord & {
   frames_meta: ReturnType<typeof shortened>[];
@@ -27,3 +43,58 @@ export const shortened = ({ frameId, result }: FrameResult<PageRecord>) => ({
   trees: result.trees ?? [],
   indicators: result.indicators ?? [],
 });
+
+type Shown = Pick<PageRecord, 'title' | 'overlay'>;
+
+/** The platform keeps one screen under each key: what is captured again takes the place of the first. */
+export const identityOf = (wish: ScreenWish, shown: Shown) => ({
+  screen_key: screenKey(wish.norm, fingerprintOf(wish, shown)),
+  url: wish.url,
+  normalized_url: wish.norm,
+  template_key: normalizeUrl(wish.url).template,
+  state: wish.state,
+  parent_screen_id: wish.parentId,
+  via: wish.via,
+  depth: wish.depth,
+  frame_url: wish.frameUrl ?? '',
+});
+
+function fingerprintOf({ state, fingerprint, frameUrl }: ScreenWish, { title, overlay }: Shown): string {
+  if (state === 'page') return frameUrl ? hashString(`frame:${frameUrl}`) : '';
+  const selector = 'selector' in overlay ? String(overlay.selector) : '';
+  return fingerprint || hashString(title + selector + state);
+}
+
+type Part = Record<string, unknown>;
+const listOf = (value: unknown) => (Array.isArray(value) ? (value as Part[]) : []);
+
+/** Without what matters least, for a platform that takes no more. */
+export function slimMeta(meta: Record<string, unknown>): Record<string, unknown> {
+  const slimTable = ({ rows, deep, ...table }: Part) => {
+    const { samples: _samples, ...kept } = (deep ?? {}) as Part;
+    return { ...table, rows: listOf(rows).slice(0, 4), ...(deep !== undefined && { deep: kept }) };
+  };
+  const slim: Record<string, unknown> = {
+    ...meta,
+    inline_svgs: listOf(meta['inline_svgs'])
+      .slice(0, 10)
+      .map(({ hash, rect }) => ({ hash, rect })),
+    text: String(meta['text'] ?? '').slice(0, 2000),
+    frames_meta: listOf(meta['frames_meta'])
+      .slice(0, 3)
+      .map((frame) => ({ ...frame, text: '', interactive: listOf(frame['interactive']).slice(0, 30) })),
+    tables: listOf(meta['tables']).map(slimTable),
+    collections: listOf(meta['collections']).map((one) => ({ ...one, sample_html: '' })),
+    assets: listOf(meta['assets']).slice(0, 80),
+  };
+  const fills = listOf(meta['form_fills']);
+  if (fills.length)
+    slim['form_fills'] = fills.map((one) => ({ ...one, filled: listOf(one['filled']).slice(0, 12) }));
+  for (const [name, most] of [
+    ['jquery_handlers', 20],
+    ['listeners', 20],
+    ['scripts', 40],
+  ] as const)
+    if (name in meta) slim[name] = listOf(meta[name]).slice(0, most);
+  return slim;
+}

@@ -1,0 +1,40 @@
+// The only way a screen goes up to the platform.
+import type { CaptureClient, PlatformFailure, ScreenAnswer, ScreenFiles } from './client.ts';
+import { textOf, type Crawl } from './crawl-record.ts';
+import type { Report } from './report.ts';
+import { slimMeta, type ScreenMeta } from './screen-meta.ts';
+
+const tooLarge = [413, 422];
+
+export type ScreenUpload = ReturnType<typeof makeScreenUpload>;
+
+export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uploadScreen'>, report: Report) {
+  /** The last screen that didn't go up was refused for its size, also without what matters least. */
+  let isTooLarge = false;
+
+  /** One that is too large goes once more, without what matters least. */
+  async function uploadScreenSafe(
+    meta: ScreenMeta,
+    files: ScreenFiles,
+    what: string,
+  ): Promise<ScreenAnswer | undefined> {
+    const upload = (given: object) => client.uploadScreen(crawl.now.captureId, given, files);
+    isTooLarge = false;
+    try {
+      return await upload(meta).catch(async (failure: PlatformFailure) => {
+        if (!tooLarge.includes(failure.status ?? 0)) throw failure;
+        const answer = await upload(slimMeta(meta));
+        report.say('warn', `המטא־דאטה של מסך קוצץ כדי להיכנס למגבלת השרת (${what})`);
+        return answer;
+      });
+    } catch (failure) {
+      isTooLarge = tooLarge.includes((failure as PlatformFailure).status ?? 0);
+      crawl.count('errors');
+      crawl.fail(failure, `${what} upload: `, 160);
+      report.say('warn', `העלאת מסך נכשלה (${what}): ${textOf(failure).slice(0, 70)}`);
+      return undefined;
+    }
+  }
+
+  return { uploadScreenSafe, wasTooLarge: () => isTooLarge };
+}
