@@ -192,6 +192,7 @@ test('the first five scripts of a command are named, each once', () => {
     ...['a', 'b', 'c', './d', 'my e'],
   ]);
   expect(scriptTargets('cat a | sh -s; bash -o posix b; ls .')).toEqual(['posix', 'b', 'a']);
+  expect(scriptTargets('cat "my a" | sh; cat b; sh -c "ls -a"')).toEqual(['my a']);
   expect(scriptTargets('bash -c ./a; bash -c "./b c"')).toEqual(['./a', './b']);
   expect(scriptTargets('cat 1.sh 2.sh 3.sh 4.sh 5.sh; ./tidy')).toContain('./tidy');
 });

@@ -6,7 +6,7 @@ import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { enabled } from '../settings/capability-switches.ts';
 import { RISK_IDS, type Finding, type RiskId } from '../shared/records/permission.ts';
 import { HARD_TO_READ, RULES } from './command-guard-rules.ts';
-import { commandsIn, holdsLine, withoutQuoting, type Command } from './command-line.ts';
+import { commandsIn, holdsLine, withoutQuoting, type Command, type Word } from './command-line.ts';
 import { shapesIn } from './command-shapes.ts';
 import { MACHINE_CODE } from './guarded-files.ts';
 import { INTERPRETERS, programName, SHELLS, WRAPPERS } from './programs.ts';
@@ -78,11 +78,12 @@ function foldersOf(command: string, cwd: string): Set<string> {
  * first.
  */
 export function scriptTargets(command: string): string[] {
-  const places = commandsIn(command.slice(0, MOST_CHARACTERS)).map(inTheirPlaces);
-  const words = places.flat();
-  const piped = places.flatMap((given, index) =>
-    awaitsLines(given) ? (places[index - 1] ?? []).slice(1) : [],
-  );
+  const commands = commandsIn(command.slice(0, MOST_CHARACTERS));
+  const words = commands.flatMap(inTheirPlaces);
+  const piped = commands.flatMap((one, index) => {
+    const before = commands[index - 1];
+    return before && awaitsLines(one) ? inTheirPlaces(before).slice(1) : [];
+  });
   const run = [...words.filter(({ word, before }) => isRun(word, before)), ...piped].map(({ word }) => word);
   const named = words
     .flatMap(({ word }) => [word, ...word.split(',')])
@@ -91,16 +92,17 @@ export function scriptTargets(command: string): string[] {
 }
 
 /** A shell without a script of its own runs what the command before it prints: "cat tidy | sh". */
-function awaitsLines(given: Placed[]): boolean {
-  const last = given.findLast(({ before }) => before !== '>')?.word ?? '.';
-  return last !== '.' && runsScripts(last);
+function awaitsLines(command: Command): boolean {
+  const last = inTheirPlaces({ ...command, output: [] }).at(-1)?.word ?? '.';
+  return last !== '.' && runsScripts(last) && !command.words.some(isWholeLine);
 }
 
 /** Each with the one before it, options and values aside. A file that a program is fed with counts as what it runs. */
 function inTheirPlaces({ words, input, output }: Command): Placed[] {
   let before = '';
-  const given = words.flatMap(({ text: word }, index) => {
-    if (holdsLine(word) && /^-\w*c$/.test(words[index - 1]?.text ?? '')) return []; // it is read by itself
+  const given = words.flatMap((one, index) => {
+    const word = one.text;
+    if (isWholeLine(one, index, words)) return []; // it is read by itself
     if (!word || /^([-+]|\/[a-z]$|\d+[smhd]?$|\w+=)/i.test(word)) return [];
     const found = { word, before };
     if (runsScripts(before) && TAKES_VALUE.test(words[index - 1]?.text ?? '')) return [found]; // the script comes after it
@@ -114,6 +116,10 @@ function inTheirPlaces({ words, input, output }: Command): Placed[] {
     ...output.map(({ text }) => ({ word: text, before: '>' })),
   ];
 }
+
+/** Of "bash -c 'cd a; ./tidy'" the last word. */
+const isWholeLine = ({ text }: Word, index: number, words: Word[]) =>
+  holdsLine(text) && /^-\w*c$/.test(words[index - 1]?.text ?? '');
 
 /** What a shell or an interpreter is given, or a file of the owner's where a program's name is expected. */
 function isRun(word: string, before: string): boolean {

@@ -15,6 +15,7 @@ export interface Word {
   written: string;
 }
 
+const MOST_LEVELS = 5;
 const onWindows = process.platform === 'win32';
 /** On Windows a backslash parts folders, and "^" escapes. Elsewhere $'\x72m' is "rm". */
 const QUOTED = onWindows
@@ -55,14 +56,26 @@ const joined = (line: string) =>
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];
 
-/** Also those of a line that a shell is given as one word. */
+/** Also those of a line that a shell is given as one word, each before the command that it is given to. */
 export function commandsIn(line: string): Command[] {
-  return readLine(line).flatMap((command) => [
-    command,
+  return [line, ...quotedAnew(line)].flatMap(readLine).flatMap((command) => [
     ...wordsOf(command)
       .filter(({ text }) => holdsLine(text))
       .flatMap(({ text }) => commandsIn(text)),
+    command,
   ]);
+}
+
+/** Quotes begin anew in each "$(…)", also in a quoted one, and after a comment or a text that a program is fed with. */
+function quotedAnew(line: string): string[] {
+  const parts = line.split(/\n(?<=(?:[^\\]|#.*)\n)/).slice(1);
+  const take = (_: string, inBrackets?: string, inTicks = '') => {
+    parts.push(inBrackets ?? inTicks);
+    return '_';
+  };
+  for (let depth = 0, rest = line; depth < MOST_LEVELS; depth++)
+    rest = rest.replace(/\$?\(([^()]*)\)|`([^`]*)`/g, take);
+  return parts;
 }
 
 /** Whether one word may be a whole line for another shell. */
@@ -80,9 +93,9 @@ const textOf = (written: string) =>
 
 const decoded = (text: string) =>
   text.replace(
-    /\\(?:[xu]([\da-f]{1,4})|([0-7]{1,3})|([^]))/gi,
-    (_, hex?: string, octal?: string, letter = '') =>
-      hex || octal
-        ? String.fromCharCode(hex ? parseInt(hex, 16) : parseInt(octal!, 8))
-        : ({ n: '\n', t: '\t' }[letter as string] ?? letter),
+    /\\(x[\da-fA-F]{1,2}|u[\da-fA-F]{1,4}|U[\da-fA-F]{1,8}|[0-7]{1,3}|[^])/g,
+    (_, code: string) => {
+      const letter = /^[xu]./i.test(code) ? parseInt(code.slice(1), 16) : parseInt(code, 8);
+      return isNaN(letter) ? ({ n: '\n', t: '\t' }[code] ?? code) : String.fromCharCode(letter);
+    },
   );

@@ -46,18 +46,25 @@ export function allowsCommand(pattern: string, line: string): boolean {
 export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
+  const programs = programsIn(line);
+  const feedsShell = programs.slice(1).some(([program]) => SHELLS.has(programName(program!.text))); // "echo git push | sh"
   return (
     fits(line.trim()) ||
-    programsIn(line).some((words) =>
+    programs.some((words) =>
       (['text', 'written'] as const).some((form) => {
         const [first = '', ...rest] = words.map((word) => word[form]);
         if ([first, withoutFolder(first)].some((program) => fits([program, ...rest].join(' ')))) return true;
-        if (![WRAPPERS, SHELLS].some((programs) => programs.has(programName(first)))) return false;
+        if (!feedsShell && !runsTheRest(first, rest[0])) return false;
         const named = rest.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
         return [rest, named].some((given) => fits(` ${given.join(' ')}`, '* '));
       }),
     )
   );
+}
+
+function runsTheRest(first: string, second = ''): boolean {
+  const program = programName(first);
+  return WRAPPERS.has(program) || SHELLS.has(program) || RUNNING_WORDS.test(`${program} ${second}`);
 }
 
 /** The line up to its program, to be followed by "*": what "never allow" refuses. Empty where there is no such beginning. */
