@@ -37,7 +37,6 @@ import { openPlatformClient } from './platform/request.ts';
 import { askAboutRepetition } from './platform/unanswered-writes.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { savePrivateFile } from './screen-bridges/artifacts.ts';
-import { LIVE_PATH } from './screen-bridges/voice.ts';
 import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
 import { localActionService } from './session/local-action-service.ts';
@@ -49,7 +48,7 @@ import { openMainWords } from './settings/main-words.ts';
 import { loadSessionSecret, openSessionSecret } from './settings/session-secret.ts';
 import { openSettings } from './settings/settings-record.ts';
 import { messageOf } from './shared/error-mark.ts';
-import { ownOrigin, teamOrigin } from './shared/own-origin.ts';
+import { ownOrigin } from './shared/own-origin.ts';
 import { ownPartition, shell } from './shell/index.ts';
 import { openReleaseNotes } from './updates/release-notes.ts';
 import { encoderStagings } from './video/encoder/installation.ts';
@@ -68,7 +67,7 @@ import {
   prepareCaptures,
 } from './windows/capture.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
-import { toggleLauncher } from './windows/launcher.ts';
+import { registerLauncherKeys } from './windows/launcher.ts';
 import { followControlSessions } from './windows/control-banner.ts';
 import {
   beginQuitting,
@@ -78,6 +77,7 @@ import {
   showMain,
   startAgainWithoutBrowser,
 } from './windows/main-window.ts';
+import { ownPageHeaders } from './windows/own-pages.ts';
 import { askAgain } from './windows/repetition.ts';
 import { announceRunNews } from './windows/run-notices.ts';
 import { closeSignInCards, showSignInCard } from './windows/sign-in-cards.ts';
@@ -247,7 +247,7 @@ async function appear(
   canvasPage = join(pagesFolder, 'team-canvas', 'agents-live.html'),
 ) {
   const pages = shell.partition(ownPartition);
-  const ownFiles = serveFiles(pagesFolder, pageHeaders());
+  const ownFiles = serveFiles(pagesFolder, ownPageHeaders());
   takeSteps([
     ['pages', () => pages.serve(ownOrigin, (request) => answerVideo(request) ?? ownFiles(request))],
     ['page sources', () => findPageSourcesIn(pagesFolder)],
@@ -270,7 +270,7 @@ async function appear(
   await endOfTurn(); // the window is asked for only then; the browser makes it while the rest starts
   takeSteps([
     ['tray', createTray],
-    ['shortcut', () => shell.desktop.shortcuts.register(launcherKeys, toggleLauncher)],
+    ['shortcut', registerLauncherKeys],
     ['session services', () => void (loadSessionSecret() && startServices())],
     ['leftovers', () => kindsOfLeftovers.forEach(({ clear }) => void clear())],
     ['torn writes', () => foldersOfRecords().forEach((folder) => void clearTornWrites(folder))],
@@ -291,28 +291,4 @@ function takeSteps(steps: [name: string, run: () => void][]) {
       recordCrash('main_exception', failure, { where: `starting, ${name}` });
     }
   }
-}
-
-const launcherKeys = {
-  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as (
-    'Meta' | 'Control' | 'Shift'
-  )[],
-  key: 'Space',
-};
-
-/**
- * An own page runs and loads only what the app itself serves. Pictures and media may come from the web, and the Core's
- * live conversation is a socket to whichever platform the owner signs in to.
- */
-function pageHeaders() {
-  // a platform on this computer speaks plain http, and its pictures are wanted all the same
-  const { protocol, origin } = new URL(defaultPlatform());
-  const media = `'self' data: blob: https: ${teamOrigin} ${protocol === 'http:' ? origin : ''}`;
-  const live = ['wss://*:*', 'ws://localhost:*', 'ws://127.0.0.1:*']
-    .map((host) => host + LIVE_PATH)
-    .join(' ');
-  return {
-    'content-security-policy': `default-src 'self'; connect-src 'self' ${live}; img-src ${media}; media-src ${media}; style-src 'self' 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
-    'x-content-type-options': 'nosniff',
-  };
 }

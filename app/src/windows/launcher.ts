@@ -11,6 +11,13 @@ const width = 620;
 const smallest = 96;
 const largest = 480;
 
+const keys = {
+  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as (
+    'Meta' | 'Control' | 'Shift'
+  )[],
+  key: 'Space',
+};
+
 let launcher: ShellWindow | undefined;
 
 /** Made when it is first wanted: until then it would only hold memory. */
@@ -29,6 +36,8 @@ function createLauncher(): ShellWindow {
   window.page.load(ownPageAddress('launcher'));
   return window;
 }
+
+export const registerLauncherKeys = () => shell.desktop.shortcuts.register(keys, toggleLauncher);
 
 /** What the global shortcut does. */
 export function toggleLauncher() {
