@@ -111,11 +111,11 @@ export function makeSettling(
     async () => (await tab()).status === 'complete',
   );
 
-  async function settle(frameId?: number) {
+  async function settle(frameId?: number, quietMs?: number) {
     await assertReady();
     const { settings } = crawl.now;
     const polls = Math.ceil(within(settings.settleTimeoutMs, 60_000, 1400, 120_000) / POLL_MS);
-    const quietWanted = within(settings.settleQuietMs, 1400, 700, 5000);
+    const quietWanted = within(quietMs ?? settings.settleQuietMs, 1400, 700, 5000);
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
@@ -127,7 +127,7 @@ export function makeSettling(
     for (let poll = 0; poll < polls; poll++) {
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       await host.untilInSight();
-      if (poll || !isAtRest) await pause(POLL_MS);
+      if (poll) await pause(POLL_MS);
       const sample = await exec(page.swPageReadiness, [], frameId);
       if (!sample) throw new Error('source_readiness_unavailable');
       const { loading, blank, document_complete, busy_reasons } = sample;

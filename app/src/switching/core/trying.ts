@@ -8,6 +8,9 @@ import { isDestructiveLabel } from './safety.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
 
+/** A page that has only drawn something, without asking its server for it, has done so within this. */
+const DRAWN_MS = 700;
+
 export type Look = NonNullable<ReturnType<typeof page.swFingerprint>>;
 
 export type Trying = ReturnType<typeof makeTrying>;
@@ -46,7 +49,7 @@ export function makeTrying(
       const isQuiet = wasRefused || (!maySend && network.version === version);
       const isIdle = isQuiet && (await look(frameId))?.hash === before.hash;
       if (!isIdle) {
-        await settling.settle(frameId);
+        await settling.settle(frameId, isQuiet ? DRAWN_MS : undefined);
         await seal.flushRefusedWrites(screenId);
       }
       if (!isIdle || network.version !== version) await network.drain(screenId, trigger);
