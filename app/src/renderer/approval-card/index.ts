@@ -12,4 +12,4 @@ export {
 } from './approval-words.ts';
 export { cardPieces } from './card-pieces.ts';
 export { offersOf, rememberLabel } from './offers.ts';
-export { agentName, kindPhrase, runSentence, sentence, wish } from './wording.ts';
+export { agentName, kindPhrase, ruledPhrase, runSentence, sentence, wish } from './wording.ts';

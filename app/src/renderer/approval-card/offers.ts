@@ -2,7 +2,7 @@
 import type { ApprovalView, OwnerAnswer } from '../../shared/records/approval.ts';
 import type { RememberOption } from '../../shared/records/permission.ts';
 import { t, tf } from '../words/lookup.ts';
-import { kindPhrase } from './wording.ts';
+import { kindPhrase, ruledPhrase } from './wording.ts';
 
 export interface OfferLabel {
   /** Holds `codePlace` where the code stands. */
@@ -59,9 +59,8 @@ export function rememberLabel(option: RememberOption): OfferLabel {
 }
 
 /** Without a pattern the refusal holds for the whole kind, which the owner must be able to see. */
-function neverLabel({ kind, deny_kind = kind, deny_pattern, session_mode }: ApprovalView): OfferLabel {
-  const words = () => tf('perm_deny_always', { kind: kindPhrase(deny_kind) });
-  if (session_mode === 'computer') return { words };
-  if (session_mode) return { words: () => `${words()}: ${t('control_mode_browser')}` };
-  return deny_pattern ? { words: () => `${words()}: ${codePlace}`, code: deny_pattern } : { words };
+function neverLabel({ kind, deny_kind = kind, deny_pattern }: ApprovalView): OfferLabel {
+  const ruled = ruledPhrase(deny_kind, deny_pattern);
+  const words = () => tf('perm_deny_always', { kind: ruled.words() });
+  return ruled.code ? { words: () => `${words()}: ${codePlace}`, code: ruled.code } : { words };
 }

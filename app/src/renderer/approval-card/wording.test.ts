@@ -57,12 +57,12 @@ test('every further answer says what it covers, and "never" comes last on any ca
   const rule = { effect: 'allow', kind: 'run_command', pattern: 'make*' } as const;
 
   expect(labels({})).toEqual(['Never allow this agent to run a command']);
-  for (const [session_mode, ending] of [
-    ['computer', ''],
-    ['browser', ': browser'],
+  for (const [session_mode, phrase] of [
+    ['computer', 'control this computer'],
+    ['browser', 'use a browser here'],
   ] as const) {
     const session = { kind: 'control_session', session_mode, deny_pattern: session_mode };
-    expect(labels(session)).toEqual([`Never allow this agent to control this computer${ending}`]);
+    expect(labels(session)).toEqual([`Never allow this agent to ${phrase}`]);
   }
   expect(
     labels({

@@ -48,6 +48,12 @@ export function kindPhrase(kind: string): string {
   return wordIfAny(`perm_kind_${kind}`) || kind;
 }
 
+/** What a rule speaks of. For sessions its pattern is no text to show, but tells which of them are meant. */
+export function ruledPhrase(kind: string, pattern = ''): { words(): string; code: string } {
+  if (kind !== 'control_session') return { words: () => kindPhrase(kind), code: pattern };
+  return { words: () => (pattern === 'browser' ? t('perm_kind_browser') : kindPhrase(kind)), code: '' };
+}
+
 /** The agent's reason, made ready to follow the sentence's own "to". */
 function purposeOf(text: string): string {
   return text

@@ -1,7 +1,7 @@
 // The standing answers that the owner gave on cards. Here they are only taken away.
 import type { Decision, PolicyRule } from '../../../../shared/records/permission.ts';
 import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
-import { kindPhrase } from '../../../approval-card/index.ts';
+import { ruledPhrase } from '../../../approval-card/index.ts';
 import { literal, panelRow, panelSection } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { el } from '../../../shared/element.ts';
@@ -38,15 +38,16 @@ export function rulesSection(): PolicySection {
 function ruleRow({ id, effect, kind, pattern, agent_id }: PolicyRule): LiveRow<PolicyRule> {
   // the file may have been edited by hand
   const { row, text, actions } = panelRow(iconEl(EFFECT_ICON[effect] ?? 'warning', 16));
+  const ruled = ruledPhrase(kind, pattern);
   const effectKey = `perm_rule_${effect}`;
   row.dataset.effect = effect;
   const title = el('p', 'panel-row-title');
   title.append(
     el('span', 'rule-effect', () => (isWordKey(effectKey) ? t(effectKey) : effect)),
     ' ',
-    el('span', '', () => (kind === '*' ? t('perm_rule_anything') : kindPhrase(kind))),
+    el('span', '', () => (kind === '*' ? t('perm_rule_anything') : ruled.words())),
   );
-  if (pattern) title.append(' · ', literal(withUnseenSpelled(pattern)));
+  if (ruled.code) title.append(' · ', literal(withUnseenSpelled(ruled.code)));
   text.append(
     title,
     el('p', 'panel-row-line', () => whoMay(agent_id)),
