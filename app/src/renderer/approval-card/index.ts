@@ -12,4 +12,5 @@ export {
 } from './approval-words.ts';
 export { cardPieces } from './card-pieces.ts';
 export { offersOf, rememberLabel } from './offers.ts';
+export { readableNodes } from './shown-text.ts';
 export { agentName, kindPhrase, ruledPhrase, runSentence, sentence, wish } from './wording.ts';

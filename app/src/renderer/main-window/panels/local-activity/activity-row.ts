@@ -1,8 +1,7 @@
 // One thing that was done on this computer, and the button that takes it back.
 import { cut } from '../../../../shared/cut.ts';
 import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
-import { withUnseenSpelled } from '../../../../shared/unseen-marks.ts';
-import { kindPhrase } from '../../../approval-card/index.ts';
+import { kindPhrase, readableNodes } from '../../../approval-card/index.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { literal, panelRow, retire } from '../../../controls/panel-parts.ts';
 import { secondClick } from '../../../controls/second-click.ts';
@@ -92,10 +91,12 @@ function whoAndWhat({ agent_id = '', agent_name, kind }: ListedActivity) {
 }
 
 function subjectLine(kind: string, subject: string) {
-  const shown = withUnseenSpelled(cut(subject, 300));
   const line = el('p', 'activity-subject');
-  if (kind === 'control_session') line.append(el('bdi', '', () => withMode(shown)));
-  else line.append(PROSE_KINDS.has(kind) ? el('bdi', '', shown) : literal(shown));
+  const draw = (part: string) => {
+    if (kind === 'control_session') return [el('bdi', '', () => withMode(part))];
+    return [PROSE_KINDS.has(kind) ? el('bdi', '', part) : literal(part)];
+  };
+  line.append(...readableNodes(cut(subject, 300), draw));
   return line;
 }
 

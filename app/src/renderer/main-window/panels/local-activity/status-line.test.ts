@@ -22,6 +22,14 @@ test.each<[string, Partial<Entry>]>([
     },
   ],
   ['Denied · You denied it', { status: 'denied', answer: 'denied', error: 'the owner declined' }],
+  ['Denied · You denied it', { status: 'denied', error: 'the owner declined the session' }],
+  [
+    'Denied · Based on your permissions: one of your rules',
+    {
+      status: 'denied',
+      error: "this computer's permission policy refused the session: a deny rule matches",
+    },
+  ],
   [
     'Canceled · You allowed it and added /a (b) as a work folder · The agent’s task was stopped',
     {

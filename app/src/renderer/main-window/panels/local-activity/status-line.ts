@@ -60,6 +60,8 @@ const ERRORS: Wording = [
   [/^this desktop app build does not support /, 'log_unsupported'],
   ['stopped before it finished', 'log_cut_short'],
   ['the run that asked for this was stopped', 'log_run_stopped'],
+  ['the owner declined the session', 'log_declined'],
+  [/^the run that asked for this session was stopped /, 'log_run_stopped'],
   [/^outcome_unknown: /, 'log_outcome_unknown'],
   // a program's own output, for the agent and the crash log
   [/^cannot read /, 'preview_file_unreadable'],
@@ -70,6 +72,8 @@ const ERRORS: Wording = [
 /** These tell the agent what the answer tells the owner. */
 const REPEATS_ANSWER =
   /^(the owner declined$|this computer's permission policy refused it: |the request expired while |the run that asked for this was stopped |the desktop app stopped before the owner answered)/;
+
+const SESSION_REFUSED = "this computer's permission policy refused the session: ";
 
 export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity, 'status'>): string {
   const key = `activity_status_${entry.outcome_unknown ? 'unknown' : entry.status}`;
@@ -84,14 +88,17 @@ export function statusLine(entry: Partial<ListedActivity> & Pick<ListedActivity,
 function decision({ status, answer = '', decided_by = '' }: Partial<ListedActivity>): string[] {
   if (status === 'ended') return answer === 'ended' ? [] : [inWords(answer, ENDS)];
   if (answer === 'automatic') return [`${t('activity_decided_auto')}: ${inWords(decided_by, REASONS)}`];
-  if (answer === 'policy') return [`${t('activity_decided_policy')}: ${inWords(decided_by, REASONS)}`];
+  if (answer === 'policy') return [refusedBy(decided_by)];
   if (answer === 'owner') return [];
   if (!answer.endsWith(THEN_WITHDRAWN)) return [inWords(answer, [...ANSWERS, ...REASONS])];
   return [...decision({ answer: answer.slice(0, -THEN_WITHDRAWN.length), decided_by }), t('log_run_stopped')];
 }
 
+const refusedBy = (reason: string) => `${t('activity_decided_policy')}: ${inWords(reason, REASONS)}`;
+
 function errorText(error: string, answer = ''): string {
   if (answer && REPEATS_ANSWER.test(error)) return '';
+  if (error.startsWith(SESSION_REFUSED)) return refusedBy(error.slice(SESSION_REFUSED.length));
   return SYSTEM_CODE.test(error) ? friendlyError(error, 'err_file_unusable') : inWords(error, ERRORS);
 }
 
