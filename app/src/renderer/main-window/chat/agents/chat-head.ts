@@ -1,9 +1,9 @@
 // Who the owner is talking to, above the conversation.
-import { makeAvatar } from '../../../controls/avatar.ts';
 import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
-import { currentAgent, isManager, roleLabel } from './agent-names.ts';
+import { agentFace } from './agent-face.ts';
+import { currentAgent, roleLabel } from './agent-names.ts';
 import { openDelegation } from './delegated-work.ts';
 
 export function startChatHead() {
@@ -15,7 +15,7 @@ export function paintChatHead() {
   $('chat-pane').classList.toggle('no-agent', !place.agentId);
   localize($('chat-title'), () => currentAgent()?.name ?? '');
   localize($('chat-sub'), () => openDelegation()?.goal || roleLabel(currentAgent()?.role));
-  const avatar = makeAvatar(currentAgent(), isManager(place.agentId) ? 'manager' : '');
+  const avatar = agentFace(currentAgent());
   avatar.id = 'chat-avatar';
   if (!avatar.isEqualNode($('chat-avatar'))) $('chat-avatar').replaceWith(avatar);
 }

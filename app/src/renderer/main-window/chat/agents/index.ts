@@ -11,6 +11,7 @@ import { readWithRoster, startRoster } from './roster.ts';
 import { startSidebar } from './sidebar.ts';
 import { refreshWaMap, startWhatsapp } from './whatsapp.ts';
 
+export { agentFace } from './agent-face.ts';
 export { agentById, managerDisplayName, roleLabel } from './agent-names.ts';
 export { dropAgent } from './archived-agents.ts';
 export { openVerifyModal } from './phone-check.ts';

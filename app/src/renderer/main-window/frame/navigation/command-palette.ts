@@ -1,7 +1,6 @@
 // Quick actions: the conversations, agents, businesses, commands, panels and screens in one searched list.
 import './command-palette.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
-import { makeAvatar } from '../../../controls/avatar.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -9,7 +8,7 @@ import { framePainted } from '../../../shared/frame-painted.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
-import { managerDisplayName, roleLabel } from '../../chat/agents/index.ts';
+import { agentFace, managerDisplayName, roleLabel } from '../../chat/agents/index.ts';
 import { goToConversation, selectAgent } from '../../chat/conversations/index.ts';
 import { businessDisplayName, businesses, switchBusiness } from '../../ground/businesses/index.ts';
 import { destinations, isDialogOpen } from '../../ground/layout/index.ts';
@@ -96,7 +95,7 @@ function entryRow({ label, detail, picture }: PaletteEntry, choose: () => unknow
   if (detail?.()) words.appendChild(el('span', 'muted', ' · ')).append(el('bdi', '', detail));
   const row = button('list-row palette-row', undefined, choose);
   row.tabIndex = -1;
-  row.append(typeof picture === 'string' ? iconEl(picture, 16) : makeAvatar(picture), words);
+  row.append(typeof picture === 'string' ? iconEl(picture, 16) : agentFace(picture), words);
   return row;
 }
 

@@ -1,11 +1,11 @@
 // One thing that happens in the team: who asked whom for what, and how it stands.
 import type { TeamFeedItem, TeamFeedPerson } from '../../../../shared/records/team.ts';
-import { makeAvatar } from '../../../controls/avatar.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { arrow, joined } from '../../../words/figures.ts';
+import { agentFace } from '../../chat/agents/index.ts';
 
 export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem): HTMLElement {
   // the canvas knows which agent the row stands for, and asks the window to open it
@@ -30,7 +30,7 @@ export function feedRow({ key, st, stLabel, when, from, to, text }: TeamFeedItem
 
 function face({ id, name, full, avatar_url, avatar_updated_at }: TeamFeedPerson) {
   if (id !== 'owner') {
-    return makeAvatar({ id: id || name, name: full || name, metadata: { avatar_url, avatar_updated_at } });
+    return agentFace({ id: id || name, name: full || name, metadata: { avatar_url, avatar_updated_at } });
   }
   const owner = el('span', 'avatar me');
   owner.append(iconEl('person', 13));

@@ -1,6 +1,5 @@
 // One agent in the chart: dragged or moved by its menu, opened, given a report, archived.
 import type { Agent } from '../../../../shared/records/basics.ts';
-import { makeAvatar } from '../../../controls/avatar.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
@@ -11,7 +10,7 @@ import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { isolated } from '../../../words/isolated.ts';
-import { listAgent, openCreateAgent, roleLabel } from '../../chat/agents/index.ts';
+import { agentFace, listAgent, openCreateAgent, roleLabel } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { canDrop, placedAgents, type PlacedAgent } from './reporting-lines.ts';
 import { t } from './words.ts';
@@ -128,7 +127,7 @@ function whoItIs(agent: PlacedAgent) {
   const { role, reports, status } = agent;
   const hasRole = roleLabel(role) !== '';
   return [
-    makeAvatar(agent),
+    agentFace(agent),
     h(
       '.meta',
       h(
