@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { dollars, joined, readAmount } from './figures.ts';
+import { dollars, inUnit, joined, readAmount } from './figures.ts';
 import { asFilled } from './isolated.ts';
 import { setLang } from './lookup.ts';
 
@@ -49,6 +49,13 @@ test.each(['en', 'de', 'fa'])(
 test('after Arabic letters an amount keeps its order, also in Persian digits', () => {
   setLang('fa');
   expect(asFilled(dollars(9.5), 'fa')).toBe('\u2066$۹٫۵۰\u2069');
+});
+
+test('a size keeps its order where the line runs to the left', () => {
+  setLang('en');
+  expect(inUnit(2.5, 'MB')).toBe('2.5 MB');
+  setLang('he');
+  expect(inUnit(2.5, 'MB')).toBe('\u20662.5 MB\u2069');
 });
 
 test('an abbreviation at the end of a sentence brings its stop along', () => {

@@ -1,5 +1,5 @@
 import { RTL_LANGS } from '../../shared/languages.ts';
-import { isolated } from './isolated.ts';
+import { isolate, isolated } from './isolated.ts';
 import { lookupLanguage } from './lookup.ts';
 
 export const formatNumber = (value: number) => value.toLocaleString(lookupLanguage());
@@ -18,6 +18,12 @@ export function fixed(value: number, digits: number, useGrouping = false): strin
     });
   formats.set(key, format);
   return format.format(Number(value.toFixed(digits)));
+}
+
+/** "2.5 MB", which a line that runs to the left would turn into "MB 2.5". */
+export function inUnit(amount: number | string, unit: string): string {
+  const text = `${amount} ${unit}`;
+  return RTL_LANGS.has(lookupLanguage()) ? isolate(text) : text;
 }
 
 const centsOf = (amount: number) => (Number.isInteger(amount) ? 0 : 2);

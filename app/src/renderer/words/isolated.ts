@@ -10,12 +10,13 @@ const WITH_ARABIC_LETTERS = new Set(['ar', 'fa', 'ur']);
 /** "$470", "$۹٫۵۰", "20 GB", "+972 52 123" */
 const FIGURE = /^(?=.*[^\d.,])[-+~]?[$€£₪]?\s?\p{Nd}[\p{Nd}.,٫\s-]*([A-Za-z]{1,4}|[$€£₪¢])?$/u;
 
-/**
- * What fills a placeholder. After Arabic letters an amount or a phone number would change its order: "470$". `next` is
- * the text behind it: "until 26. Dez." brings the stop of its sentence along.
- */
+/** After Arabic letters any figure would change its order: "470$". After Hebrew ones, those of several parts do: "GB 20". */
+const wouldTurn = (figure: string, language: string) =>
+  WITH_ARABIC_LETTERS.has(language) || (language === 'he' && /^[-+~]|\p{Nd}\s/u.test(figure));
+
+/** What fills a placeholder. `next` is the text behind it: "until 26. Dez." brings the stop of its sentence along. */
 export function asFilled(value: unknown, language: string, next = ''): string {
   const text = typeof value === 'number' && value >= 1000 ? value.toLocaleString(language) : String(value);
-  if (WITH_ARABIC_LETTERS.has(language) && FIGURE.test(text)) return isolate(text);
+  if (FIGURE.test(text) && wouldTurn(text, language)) return isolate(text);
   return /^\.(?!\.)/.test(next) ? text.replace(/(?<!\.)\.(?=\u2069?$)/, '') : text;
 }

@@ -33,7 +33,7 @@ test('a value is never filled in again, and a node keeps its place', () => {
   expect(words.tNodes('filled', { a: node, b: 2 })).toEqual(['', node, ' and ', '2', ', not ', '{c}', '']);
 });
 
-test('an amount or a phone number keeps its order among Arabic letters', () => {
+test('an amount or a phone number keeps its order where the text runs to the left', () => {
   const filled = (a: string, b: string | number) => words.t('filled', { a, b });
   setLang('ar');
   expect(filled('$470', '20 GB')).toBe('\u2066$470\u2069 and \u206620 GB\u2069, not {c}');
@@ -41,7 +41,7 @@ test('an amount or a phone number keeps its order among Arabic letters', () => {
   expect(filled('Order 5', 'https://a.example/1')).toBe('Order 5 and https://a.example/1, not {c}');
   expect(words.t('spent', { a: 18 })).toBe('Spent: \u2066$18\u2069');
   setLang('he');
-  expect(filled('$470', '20 GB')).toBe('$470 and 20 GB, not {c}');
+  expect(filled('$470', '20 GB')).toBe('$470 and \u206620 GB\u2069, not {c}');
   expect(words.t('spent', { a: 18 })).toBe('Spent: $18');
 });
 

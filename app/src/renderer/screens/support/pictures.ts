@@ -1,6 +1,6 @@
 // The pictures of a suggestion, from the owner's files until they are sent.
 import { button } from '../../shared/element.ts';
-import { fixed } from '../../words/figures.ts';
+import { fixed, inUnit } from '../../words/figures.ts';
 import { fill, h, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { t } from './words.ts';
@@ -91,8 +91,8 @@ export function whyRefused({ name, type, size }: Pick<File, 'name' | 'type' | 's
 }
 
 export function sizeWords(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < MEBIBYTE ? `${fixed(bytes / 1024, 1)} KB` : `${fixed(bytes / MEBIBYTE, 1)} MB`;
+  if (bytes < 1024) return inUnit(bytes, 'B');
+  return bytes < MEBIBYTE ? inUnit(fixed(bytes / 1024, 1), 'KB') : inUnit(fixed(bytes / MEBIBYTE, 1), 'MB');
 }
 
 function dataUrl(file: File): Promise<string> {

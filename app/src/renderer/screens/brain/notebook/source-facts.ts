@@ -1,5 +1,5 @@
 // What is said of a source wherever it is named.
-import { dollars, fixed } from '../../../words/figures.ts';
+import { dollars, fixed, inUnit } from '../../../words/figures.ts';
 import { badge } from '../../host/index.ts';
 import type { Source } from '../routes/index.ts';
 import { has, t } from '../words.ts';
@@ -20,9 +20,9 @@ export function statusBadge(source: Pick<Source, 'status'>) {
 }
 
 export function sizeText(bytes: number): string {
-  if (bytes > 1_000_000) return `${fixed(bytes / 1_000_000, 1)} MB`;
-  if (bytes > 1000) return `${Math.round(bytes / 1000)} KB`;
-  return bytes > 0 ? `${bytes} B` : '';
+  if (bytes > 1_000_000) return inUnit(fixed(bytes / 1_000_000, 1), 'MB');
+  if (bytes > 1000) return inUnit(Math.round(bytes / 1000), 'KB');
+  return bytes > 0 ? inUnit(bytes, 'B') : '';
 }
 
 export const costText = (cost: number | undefined) => (cost === undefined ? '' : dollars(cost, 4));

@@ -1,5 +1,5 @@
 // The rows in which plans are compared, group by group.
-import { dollars, formatNumber } from '../../../words/figures.ts';
+import { dollars, formatNumber, inUnit } from '../../../words/figures.ts';
 import { EVERY, count, planBucket, type Figure, type PlanRecord } from './catalogue.ts';
 import { t, type PlanWord } from './words.ts';
 
@@ -76,7 +76,7 @@ interface GrantRow {
 
 /** From 1,000 GB on in TB. */
 export const formatHostingGb = (gigabytes: number) =>
-  gigabytes < 1000 ? `${formatNumber(gigabytes)} GB` : `${formatNumber(gigabytes / 1000)} TB`;
+  gigabytes < 1000 ? inUnit(formatNumber(gigabytes), 'GB') : inUnit(formatNumber(gigabytes / 1000), 'TB');
 
 const GRANT_ROWS: GrantRow[] = [
   {

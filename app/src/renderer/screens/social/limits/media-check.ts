@@ -1,5 +1,5 @@
 // Holds a file against what the networks of its item take.
-import { formatNumber } from '../../../words/figures.ts';
+import { formatNumber, inUnit } from '../../../words/figures.ts';
 import { networkLabel } from '../../kits/social/index.ts';
 import { named, t, type HubWord } from '../words.ts';
 import {
@@ -38,8 +38,10 @@ function frameName(width: number, height: number) {
 /** Decimal units, as files are sold. */
 export function formatBytes(bytes: number): string {
   const size = Number(bytes) || 0;
-  if (size >= 1e9) return `${formatNumber(Math.round(size / 1e8) / 10)} GB`;
-  return size >= 1e6 ? `${Math.round(size / 1e6)} MB` : `${Math.max(1, Math.round(size / 1e3))} KB`;
+  if (size >= 1e9) return inUnit(formatNumber(Math.round(size / 1e8) / 10), 'GB');
+  return size >= 1e6
+    ? inUnit(Math.round(size / 1e6), 'MB')
+    : inUnit(Math.max(1, Math.round(size / 1e3)), 'KB');
 }
 
 export function formatLength(seconds: number): string {
