@@ -30,7 +30,7 @@ test.each<[Partial<ApprovalView>, string]>([
   [{ kind: 'control_session', session_mode: 'computer' }, 'Maya wants to control this computer for 5 min'],
   [
     { run },
-    '[Maya] wants [Claude] on your computer to work in the folder [Reports] and also run commands and 2 more of your folders to [sum up the year].',
+    '[Maya] wants [Claude] on your computer to work in the folder [Reports] and also run commands (and 2 more of your folders) to [sum up the year].',
   ],
   [
     {
