@@ -125,7 +125,7 @@ const drawings = {
   bolt: inner(zap),
   refresh: inner(rotateCw),
   target: inner(target),
-  steps: '<path d="M3 20h5v-5h5v-5h5V4M15 7l3-3 3 3"/>',
+  steps: '<path d="M3 20h7v-7h7V4M13 8l4-4 4 4"/>',
   display: inner(monitor),
   inbox: inner(inbox),
   flag: inner(flag),

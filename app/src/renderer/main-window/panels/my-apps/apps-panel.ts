@@ -4,6 +4,7 @@ import type { AppRecord } from '../../../../shared/records/panel.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
+import { iconLabel } from '../../../controls/icon-label.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { appInfo } from '../../../shared/app-info.ts';
@@ -81,11 +82,8 @@ export function openApps() {
     tools.show(apps, shown);
   }
 
-  const manage = button(
-    'ghost apps-manage',
-    () => t('myApps.subtitle'),
-    () => act(manage, () => openPage('/my-apps')),
-  );
+  const manage = button('ghost apps-manage', undefined, () => act(manage, () => openPage('/my-apps')));
+  manage.append(iconLabel('external', () => t('myApps.subtitle')));
   const reading = panelRead({
     name: 'apps_title',
     content: [
