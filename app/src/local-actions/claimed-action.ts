@@ -3,7 +3,7 @@ import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import { cut } from '../shared/cut.ts';
+import { cut, shortened } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/records/action.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
@@ -194,7 +194,7 @@ async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow):
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
   const asked = { action, request, judgedPlace: named && realPath(named) };
-  trail.subject = cut(subjectOf(row, asked), 300);
+  trail.subject = shortened(subjectOf(row, asked), 299); // at most 300, and a cut is seen
   return asked;
 }
 

@@ -44,10 +44,10 @@ test('what a shell or git includes at its start asks, wherever it lies', async (
   );
   file(
     '.gitconfig',
-    '[include]\n\tpath = ~/dots/git\n\tpath=~/dots/work\n[core]\n\texcludesFile = ~/dots/ignored',
+    '[include]\n\tpath = ~/dots/git # mine\n\tpath=~/dots/work\n[Include] Path = "dots/shop"\n[core]\n\texcludesFile = ~/dots/ignored\n\thooksPath = ~/dots/hooks',
   );
   const started = [];
-  for (const name of ['aliases', 'a.sh', 'git', 'work', 'ignored', 'notes.md', 'old/a.sh'])
-    if (await isStarted(at(`dots/${name}`))) started.push(name);
-  expect(started).toEqual(['aliases', 'a.sh', 'git', 'work']);
+  const names = 'aliases a.sh git work shop hooks/pre-commit ignored notes.md old/a.sh'.split(' ');
+  for (const name of names) if (await isStarted(at(`dots/${name}`))) started.push(name);
+  expect(started).toEqual(names.slice(0, 6));
 });

@@ -24,9 +24,12 @@ const RUNS_NEXT =
 const LOADING =
   /^(NODE_(PATH|OPTIONS)|PYTHON(PATH|STARTUP)|RUBY(LIB|OPT)|PERL5(LIB|OPT)|CLASSPATH|LD_(PRELOAD|LIBRARY_PATH)|DYLD_\w+|BASH_ENV)$/i;
 
-/** A shell reads them at its start, and git with each command. */
-const START_FILES =
-  '.bashrc .bash_profile .bash_login .profile .zshenv .zprofile .zshrc .zlogin .gitconfig'.split(' ');
+/** A shell reads them at its start. */
+const SHELL_FILES = '.bashrc .bash_profile .bash_login .profile .zshenv .zprofile .zshrc .zlogin'.split(' ');
+/** Git reads them with each command. */
+const GIT_FILES = ['.gitconfig', '.config/git/config'];
+/** Further settings, and the folder of what runs at a commit. */
+const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^"#;\r\n]+)/gim;
 
 /**
  * Whether this file is a part of an MCP server or an AI program here, of a checkout that this app runs from, or of what
@@ -52,17 +55,24 @@ export async function isStarted(path: string): Promise<boolean> {
   );
 }
 
-/** Many keep their aliases and functions in a folder of their own: ". ~/dotfiles/aliases", "for f in ~/dotfiles/*.sh". */
 async function includedAtStart(): Promise<string[]> {
-  const texts = await Promise.all(
-    START_FILES.map((name) => readFile(join(homedir(), name), 'utf8').catch(() => '')),
+  const textOf = (name: string) => readFile(join(homedir(), name), 'utf8').catch(() => '');
+  const byShells = (await Promise.all(SHELL_FILES.map(textOf))).flatMap(includedByShell);
+  const byGit = GIT_FILES.map(async (name) =>
+    [...(await textOf(name)).matchAll(GIT_INCLUDE)].map(([, path = '']) =>
+      resolve(homedir(), dirname(name), withHome(path.trim())),
+    ),
   );
-  const commands = texts.flatMap(readLine).map(({ words }) => words.map(({ text }) => text));
-  const included = commands.flatMap((words) => {
+  return [...byShells, ...(await Promise.all(byGit)).flat()];
+}
+
+/** Many keep their aliases and functions in a folder of their own: ". ~/dotfiles/aliases", "for f in ~/dotfiles/*.sh". */
+function includedByShell(script: string): string[] {
+  const included = readLine(script).flatMap((command) => {
+    const words = command.words.map(({ text }) => text);
     if (words[0] === 'for') return words.filter(holdsWildcard);
     const includes = words.findIndex((word) => /^(source|\.)$/.test(word)) + 1;
-    if (includes) return words.slice(includes, includes + 1);
-    return words.join(' ').match(/(?<=^path ?= ?)[^ =].*/) ?? [];
+    return includes ? words.slice(includes, includes + 1) : [];
   });
   return included.map(withHome).filter(isAbsolute);
 }
