@@ -31,6 +31,8 @@ const dateText = (key: string) => {
 export function seriesSheet(hub: Hub): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   let picked: string[] = [];
+  /** The account, also while it is away: the next one may be another brand's, so the owner chooses. */
+  let chosen = '';
   let isSending = false;
 
   const legend = h('legend');
@@ -42,8 +44,13 @@ export function seriesSheet(hub: Hub): OpenDialog {
   });
   const list = h('ul.hub-series');
   const none = h('p.ns-faint', t('series.none'));
-  const network = h('select', { onchange: () => paint({ isOtherNetwork: true }) });
-  const account = h('select');
+  const network = h('select', {
+    onchange() {
+      chosen = '';
+      paint();
+    },
+  });
+  const account: HTMLSelectElement = h('select', { onchange: () => (chosen = account.value) });
   const start = h('input', {
     type: 'date',
     required: true,
@@ -69,11 +76,9 @@ export function seriesSheet(hub: Hub): OpenDialog {
   const preview = h('p', { role: 'status' });
   const refused = failureLine();
   const submit = h('button.primary', { type: 'submit' });
-  /** The chosen one has gone. The next may be another brand's, so the owner chooses. */
-  let hasLostAccount = false;
   const whenOther = { networks: whenDifferent(), accounts: whenDifferent(), list: whenDifferent() };
 
-  function paint({ isOtherNetwork = false } = {}) {
+  function paint() {
     if (ctx.signal.aborted) return;
     const candidates = seriesCandidates(hub.state.items);
     picked = picked.filter((id) => candidates.some((one) => one.id === id));
@@ -105,26 +110,25 @@ export function seriesSheet(hub: Hub): OpenDialog {
         ),
     );
 
-    const offered = [
-      ...new Set([...hub.accounts().map(({ platform }) => platform), ...USUAL_NETWORKS]),
-    ].filter((id) => networkIds.includes(id));
+    const connected = hub.accounts().map(({ platform }) => platform);
+    const offered = [...new Set([...connected, network.value, ...USUAL_NETWORKS])].filter((id) =>
+      networkIds.includes(id),
+    );
     whenOther.networks(offered, () => {
-      const chosen = network.value || 'instagram';
+      const shown = network.value || 'instagram';
       fill(
         network,
         offered.map((id) => h('option', { value: id }, networkLabel(id))),
       );
-      network.value = chosen;
+      network.value = shown;
     });
     const own = hub.accounts(network.value);
     whenOther.accounts([network.value, own], () => {
-      const chosen = isOtherNetwork ? '' : account.value;
+      chosen ||= hub.usualAccount(network.value);
       const isThere = own.some(({ id }) => id === chosen);
-      if (chosen || isOtherNetwork) hasLostAccount = !!chosen && !isThere;
-      const usual = hasLostAccount ? '' : hub.usualAccount(network.value);
       fill(
         account,
-        !usual && h('option', { value: '' }, t(own.length ? 'series.pickAccount' : 'series.firstAccount')),
+        !isThere && h('option', { value: '' }, t(own.length ? 'series.pickAccount' : 'series.firstAccount')),
         own.map(({ id, display_name, username, isLost }) =>
           h(
             'option',
@@ -133,7 +137,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
           ),
         ),
       );
-      account.value = isThere ? chosen : usual;
+      account.value = isThere ? chosen : '';
     });
 
     timeName.textContent = t('series.time', { z: hub.zone() });
@@ -202,7 +206,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
     actions: [button('', t('header.cancel'), () => sheet.close()), submit],
     onSubmit: () => whileBusy(submit, send),
   });
-  const stopHearing = hub.onChange(() => paint());
+  const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {
     stopHearing();
     leave();
