@@ -73,3 +73,21 @@ test('a paid speech that may exist isn’t made again before the owner has decid
   await app.text('.ns-toasts').toContain('Not done again.');
   expect(app.platform.requests(speech)).toHaveLength(1);
 });
+
+test('a paid video whose answer was lost is found in the gallery, and the next one is made without a question', async () => {
+  const app = await sharedApp();
+  const generate = 'POST /api/video-studio/generate';
+  const box = await openScreen(app, 'video');
+  const videos = box.locator('.vd-card');
+  const create = box.locator('.vd-form button.primary');
+  await expect.poll(() => videos.count()).toBe(12);
+  app.platform.answer(generate, { lost: true, times: 1 });
+  for (const [at, prompt] of ['A loaf is cut', 'Steam rises from the oven'].entries()) {
+    await box.getByRole('textbox', { name: 'Prompt' }).fill(prompt);
+    await expect.poll(() => create.isEnabled()).toBe(true);
+    await create.click();
+    await expect.poll(() => videos.count()).toBe(13 + at);
+    await app.text('.vd-card').toContain(prompt);
+  }
+  expect(app.platform.requests(generate)).toHaveLength(2);
+});

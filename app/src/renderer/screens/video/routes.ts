@@ -1,6 +1,7 @@
 // All that the video studio asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { localTimeZone } from '../../../shared/zoned-time.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText } from '../host/index.ts';
 import { refusalOf, type MakingContext } from '../kits/making/index.ts';
 import {
@@ -15,6 +16,7 @@ import {
   readQuote,
   readReferences,
   type Access,
+  type Job,
   type Reference,
 } from './records.ts';
 import { writtenClips, type Choices, type Texts } from './rules.ts';
@@ -28,6 +30,7 @@ export interface PostRequest {
 
 export function videoRoutes(ctx: MakingContext) {
   const references = async (call: Promise<unknown>) => readReferences(asRecord(await call).refs);
+  const jobs = async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`));
 
   return {
     /** A refusal is an answer too: the studio is locked. */
@@ -88,52 +91,62 @@ export function videoRoutes(ctx: MakingContext) {
       return readReferences(refs ?? [...held, { url, name: file.name, type: kind }]);
     },
 
-    /** Sends what the owner sees, once. */
-    async generate(choices: Choices, texts: Texts, references: Reference[]) {
-      const { model, resolution, aspect, isManual } = choices;
+    /** Sends what the owner sees, once. `held` are the jobs that were there before. */
+    async generate(choices: Choices, texts: Texts, references: Reference[], held: Job[] | undefined) {
+      const { model, resolution, aspect, isManual, isLong } = choices;
       const image_urls = references.filter(({ type }) => type === 'image').map(({ url }) => url);
       const audio_urls = references.filter(({ type }) => type === 'audio').map(({ url }) => url);
       const prompt = texts.prompt.trim();
       const clips = isManual ? texts.clips.slice(0, writtenClips(choices)).map((clip) => clip.trim()) : [];
       const voice_style = texts.voiceStyle.trim();
       const shared = { prompt, model, resolution, aspect_ratio: aspect, image_urls, audio_urls };
-      const answer = asRecord(
-        choices.isLong
-          ? await ctx.post(route`/api/video-studio/long-generate`, {
-              ...shared,
-              story: isManual ? '' : texts.story.trim() || prompt,
-              prompt_mode: isManual ? 'manual' : 'auto',
-              segment_prompts: clips,
-              duration: choices.longDuration,
-              voice_style,
-            })
-          : await ctx.post(route`/api/video-studio/generate`, {
-              ...shared,
-              duration: choices.duration,
-              heygen_avatar_id: choices.avatarId,
-              heygen_voice_id: choices.voiceId,
-              heygen_speed: choices.speed,
-              heygen_caption: choices.hasCaptions,
-            }),
-      );
+      const path = isLong ? route`/api/video-studio/long-generate` : route`/api/video-studio/generate`;
+      const order = isLong
+        ? {
+            ...shared,
+            story: isManual ? '' : texts.story.trim() || prompt,
+            prompt_mode: isManual ? 'manual' : 'auto',
+            segment_prompts: clips,
+            duration: choices.longDuration,
+            voice_style,
+          }
+        : {
+            ...shared,
+            duration: choices.duration,
+            heygen_avatar_id: choices.avatarId,
+            heygen_voice_id: choices.voiceId,
+            heygen_speed: choices.speed,
+            heygen_caption: choices.hasCaptions,
+          };
       // until the platform lists it, the job knows what it was made from
       const sent = {
         ref_urls: image_urls,
         audio_urls,
-        ...(choices.isLong && {
+        ...(isLong && {
           voice_style,
           long_prompt_mode: isManual ? 'manual' : 'auto',
           long_summary: isManual ? prompt : '',
           long_segment_prompts: clips,
         }),
       };
-      return {
-        job: answer.job ? readJob({ ...asRecord(answer.job), ...sent }) : undefined,
-        credits: answer.credits ? asRecord(answer.credits) : undefined,
-      };
+      return orFound<{ job?: Job; credits?: Record<string, unknown> }>(
+        path,
+        async () => {
+          const { job, credits } = asRecord(await ctx.post(path, order));
+          return {
+            job: job ? readJob({ ...asRecord(job), ...sent }) : undefined,
+            credits: credits ? asRecord(credits) : undefined,
+          };
+        },
+        async () => {
+          const isThis = (job: Job) => job.model === model && job.prompt === prompt;
+          const job = await newIn(held, async () => (await jobs()).jobs, isThis)();
+          return job && { job };
+        },
+      );
     },
 
-    jobs: async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`)),
+    jobs,
     deleteJob: (id: string) => ctx.del(route`/api/video-studio/jobs/${id}`),
 
     publisher: async () => readPublisher(await ctx.get(route`/api/connections/zernio-tiktok/status`)),

@@ -193,7 +193,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     if (!canGenerate()) return;
     // as priced: what the owner changes meanwhile is for the next one
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
-    const { references } = state;
+    const { references, jobs } = state;
     state.isGenerating = true;
     say('');
     await loadReferences().catch(() => {}); // those on screen then hold
@@ -201,9 +201,11 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     try {
       if (wrong) state.error = t(wrong);
       else {
-        const { job, credits } = await routes.generate(choices, texts, references);
-        if (job) state.jobs = [job, ...(state.jobs ?? [])];
+        const { job, credits } = await routes.generate(choices, texts, references, jobs);
+        // the gallery may have read it before the answer came
+        if (job) state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
         if (credits) state.credits = creditsAfter(state.credits, credits);
+        else void loadCredits();
       }
     } catch (failure) {
       generationFailed(failure);

@@ -1,5 +1,6 @@
 // All that a campaign asks of the platform.
 import { route } from '../../../../shared/platform-path.ts';
+import { orFound } from '../../../shared/unanswered.ts';
 import { asRecord, asText } from '../../host/index.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import { readJob, readJobs } from '../records.ts';
@@ -25,6 +26,11 @@ interface About {
 }
 
 export function campaignRoutes(ctx: MakingContext) {
+  async function log(campaign: string) {
+    const answer = await ctx.get(route`/api/video-studio/campaign/${campaign}/events`);
+    return { log: readLog(answer), jobs: readJobs(answer).jobs };
+  }
+
   return {
     async chat({ goal, channel, messages, id }: About, attachments: Attachment[]) {
       const answer = asRecord(
@@ -74,26 +80,28 @@ export function campaignRoutes(ctx: MakingContext) {
       );
       return concept ? readConcept({ ...told, ...asRecord(concept) }) : undefined;
     },
+    /** Of a concept without a video: one that is there after a lost answer is the one that was ordered. */
     async film(campaign: string, { id, title, videoPrompt, image }: Concept) {
-      const { job } = asRecord(
-        await ctx.post(route`/api/video-studio/generate`, {
-          prompt: videoPrompt,
-          duration: CLIP_SECONDS,
-          aspect_ratio: 'auto',
-          image_urls: image ? [ctx.absolute(image)] : [],
-          campaign_id: campaign,
-          concept_id: id,
-          concept_title: title,
-        }),
+      const path = route`/api/video-studio/generate`;
+      const order = {
+        prompt: videoPrompt,
+        duration: CLIP_SECONDS,
+        aspect_ratio: 'auto',
+        image_urls: image ? [ctx.absolute(image)] : [],
+        campaign_id: campaign,
+        concept_id: id,
+        concept_title: title,
+      };
+      const made = await orFound(
+        path,
+        async () => readJob(asRecord(await ctx.post(path, order)).job),
+        async () =>
+          (await log(campaign)).jobs.find(({ conceptId, status }) => conceptId === id && status !== 'failed'),
       );
-      const made = readJob(job);
       return { ...made, status: made.status || 'pending', conceptId: id };
     },
 
-    async log(campaign: string) {
-      const answer = await ctx.get(route`/api/video-studio/campaign/${campaign}/events`);
-      return { log: readLog(answer), jobs: readJobs(answer).jobs };
-    },
+    log,
     jobs: async () => readJobs(await ctx.get(route`/api/video-studio/jobs?limit=80`)).jobs,
     earlier: async () => readEarlier(await ctx.get(route`/api/video-studio/campaign/history`)),
     async open(campaign: string) {
