@@ -292,6 +292,7 @@ function followSending() {
     const found = name === 'settleWrite' && failed.get(values[0]);
     if (found) {
       found.isFound = true;
+      failed.delete(values[0]);
       return settle(found);
     }
     const sent: Failed = { place, texts: isStoring(call) ? takenAlong(texts, values) : [] };
