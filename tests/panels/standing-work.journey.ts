@@ -199,6 +199,14 @@ test('with the platform failing no list looks empty, and a control says why and 
   await press(app.page.locator('.old-note'), 'Try again');
   await card.getByText('50%').waitFor();
   await expect.poll(() => app.page.locator('#workspace-body [role=alert]').count()).toBe(0);
+
+  // the owner has left the panel when the refusal comes
+  const { opened, open } = gate();
+  app.platform.answer('PUT /api/agents/org-goals/{id}', { status: 500, until: opened, times: 1 });
+  await press(card, '+10%');
+  await app.page.locator('#btn-workspace-back').click();
+  open();
+  await app.text('.ns-toast').toContain('couldn’t finish what you started.');
 });
 
 test('a right that was taken away stays away when an older reading arrives', async () => {

@@ -2,14 +2,18 @@
 // `.set-row` or element marked `data-write-row`; its `.set-text` and `.set-control` are used where it has them.
 import { MARK, messageOf } from '../../shared/error-mark.ts';
 import { iconEl } from '../look/icons.ts';
-import { el, type Words } from '../shared/element.ts';
+import { el, textOf, type Words } from '../shared/element.ts';
 import { nameControl } from '../shared/localized-nodes.ts';
 import { isUnsure } from '../shared/unanswered.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { whileBusy } from './busy-button.ts';
+import { tellUnfinished } from './unfinished.ts';
 
 const markStands = { saved: 1800, failed: 4000 };
+
+/** The panel or dialog in which each control has begun its change. */
+const begunIn = new WeakMap<HTMLElement, string>();
 
 export interface WriteOptions {
   /** The sentence for a value that the platform refuses. */
@@ -30,6 +34,7 @@ export async function oneWrite(
 ): Promise<boolean> {
   let done = false;
   let unsure = false;
+  begunIn.set(control, placeAround(control));
   await whileBusy(control, async () => {
     try {
       await work();
@@ -45,11 +50,17 @@ export async function oneWrite(
   return done;
 }
 
-/** The one sentence under the row's text; `null` takes it away. */
+/**
+ * The one sentence under the row's text; `null` takes it away. What became of a change is told at the foot of the window
+ * where the owner doesn't see the row any more.
+ */
 export function sayWhy(control: HTMLElement, sentence: Words | null) {
   const row = rowOf(control);
   row?.querySelector('.write-why')?.remove();
-  if (!row || sentence === null) return;
+  if (sentence === null) return;
+  const place = begunIn.get(control);
+  if (place && !row?.checkVisibility()) tellUnfinished(place, textOf(sentence));
+  if (!row) return;
   const why = el('p', 'write-why', sentence);
   why.role = 'alert';
   why.dir = 'auto';
@@ -74,6 +85,10 @@ function flash(control: HTMLElement, saved: boolean) {
   else (control.closest('.toggle, .segmented') ?? control).before(mark);
   setTimeout(() => mark.remove(), markStands[outcome]);
 }
+
+const placeAround = (control: HTMLElement) =>
+  control.closest(':is(section, aside)[aria-labelledby], dialog, [role=dialog]')?.ariaLabelledByElements?.[0]
+    ?.textContent ?? '';
 
 const rowOf = (control: HTMLElement) => control.closest('.set-row, [data-write-row]');
 

@@ -1,11 +1,10 @@
 // A screen's calls to the platform. The main process adds the session and the business.
 import { teamOrigin } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
-import { failuresTold, toast } from '../../controls/toast.ts';
+import { tellUnfinished } from '../../controls/unfinished.ts';
 import { filesOf } from '../../shared/page-files.ts';
 import { qv2 } from '../../shared/qv2.ts';
-import { isolated } from '../../words/isolated.ts';
-import { t, tf } from '../../words/lookup.ts';
+import { t } from '../../words/lookup.ts';
 import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
 
@@ -21,7 +20,7 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
   ) {
     const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
     if (!call.startsWith('GET '))
-      answer.catch((failure) => signal.aborted && tellUnfinished(t(title), failure));
+      answer.catch((failure) => signal.aborted && tellUnfinished(t(title), errorText(failure)));
     return answer;
   }
 
@@ -43,12 +42,3 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
 
 /** An address under which the page can show a file of the platform. Any other address stays as it is. */
 const media = (path: string | null | undefined) => (path?.startsWith('/') ? teamOrigin + path : (path ?? ''));
-
-/** Unless the screen's own code still says it, which hears of the failure after us. */
-function tellUnfinished(name: string, failure: unknown) {
-  const before = failuresTold();
-  setTimeout(() => {
-    if (failuresTold() > before) return;
-    toast(tf('screen_left_unfinished', { name: isolated(name), why: errorText(failure) }), 'error');
-  });
-}

@@ -1,13 +1,11 @@
 // Who the agent is and whether it runs, with the controls that pause and archive it.
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { makeAvatar } from '../../../../controls/avatar.ts';
-import { whileBusy } from '../../../../controls/busy-button.ts';
-import { failureLine } from '../../../../controls/fields.ts';
+import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { localize } from '../../../../words/bound-texts.ts';
-import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
 import { isManager, roleLabel } from '../agent-names.ts';
 import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
@@ -24,9 +22,8 @@ export function headSection(agent: Agent): HTMLElement {
   const head = el('div', 'drawer-head');
   head.append(makeAvatar(agent, leads ? 'manager' : ''), words, badge);
 
-  const error = failureLine();
   const actions = el('div', 'drawer-agent-actions');
-  actions.append(runControl(agent, badge, error));
+  actions.append(runControl(agent, badge));
   if (!leads) {
     const archive = actions.appendChild(
       button(
@@ -40,14 +37,15 @@ export function headSection(agent: Agent): HTMLElement {
   actions.append(button('ghost', () => t('archived_agents'), openAgentArchive));
 
   const top = el('section', 'drawer-top');
-  top.append(head, actions, error);
+  top.dataset.writeRow = '';
+  top.append(head, actions);
   return top;
 }
 
 /** It paints only itself and the badge, so that a persona being typed further down stays. */
-function runControl(agent: Agent, badge: HTMLElement, error: HTMLElement) {
+function runControl(agent: Agent, badge: HTMLElement) {
   const isPaused = () => agent.status === 'paused';
-  const control = button('', undefined, () => whileBusy(control, flip));
+  const control = button('', undefined, () => oneWrite(control, flip, { marks: false }));
 
   function paint() {
     localize(control, () => t(isPaused() ? 'activate' : 'pause'));
@@ -57,15 +55,10 @@ function runControl(agent: Agent, badge: HTMLElement, error: HTMLElement) {
 
   async function flip() {
     const status = isPaused() ? 'active' : 'paused';
-    error.textContent = '';
-    try {
-      await qv2.updateAgent(agent.id, { status });
-      agent.status = status;
-      paint();
-      void loadSidebar({ quiet: true });
-    } catch (failure) {
-      localize(error, () => friendlyError(failure));
-    }
+    await qv2.updateAgent(agent.id, { status });
+    agent.status = status;
+    paint();
+    void loadSidebar({ quiet: true });
   }
 
   paint();

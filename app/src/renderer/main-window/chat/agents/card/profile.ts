@@ -6,13 +6,12 @@ import {
 } from '../../../../../shared/agent-role-text.ts';
 import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
-import { whileBusy } from '../../../../controls/busy-button.ts';
-import { failureLine, labelled } from '../../../../controls/fields.ts';
+import { labelled } from '../../../../controls/fields.ts';
+import { oneWrite } from '../../../../controls/one-write.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { localize } from '../../../../words/bound-texts.ts';
-import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
 import { state } from '../../../ground/window-state.ts';
 import { loadSidebar } from '../roster.ts';
@@ -35,36 +34,31 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   // as the fields give it back, which is not always as it came: they drop and change line breaks
   let stored = typed();
 
-  const error = failureLine();
   const control = button(
     'primary wide',
     () => t('save'),
-    () => whileBusy(control, save),
+    () => oneWrite(control, save, { marks: false }),
   );
 
   async function save() {
     const now = typed();
     const keys = (['name', 'role', 'persona'] as const).filter((key) => now[key] !== stored[key]);
-    error.textContent = '';
-    try {
-      if (keys.length) await saveProfile(agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
-    } catch (failure) {
-      return localize(error, () => friendlyError(failure));
-    }
+    if (keys.length) await saveProfile(agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
     stored = now;
     onSaved();
     localize(control, () => t('saved'));
     setTimeout(() => localize(control, () => t('save')), savedShownMs);
   }
 
-  return section(
+  const form = section(
     'profile_section',
     labelled(() => t('agent_name_label'), name),
     labelled(() => t('agent_role_label'), role),
     labelled(() => t('persona_label'), persona),
     control,
-    error,
   );
+  form.dataset.writeRow = '';
+  return form;
 }
 
 function field<Field extends HTMLInputElement | HTMLTextAreaElement>(made: Field, name: string, value = '') {
