@@ -53,7 +53,7 @@ test(
     await card.choose('Always allow this agent to use a browser here');
     const banner = await app.pageOf('control-banner');
     await expect.poll(() => banner.locator('#banner-text').innerText()).toMatch(/Maya.*Order flour/s);
-    await app.text('#notice-bar').toMatch(/in control: browser/);
+    await app.text('#notice-bar').toMatch(/Controlled by an agent: browser/);
     const said = 'The mill’s site says: Order placed spelt for Dana’s bakery: Ten sacks';
     await app.page.getByText(said).waitFor({ timeout: 60_000 });
     await expect.poll(() => app.qv2.controlState()).toEqual([]);
