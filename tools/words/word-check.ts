@@ -22,6 +22,8 @@ const scripts: Record<string, RegExp> = {
   ja: /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu,
 };
 const latin = /\p{Script=Latin}/gu;
+/** Between a Hebrew letter and a name, a figure or a placeholder. */
+const hyphen = /\p{Script=Hebrew}-[\w{]/u;
 /** Without the full stop of a sentence that ends in a name. */
 const latinWord = /[A-Za-z](?:[\w.-]*\w)?/g;
 
@@ -42,6 +44,7 @@ export function faultOf(language: string, english: string, hebrew: string, text:
   if (directionMark.test(text.replace(isolatedKeys, '$1'))) return 'it has a direction mark';
   const [letters, whose] = strangers[language] ?? [];
   if (letters?.test(text)) return `it has the ${whose} letter ${letters.exec(text)?.[0]}`;
+  if (language === 'he' && hyphen.test(text)) return 'it has a hyphen where a maqaf (־) belongs';
   if (language === 'he' || alike[language]?.includes(text)) return '';
 
   const names = new Set(hebrew.match(latinWord));

@@ -62,8 +62,6 @@ export function panelForm({
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
-    // the sentence may have landed below the edge
-    if (!heading) form.scrollIntoView({ block: 'nearest' });
   };
 
   function close() {

@@ -1,6 +1,7 @@
 // Texts become nodes here, never markup: words are set as text and addresses as properties.
 import './markdown.css';
 
+import { readableAddress } from '../../../shared/web-address.ts';
 import { el } from '../element.ts';
 import { parseInline, type Piece } from './inline.ts';
 import type { MediaKind } from './media-address.ts';
@@ -155,7 +156,7 @@ function drawLink(address: string) {
   const link = el('a');
   link.href = address;
   link.draggable = false; // dragging over it selects, as everywhere in the text
-  link.dataset.tip = address; // a label can say anything
+  link.dataset.tip = readableAddress(address); // a label can say anything
   return link;
 }
 

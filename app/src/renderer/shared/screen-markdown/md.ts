@@ -1,6 +1,7 @@
 // A text of the platform as nodes, never as markup. It loads nothing: no pictures, and links only on a click.
 import './md.css';
 
+import { readableAddress } from '../../../shared/web-address.ts';
 import { button, el } from '../element.ts';
 import { countWords, lineDirection, textDirection } from '../text-direction.ts';
 import { blocksOf, formsOf, type Block, type Form } from './grammar.ts';
@@ -95,7 +96,7 @@ function drawForm(form: Form, { onRef }: MdOptions): HTMLElement | string {
       // the window follows no link itself: it hands this one to the owner's browser, and says so if that fails
       const link = Object.assign(el('a', '', form.text), { href: form.address, rel: 'external' });
       link.draggable = false;
-      link.dataset.tip = form.address; // a label can say anything
+      link.dataset.tip = readableAddress(form.address); // a label can say anything
       return link;
     }
     case 'ref': {

@@ -1,5 +1,6 @@
 // One thing that an agent made: what it looks like, what it is, and the way to get it.
 import type { Artifact, MediaResult, Opened } from '../../../../shared/records/media.ts';
+import { readableAddress } from '../../../../shared/web-address.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -28,7 +29,7 @@ export function artifactCard(artifact: Artifact): HTMLElement {
   const status = el('p', 'art-status');
   Object.assign(card, { role: 'group', ariaLabel: name });
   title.dir = 'auto';
-  title.dataset.tip = isPage(artifact) ? artifact.url : name; // a title can say anything
+  title.dataset.tip = isPage(artifact) ? readableAddress(artifact.url) : name; // a title can say anything
   status.role = 'status';
   actions.append(
     isPage(artifact)

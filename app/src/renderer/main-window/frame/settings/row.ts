@@ -107,6 +107,7 @@ export function row<Value = never>(data: RowData<Value>): Row {
     data.fill?.(parts),
   ];
   if (leads) addWay(parts, leads, { isAll: !reads });
+  if (reads && says) sayLoading(parts.description, reads);
   if (reads) {
     reads.onChange(() => {
       const value = reads.value();
@@ -116,6 +117,19 @@ export function row<Value = never>(data: RowData<Value>): Row {
     showReadState(element, reads);
   }
   return { element, keys: [label, ...(about ? [about] : []), ...(data.search ?? [])] };
+}
+
+/** Until the first answer. Its sheet lets it appear late, so that a quick answer comes without it. */
+function sayLoading<Value>(place: HTMLElement, reads: Reading<Value>) {
+  paint();
+  reads.onChange(paint);
+
+  function paint() {
+    if (reads.value() !== undefined) return place.classList.remove('set-loading');
+    const isWaiting = reads.state().is === 'waiting';
+    place.classList.toggle('set-loading', isWaiting);
+    localize(place, () => (isWaiting ? t('loading_short') : ''));
+  }
 }
 
 /** Locks the row's controls while it isn't read; after a failure the row says so and offers another try. */

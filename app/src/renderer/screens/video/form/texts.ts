@@ -1,4 +1,5 @@
 // Text boxes are built once, so that nothing that is drawn again takes the owner's typing.
+import { formatNumber } from '../../../words/figures.ts';
 import { h, textarea } from '../../kits/making/index.ts';
 
 export function countedBox(
@@ -13,7 +14,8 @@ export function countedBox(
       count();
     },
   });
-  const count = () => void (counter.textContent = `${box.value.length} / ${attributes.maxLength}`);
+  const count = () =>
+    void (counter.textContent = `${formatNumber(box.value.length)} / ${formatNumber(attributes.maxLength)}`);
   count();
   return {
     box,

@@ -5,6 +5,7 @@ import { labelled } from '../../../../controls/fields.ts';
 import { openDialog } from '../../../../controls/open-dialog.ts';
 import { panelForm, sendAndClear } from '../../../../controls/panel-form.ts';
 import { fill, h } from '../../../../shared/h.ts';
+import { localize } from '../../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { rowsById } from '../../../../shared/rows-by-id.ts';
 import { isolated } from '../../../../words/isolated.ts';
@@ -97,7 +98,8 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     const others = businesses.items.filter((one) => one !== open);
     const agents = state.roster.agents.map((row) => row.agent);
     // nobody is chosen at first or after a move, or a double click would move the next one too
-    offer(agent, [{ id: '', name: t('manage_choose') }, ...agents]);
+    offer(agent, [{ id: '', name: '' }, ...agents]);
+    localize(agent.options[0]!, () => t('manage_choose'));
     offer(
       target,
       others.map((one) => ({ id: one.id, name: businessDisplayName(one) })),
