@@ -20,7 +20,7 @@ const at = (name: string, path: string, ...clicks: string[]): Scene => ({
     await box.locator('.web-placeholder:visible').waitFor({ state: 'detached' });
     const [, tab] = /#(\w+)$/.exec(path) ?? [];
     if (tab) await openTab(box, tab);
-    for (const selector of clicks) await app.page.locator(selector).first().click();
+    for (const selector of clicks) await app.page.locator(selector).filter({ visible: true }).first().click();
     await app.page.waitForTimeout(500);
   },
 });

@@ -8,7 +8,7 @@ const at = (name: string, path: string, ...clicks: string[]): Scene => ({
   async atEachSize(app) {
     const box = await openScreen(app, 'timeclock', path);
     await box.locator('.web-placeholder').first().waitFor({ state: 'detached' });
-    for (const selector of clicks) await app.page.locator(selector).first().click();
+    for (const selector of clicks) await app.page.locator(selector).filter({ visible: true }).first().click();
     await app.page.waitForTimeout(300);
   },
 });

@@ -121,6 +121,7 @@ test('figures read as on the website', () => {
   const limits = { crawl_import_sites: 1, wordpress_import_sites: 3, wordpress_import_pages_per_site: 50 };
   expect(importLimit('crawl', plan('pro', { limits }))).toBe('Website import: 1 site');
   expect(importLimit('wordpress', plan('pro', { limits }))).toContain('3 sites, 50 pages each');
+  expect(importLimit('crawl', plan('free', { limits: { crawl_import_sites: 0 } }))).toBe('Website import');
   expect(capabilityRows('agents', plan('pro')).lead).toMatchObject([{ state: 'unknown' }]);
   expect(capabilityRows('agents', plan('pro', { limits: { max_agents: null } })).lead).toMatchObject([
     { state: 'included', value: 'upgrade.calc.unlimited' },
