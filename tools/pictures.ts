@@ -45,7 +45,9 @@ async function play(scene: Scene, folder: string, languages: string[]) {
     for (const size of shown === page ? sizes : [undefined]) {
       if (size) await page.setViewportSize(size);
       for (const language of languages) {
-        await page.locator('#lang-select').selectOption(language, { force: true });
+        const chooser = page.locator('#lang-select');
+        // choosing the same again would build an open screen anew under the scene's hands
+        if ((await chooser.inputValue()) !== language) await chooser.selectOption(language, { force: true });
         shown = await inLanguage(shown, language);
         await scene.atEachSize?.(app);
         for (const theme of themes) {

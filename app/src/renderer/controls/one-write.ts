@@ -67,8 +67,6 @@ export function sayWhy(control: HTMLElement, sentence: Words | null) {
   // in a setting it takes a line of its own, so that the control stays under the pointer
   const text = row.matches('.set-row') ? null : row.querySelector('.set-text');
   (text ?? row).append(why);
-  // it may have landed below the edge; whoever has gone elsewhere meanwhile stays there
-  if (row.contains(document.activeElement)) why.scrollIntoView({ block: 'nearest' });
 }
 
 function flash(control: HTMLElement, saved: boolean) {

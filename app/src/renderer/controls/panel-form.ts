@@ -58,11 +58,20 @@ export function panelForm({
     if (go.ariaDisabled || go.ariaBusy) return;
     forgetRefusal();
     const [field, allowed] = check?.() || [];
-    if (!field || !allowed) return void oneWrite(go, send, { marks, explain });
+    if (!field || !allowed) return void sendOnce();
     field.ariaInvalid = 'true';
     field.focus();
     sayWhy(go, allowed);
+    // the sentence may have landed below the edge
+    if (!heading) form.scrollIntoView({ block: 'nearest' });
   };
+
+  async function sendOnce() {
+    const done = await oneWrite(go, send, { marks, explain });
+    // nothing but the sentence stands below the button, so that no other one moves under the pointer
+    if (!done && form.contains(document.activeElement))
+      form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
+  }
 
   function close() {
     if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
