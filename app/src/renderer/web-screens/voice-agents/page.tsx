@@ -178,7 +178,7 @@ export function VoiceFlowsPage() {
           <button type="button" className="ghost" onClick={() => setLiveCall('')}>
             {say('Live calls')}
           </button>
-          <button type="button" disabled={busy} onClick={openLibrary}>
+          <button type="button" className="ghost" disabled={busy} onClick={openLibrary}>
             {say('Templates')}
           </button>
         </div>
