@@ -5,7 +5,7 @@ import { startOldApplication } from '../../practice-platform/old-app/application
 import { memoryOf } from '../support/bare-window.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
-import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
+import { enter, LONG, openPanel, pageAt, pauseScan, signIn, start } from './capture.ts';
 
 const readMuch = (page: Page) =>
   page.evaluate(async () => {
@@ -39,12 +39,13 @@ export async function measure(): Promise<Figure[]> {
     await pause(5000);
     const before = memory();
     const { bar, source } = await enter(app, `${old.address}/corner`);
-    await signIn(source, `${old.address}/trouble/blank`);
+    await signIn(source, `${old.address}/`);
     await readMuch(source);
     const free = await readMuch(source);
     await start(bar);
     await bar.locator('#bar-status', { hasText: /Scanning|Waiting/ }).waitFor(LONG);
     const busy = await bridgeCall(app.page);
+    await pauseScan(bar);
     await app.page.locator('.sw-status', { hasText: 'Capture paused' }).waitFor(LONG);
     const sealed = await readMuch(await pageAt(app, old.address));
     await bar.locator('#bar-stop:enabled').click();

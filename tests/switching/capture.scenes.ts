@@ -3,7 +3,7 @@ import { barAddress } from '../../app/src/shared/records/capture.ts';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import type { PracticeApp } from '../support/practice-app.ts';
 import type { Scene } from '../support/scene.ts';
-import { enter, LONG, openPanel, pageAt, signIn, start } from './capture.ts';
+import { enter, LONG, openPanel, pageAt, pauseScan, signIn, start } from './capture.ts';
 
 async function openSource(app: PracticeApp) {
   const { address } = await startOldApplication();
@@ -15,12 +15,13 @@ async function begin(app: PracticeApp, place: string) {
   const { address, bar, source } = await openSource(app);
   await signIn(source, address + place);
   await start(bar);
+  return bar;
 }
 
 const says = (app: PracticeApp, text: string) =>
   app.page.locator('.sw-status', { hasText: text }).waitFor(LONG);
-const pauseAtBlankPage = async (app: PracticeApp) => {
-  await begin(app, '/trouble/blank');
+const pause = async (app: PracticeApp) => {
+  await pauseScan(await begin(app, '/'));
   await says(app, 'Capture paused');
 };
 /** It takes the app's theme as it opens. */
@@ -34,8 +35,8 @@ export const scenes: Scene[] = [
   { name: 'capture-choose', prepare: openPanel },
   { name: 'capture-sign-in', prepare: openSource },
   { name: 'capture-bar-sign-in', prepare: openSource, ...inBar },
-  { name: 'capture-paused', prepare: pauseAtBlankPage },
-  { name: 'capture-bar-paused', prepare: pauseAtBlankPage, ...inBar },
+  { name: 'capture-paused', prepare: pause },
+  { name: 'capture-bar-paused', prepare: pause, ...inBar },
   {
     name: 'capture-running',
     async prepare(app) {

@@ -46,3 +46,9 @@ export async function signIn(source: Page, then: string) {
 }
 
 export const start = (bar: Page) => bar.locator('#bar-primary:enabled').click(LONG);
+
+/** In the middle of a page. */
+export async function pauseScan(bar: Page) {
+  await bar.locator('#bar-status', { hasText: /Scanning|Waiting/ }).waitFor(LONG);
+  await bar.locator('#bar-primary', { hasText: 'Pause' }).click();
+}

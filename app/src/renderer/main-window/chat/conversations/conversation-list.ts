@@ -13,6 +13,8 @@ const traffic = keptFor('agent', () => ({
   changesAnswered: 0,
   /** By conversation. They lie over the platform's records until it has answered, so a refused one goes back by itself. */
   moves: new Map<string, ConversationPatch>(),
+  /** Conversations that the platform is being told the owner has read. A list that is asked for meanwhile may not know. */
+  readMarks: new Set<string>(),
 }));
 
 const changed = listeners();
@@ -35,8 +37,10 @@ export const listedConversation = (id: string) => listedConversations().find((co
 /** The open agent's newest conversations, newest first. They are kept in the window's state. */
 export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
-  const { changesAnswered } = traffic();
+  const { changesAnswered, readMarks } = traffic();
+  const marked = [...readMarks];
   const conversations = (await qv2.listConversations(place.agentId)).conversations ?? [];
+  for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
   if (!here()) return conversations;
   // a list from before a change would take that change off the screen again
   if (changesAnswered !== traffic().changesAnswered) return readConversations();
@@ -59,6 +63,16 @@ export async function changeConversation(id: string, patch: ConversationPatch): 
     if (traffic().moves.get(id) === patch) traffic().moves.delete(id);
     changed.tell();
   }
+}
+
+/** After a failure the next reading of the list finds it unread, and it is tried again. */
+export function markRead(conv: string) {
+  const { readMarks } = traffic();
+  readMarks.add(conv);
+  qv2
+    .updateConversation(place.agentId, conv, { read: true })
+    .catch(() => {})
+    .finally(() => readMarks.delete(conv));
 }
 
 function takeAnswer(id: string, { title, pinned, group, archived }: ConversationSummary) {

@@ -1,9 +1,8 @@
 // Tells the platform what the owner has read, so that the mark goes on all their devices.
-import { qv2 } from '../../../shared/qv2.ts';
 import { isChatShown, onMainArea } from '../../ground/layout/index.ts';
 import { onPlace, place, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { onConversationsChanged } from './conversation-list.ts';
+import { markRead, onConversationsChanged } from './conversation-list.ts';
 
 export function startUnreadMarks() {
   onPlace('entered', readOpenConversation);
@@ -29,6 +28,5 @@ function readOpenConversation() {
 function markConversationRead() {
   const conv = openRecord();
   if (conv) conv.unread = false;
-  // after a failure the next reading of the list finds it unread, and this is tried again
-  qv2.updateConversation(place.agentId, place.conversationId, { read: true }).catch(() => {});
+  markRead(place.conversationId);
 }
