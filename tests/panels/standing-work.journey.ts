@@ -206,7 +206,7 @@ test('with the platform failing no list looks empty, and a control says why and 
   await press(card, '+10%');
   await app.page.locator('#btn-workspace-back').click();
   open();
-  await app.text('.ns-toast').toContain('couldn’t finish what you started.');
+  await app.text('.ns-toast').toContain('couldn’t be finished.');
 });
 
 test('a right that was taken away stays away when an older reading arrives', async () => {

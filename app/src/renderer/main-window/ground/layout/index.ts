@@ -36,6 +36,7 @@ export {
   openPanel,
   refreshPanel,
   refreshWith,
+  tellingAfterLeave,
   untilPanelLeaves,
 } from './workspace-pane.ts';
 

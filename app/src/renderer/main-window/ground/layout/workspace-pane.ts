@@ -1,9 +1,11 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+import { tellUnfinished } from '../../../controls/unfinished.ts';
 import type { DestinationId } from '../../../shared/destination-ids.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace, stillHere } from '../place/index.ts';
 import { destinations } from './destinations.ts';
@@ -31,6 +33,17 @@ export function untilPanelLeaves(...stops: (() => void)[]) {
     stopListening();
     for (const stop of stops) stop();
   });
+}
+
+/**
+ * For what begins in the panel on screen and keeps its failure for the next look there. The answer also tells it at the
+ * foot of the window if the owner has left by then.
+ */
+export function tellingAfterLeave(): (failure: unknown) => void {
+  const panel = view;
+  return (failure) => {
+    if (panel && panel !== view) tellUnfinished(t(panel), friendlyError(failure));
+  };
 }
 
 /** With the key of the title on screen, empty when the panel has closed. */

@@ -8,6 +8,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isUnderWay, loadRequests, signInWords, whenConnected, type Note } from '../../chat/cards/index.ts';
 import { followContinuedRun } from '../../chat/run/index.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
+import { tellingAfterLeave } from '../../ground/layout/index.ts';
 import { keptFor, place } from '../../ground/place/index.ts';
 import type { RequestGroup } from './access-groups.ts';
 import { dropSettled, readWhatWaits, settle, tellWaiting, whatWaits } from './what-waits.ts';
@@ -110,6 +111,7 @@ async function decideEach(
   const held = whatWaits();
   const own = qv2Here();
   const failures: unknown[] = [];
+  const tellAfterLeave = tellingAfterLeave();
   change(step, { busy: true, note: undefined });
   for (const request of group) {
     try {
@@ -124,6 +126,7 @@ async function decideEach(
   if (failures.length) {
     await readWhatWaits(); // the next try holds only what is still open
     fail(step, failures[0]);
+    tellAfterLeave(failures[0]);
     return false;
   }
   const ids = group.map(({ id }) => id);

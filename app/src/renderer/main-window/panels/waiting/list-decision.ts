@@ -13,6 +13,7 @@ import {
 } from '../../chat/cards/index.ts';
 import { followApprovedRun } from '../../chat/run/index.ts';
 import { businesses } from '../../ground/businesses/index.ts';
+import { tellingAfterLeave } from '../../ground/layout/index.ts';
 import { isOpen } from '../../ground/place/index.ts';
 import { controlRow } from './waiting-row.ts';
 
@@ -52,6 +53,7 @@ export function decisionControls(decide: (decision: Decision) => unknown) {
 export async function decideInList(approval: Listed, decision: Decision, { say, onDecided }: Outcome) {
   const { id, agentId, conversationId, businessId, anyBusiness } = approval;
   if (isDecidedHere(id)) return;
+  const tellAfterLeave = tellingAfterLeave();
   const sent = decideAwayFromCard(id, decision, { anyBusiness });
   say({ words: () => t('working') });
   try {
@@ -64,6 +66,7 @@ export async function decideInList(approval: Listed, decision: Decision, { say, 
   } catch (failure) {
     const isOver = isDecidedBefore(failure);
     if (isOver) onDecided();
+    else tellAfterLeave(failure);
     say({ words: () => friendlyError(failure), tone: isOver ? 'ok' : 'bad' });
   }
 }
