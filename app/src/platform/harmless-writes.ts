@@ -114,6 +114,7 @@ const ONLY_SET = [
   '/api/connections/secrets/{id}/restore',
   '/api/connections/secrets/{id}/revoke',
   '/api/connections/secrets/{id}/rotate',
+  '/api/connections/zernio/disconnect',
   '/api/content/inbox/comments/hide',
   '/api/contracts/envelopes/{id}/archive',
   '/api/contracts/templates/{id}/archive',
