@@ -32,6 +32,15 @@ test.skipIf(!hasPracticeDesktop)(
   },
 );
 
+test.skipIf(!hasPracticeDesktop)('the first press brings the bar over the main window too', async () => {
+  const desktop = await startPracticeDesktop();
+  const app = await openApp({ env: desktop.env });
+  await app.mainView();
+  await expect.poll(desktop.windows).toMatchObject([{ focused: true }]);
+  await desktop.press(keys.control, keys.shift, keys.space);
+  await expect.poll(desktop.windows).toMatchObject([{ focused: false }, { focused: true }]);
+});
+
 test('a failure leaves the text and says why in a bar that has grown; nothing outlives the account', async () => {
   const app = await sharedApp();
   const { platform } = app;
@@ -43,11 +52,13 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   app.pressShortcut();
   const launcher = await app.pageOf('launcher');
   await launcher.locator('#launcher-text[placeholder]:focus').waitFor();
-  const usualHeight = await launcher.evaluate(() => innerHeight);
+  const height = () => launcher.evaluate(() => innerHeight);
+  await expect.poll(height).toBeLessThan(120); // it is made larger
+  const usualHeight = await height();
   await field().fill('Order flour');
   await field().press('Enter');
   await status().toMatch(/\w{4}/);
-  await expect.poll(() => launcher.evaluate(() => innerHeight)).toBeGreaterThan(usualHeight);
+  await expect.poll(height).toBeGreaterThan(usualHeight);
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
   answerAgain();

@@ -148,7 +148,7 @@ export function openWindow(
     const setTitle = (title: string) => session.run(`document.title = ${JSON.stringify(title)}`);
     const frame = ground.display && (await findFrame(ground.display, setTitle));
     systemNumber = frame?.id;
-    ground.keyboard?.settle();
+    if (!isUnseen) ground.keyboard?.settle(); // one that is yet to appear would lose the keyboard it is about to get
     await setTitle(options.title);
     if (frame && isUnseen) {
       await frame.hideAfresh({ isPanel });
