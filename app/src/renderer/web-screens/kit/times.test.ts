@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatDateOrDash, formatMessageTime, formatPlatformTime, relativeAge } from './times.ts';
+import { formatDateOrDash, formatDay, formatMessageTime, formatPlatformTime, relativeAge } from './times.ts';
 
 const plain = (text: string) => text.replace(/\s/g, ' ');
 
@@ -9,6 +9,7 @@ test('a time without a zone is UTC, one with a zone keeps it, and what is no tim
   expect(formatPlatformTime('2025-01-05 08:00:00', 'en')).toBe(there('2025-01-05T08:00:00Z'));
   expect(formatPlatformTime('2025-01-05T08:00:00+02:00', 'en')).toBe(there('2025-01-05T06:00:00Z'));
   expect(formatPlatformTime(' n/a ', 'en')).toBe('n/a');
+  expect(['2026-12-04', 'soon'].map((day) => formatDay(day, 'en'))).toEqual(['Dec 4, 2026', 'soon']);
   expect([formatDateOrDash('', 'en'), formatDateOrDash('soon', 'en')]).toEqual(['—', '—']);
 });
 

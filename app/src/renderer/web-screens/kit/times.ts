@@ -30,6 +30,14 @@ export function formatDateOrDash(value: string, lang: string, { time = false } =
     : '—';
 }
 
+/** A day that was named without a time, such as "2026-12-04": that day wherever the owner is. */
+export function formatDay(day: string, lang: string): string {
+  const date = new Date(`${day}T00:00Z`);
+  return Number.isNaN(date.getTime())
+    ? day
+    : dateFormatter(lang, { dateStyle: 'medium', timeZone: 'UTC' }).format(date);
+}
+
 const DAY_MS = 86_400_000;
 
 /** "yesterday", "2 months ago". */

@@ -1,6 +1,7 @@
 // The six detailed reports: their filters, their columns, and how a value reads.
 import { serverDate } from '../../../shared/platform-time.ts';
 import { asText } from '../../../screens/host/index.ts';
+import { formatDay } from '../../kit/times.ts';
 import { dateFormatter, numberFormatter } from '../../runtime/formatters.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { sourceWord } from '../copy.ts';
@@ -114,6 +115,8 @@ export function formatExplorerValue(key: string, value: unknown, { say, lang }: 
       return numberFormatter(lang, { style: 'percent', maximumFractionDigits: 1 }).format(Number(value));
     case 'amount':
       return trimDecimal(text);
+    case 'day':
+      return formatDay(text, lang);
     case 'channel':
       return text === 'email' ? say('Email') : text === 'sms' ? say('SMS') : say('WhatsApp');
     case 'event_type':

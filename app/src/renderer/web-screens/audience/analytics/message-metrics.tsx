@@ -3,6 +3,7 @@ import {
   ColumnsPicker,
   ErrorLine,
   formatCount,
+  formatDay,
   HelpTip,
   Own,
   Pager,
@@ -56,7 +57,7 @@ export function MessageMetrics() {
   };
   const nameOf = (row: MetricsRow) =>
     breakdown === 'daily'
-      ? row.day
+      ? formatDay(row.day, lang)
       : breakdown === 'channels'
         ? channelLabel(row.channel, say)
         : row.name || say('Direct messages');
@@ -155,7 +156,7 @@ export function MessageMetrics() {
 }
 
 function DailyChart({ days, period }: { days: MetricsRow[]; period: Period }) {
-  const { say } = useI18n();
+  const { say, lang } = useI18n();
   const most = Math.max(1, ...days.map(({ sent }) => sent));
   return (
     <section>
@@ -165,19 +166,22 @@ function DailyChart({ days, period }: { days: MetricsRow[]; period: Period }) {
       {days.length ? (
         <>
           <ol className="aud-bars">
-            {days.map(({ day, sent }) => (
-              <li
-                key={day}
-                data-tip={`${day}: ${sent}`}
-                aria-label={`${day}: ${sent}`}
-                className={sent ? undefined : 'none'}
-                style={{ blockSize: `${Math.max(1, (sent / most) * 100)}%` }}
-              />
-            ))}
+            {days.map(({ day, sent }) => {
+              const words = `${formatDay(day, lang)}: ${formatCount(sent, lang)}`;
+              return (
+                <li
+                  key={day}
+                  data-tip={words}
+                  aria-label={words}
+                  className={sent ? undefined : 'none'}
+                  style={{ blockSize: `${Math.max(1, (sent / most) * 100)}%` }}
+                />
+              );
+            })}
           </ol>
           <p className="aud-ends ns-faint">
-            <bdi>{period.start}</bdi>
-            <bdi>{period.end}</bdi>
+            <bdi>{formatDay(period.start, lang)}</bdi>
+            <bdi>{formatDay(period.end, lang)}</bdi>
           </p>
         </>
       ) : (
