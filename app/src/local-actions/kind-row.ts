@@ -1,5 +1,6 @@
 /** All that differs between one kind of action and another. A row stands in its executor's file and is listed in `kinds.ts`. */
 import { resolve } from 'node:path';
+import { withHome } from '../foundation/home-word.ts';
 import { serverOf, usualPath } from '../foundation/network-path.ts';
 import { textOrJson } from '../foundation/outside-values.ts';
 import { realPath, writtenForm } from '../foundation/real-path.ts';
@@ -81,10 +82,10 @@ export interface ActionResult extends Record<string, unknown> {
 /** The most characters that an executor hands back in one field. */
 export const MAX_TEXT_RESULT = 100_000;
 
-/** A payload's path made absolute; undefined when the agent named none. */
+/** A payload's path made absolute; undefined when the agent named none. "~" is the home folder, not a new one of that name. */
 export function absolutePath(named: unknown): string | undefined {
   const path = textOrJson(named);
-  return path ? resolve(usualPath(path)) : undefined;
+  return path ? resolve(usualPath(withHome(path))) : undefined;
 }
 
 /** The file or folder that a request is about, as it was named; empty when it names none. */

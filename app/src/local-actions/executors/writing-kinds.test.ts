@@ -1,4 +1,5 @@
 import { readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { readFolder } from '../../../../tests/support/folders.ts';
@@ -8,7 +9,7 @@ import { addFolder, addRule, setMode } from '../../permissions/policy-changes.ts
 import { saveConfig } from '../../settings/settings-record.ts';
 import { nameFromUrl } from '../../shared/web-address.ts';
 import { fetchWhole } from './download.ts';
-import { safeFileName } from './file-targets.ts';
+import { safeFileName, targetPath } from './file-targets.ts';
 
 const allow = { choice: 'allow' } as const;
 const replace = (old_text: string, new_text: string) => ({ old_text, new_text });
@@ -29,6 +30,10 @@ test('an untrusted name is the name of one file', () => {
     '',
     '',
   ]);
+});
+
+test('"~" in an agent’s path is the home folder', () => {
+  expect(targetPath({ path: '~/a/b.txt' })).toBe(join(homedir(), 'a/b.txt'));
 });
 
 test('a write replaces a file only when told to, and says truly what was kept', async () => {
