@@ -1,0 +1,123 @@
+// Makes a window of the browser with the small page that holds its views, puts it in order on the desktop while it is out
+// of sight, and tells from then on what the browser and that page report.
+import type { ScreenDisplay } from './types.ts';
+import { hostOrigin, UnfitBrowser } from './browser/browser.ts';
+import { unheard, type Connection, type Session } from './browser/pipe.ts';
+import { onProcessEnd } from './browser/process-end.ts';
+import type { Display } from './desktop/x11.ts';
+import type { Host, HostReport, PageReport } from './pages.ts';
+import { findFrame, type WindowFrame } from './window-frame.ts';
+import type { BrowserPlace, WindowPlace } from './window-place.ts';
+
+export interface NewWindow {
+  connection: Connection;
+  /** Null where no window manager can be asked. */
+  desktop: Display | null;
+  displays: ScreenDisplay[];
+  title: string;
+  isPanel: boolean;
+  smallest?: { width: number; height: number };
+  /** The number on the desktop of the one that it stays above, which may still be on its way itself. */
+  parent(): number | undefined;
+  place: WindowPlace;
+  takesKeyboard: boolean;
+}
+
+/** What a window tells its maker, from its first moment on. */
+export interface WindowNews {
+  /** Views can be put into it; the window itself may still be on its way. */
+  ready(host: Host): void;
+  found(frame: WindowFrame): void;
+  reported(report: PageReport): void;
+  placed(place: BrowserPlace): void;
+  displaysChanged(): void;
+  /** The owner has pressed its close button, or it is closed from here. */
+  mayClose(): boolean;
+  /** Its process has ended; the frame still stands on the desktop. */
+  crashed(reason: string, exitCode: number): void;
+  closed(): void;
+}
+
+export type BrowserWindow = Awaited<ReturnType<typeof makeBrowserWindow>>;
+
+export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
+  const { connection, desktop, place, isPanel, title } = wanted;
+  const { browser } = connection;
+  const first = place.toBeMade(wanted.displays, desktop !== null);
+  const { targetId } = await browser.send('Target.createTarget', {
+    url: `${hostOrigin}/`,
+    newWindow: true,
+    background: place.isUnseen() || !wanted.takesKeyboard, // else it takes the keyboard as it appears
+    ...first,
+  });
+  const session = await connection.attach(targetId).catch((failure: unknown) => {
+    tell.closed(); // the owner was faster
+    throw failure;
+  });
+  session.on('Inspector.detached', tell.closed);
+  onProcessEnd(connection, session, targetId, tell.crashed);
+  // the page's "leave?" question is answered here before anybody sees it
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type === 'beforeunload')
+      unheard(session.send('Page.handleJavaScriptDialog', { accept: tell.mayClose() }));
+  });
+  const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+  const readPlace = async () => (await browser.send('Browser.getWindowBounds', { windowId })).bounds;
+  const setPlace = (bounds: BrowserPlace) => browser.send('Browser.setWindowBounds', { windowId, bounds });
+  const setTitle = (text: string) => session.run(`document.title = ${JSON.stringify(text)}`);
+
+  const viewListeners = new Map<string, (report: HostReport) => void>();
+  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+    if (name !== 'shellEvent') return;
+    const report = JSON.parse(payload) as
+      PageReport | HostReport | { event: 'resize' } | { event: 'displays' };
+    if ('view' in report) viewListeners.get(report.view)?.(report);
+    else if (report.event === 'displays') tell.displaysChanged();
+    else if (report.event !== 'resize') tell.reported(report);
+    // Only we place a panel. While it is hidden or shown, the browser may take it to be in the screen's corner.
+    else if (!isPanel || !desktop) void readPlace().then(tell.placed, () => {});
+  });
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: 'shellEvent' }),
+  ]);
+  await untilReady(session);
+  if (isPanel) unheard(session.call('becomePanel'));
+  tell.ready({
+    session,
+    onViewEvent(view, listener) {
+      viewListeners.set(view, listener);
+      return () => void viewListeners.delete(view);
+    },
+  });
+
+  const frame = desktop && (await findFrame(desktop, setTitle));
+  if (frame) tell.found(frame);
+  await setTitle(title);
+  if (frame && place.isUnseen()) {
+    await frame.hideAfresh({ isPanel });
+    const isNormal = async () => (await readPlace()).windowState === 'normal';
+    for (let attempt = 0; attempt < 200 && !(await isNormal()); attempt++) await pause();
+    await setPlace(place.toBeSet());
+  }
+  if (!isPanel) frame?.addTitleBar();
+  const parent = wanted.parent();
+  if (parent) frame?.setParent(parent);
+  if (wanted.smallest) await frame?.setSmallestSize(wanted.smallest.width, wanted.smallest.height);
+  return { targetId, session, frame, readPlace, setPlace, setTitle };
+}
+
+const pause = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+/** Undefined while the page loads. Closing then asks first; `run` counts as the gesture that this needs. */
+const finishHost = `if (typeof addView === 'function') {
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  'partition' in document.createElement('controlledframe');
+}`;
+
+async function untilReady(session: Session) {
+  let canHoldPages: unknown;
+  while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) await pause();
+  if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
+}
