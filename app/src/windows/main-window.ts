@@ -36,7 +36,12 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     event.cancel();
     putAway(window);
   });
-  window.on('closed', () => main === window && (main = undefined));
+  window.on('closed', () => {
+    if (main !== window) return;
+    main = undefined;
+    // its button was pressed before it could ask, just as it appeared
+    if (!isQuiting) repairLeft ??= () => createWindow({ hidden: false });
+  });
   reloadWhenGone(window);
   if (!hidden) {
     window.maximise();
