@@ -52,6 +52,21 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await expect.poll(() => app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
   });
 
+  test('a window that is closed as it appears comes back by the tray', async () => {
+    const desktop = await startPracticeDesktop();
+    const opening = openApp({ env: desktop.env });
+    const press = async () => {
+      const windows = await desktop.windows();
+      for (const { id } of windows) desktop.pressCloseButton(id);
+      return windows.length;
+    };
+    await expect.poll(press, { timeout: 30_000 }).toBe(1);
+    await expect.poll(press).toBe(0);
+    await desktop.tray.click();
+    await expect.poll(desktop.windows).toMatchObject([{ maximised: true, focused: true }]);
+    await (await opening).mainView();
+  });
+
   test('a hidden start shows no window; the shortcut toggles the launcher; "Quit" leaves nothing behind', async () => {
     const desktop = await startPracticeDesktop();
     const app = await openApp({ env: desktop.env, args: ['--hidden'] });
