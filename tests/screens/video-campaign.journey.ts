@@ -55,7 +55,10 @@ test('an admin talks a campaign through, approves three concepts and gets three 
   await openTab(app, 'campaign');
   await expect.poll(() => concepts.locator('video').count()).toBe(4);
   await press(app, 'New');
+  await box.fill('Half a thought');
   await press(app, 'History');
   await page.getByRole('button', { name: /Sell more rye bread/ }).click();
   await expect.poll(() => concepts.locator('video').count()).toBe(4);
+  await press(app, 'New');
+  await expect.poll(() => box.inputValue()).toBe('Half a thought');
 });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { readJob } from '../records.ts';
+import { readJob, type Job } from '../records.ts';
 import { filmApproved } from './filming.ts';
-import { conceptsToFilm, jobsByConcept, readConcept } from './records.ts';
+import { conceptsToFilm, jobsByConcept, readConcept, withToldJobs } from './records.ts';
 
 test('what has a video, or one on its way, is not filmed again', () => {
   const concepts = ['new', 'made', 'begun', 'failed', 'open'].map((id) =>
@@ -20,6 +20,19 @@ test('what has a video, or one on its way, is not filmed again', () => {
   );
   expect(Object.keys(jobs)).toEqual(['made', 'begun', 'failed']);
   expect(conceptsToFilm(concepts, jobs).map(({ id }) => id)).toEqual(['new', 'failed']);
+});
+
+test.each([
+  ['nothing', undefined, 'old completed'],
+  ['the same', 'old pending', 'old completed'],
+  ['one that failed', 'sent failed', 'old completed'],
+  ['one on its way', 'sent submitting', 'sent submitting'],
+])('where %s is known, the log tells of a video', (_, held, expected) => {
+  const jobs = (text?: string): Record<string, Job> => {
+    const [id, status] = text?.split(' ') ?? [];
+    return text ? { rye: readJob({ id, status }) } : {};
+  };
+  expect(withToldJobs(jobs(held), jobs('old completed'))).toEqual(jobs(expected));
 });
 
 test('while videos are sent off, a concept that was changed or taken back stays', async () => {

@@ -9,6 +9,7 @@ import { filmApproved } from './filming.ts';
 import {
   isWaiting,
   jobsByConcept,
+  withToldJobs,
   type Attachment,
   type Concept,
   type EarlierCampaign,
@@ -213,11 +214,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     const answer = await routes.log(work.id).catch(() => undefined);
     if (!answer) return;
     work.log = answer.log;
-    for (const [id, job] of Object.entries(jobsByConcept(answer.jobs, work.concepts))) {
-      const held = work.jobs[id];
-      // an older one never takes the place of one that was just begun
-      if (!held || held.id === job.id || held.status === 'failed') work.jobs = { ...work.jobs, [id]: job };
-    }
+    work.jobs = withToldJobs(work.jobs, jobsByConcept(answer.jobs, work.concepts));
     paint();
   }
 
@@ -253,12 +250,20 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     paint();
   }
 
+  /** What the owner is writing stays in the box, whichever campaign stands above it. */
+  function show(work: Work) {
+    work.text ||= state.work.text;
+    state.work = work;
+    paint();
+  }
+
   async function open(id: string) {
     const isWanted = beginOpening();
     const underWay = filming.get(id);
     if (underWay) {
-      Object.assign(state, { work: underWay, earlier: undefined });
-      return void paint();
+      state.earlier = undefined;
+      show(underWay);
+      return;
     }
     state.work.error = '';
     try {
@@ -271,8 +276,10 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
         log,
         jobs: jobsByConcept(jobs, told.concepts),
         messages: messages.length ? messages : [greeting()],
+        files: state.work.files,
       };
-      Object.assign(state, { work, earlier: undefined });
+      state.earlier = undefined;
+      show(work);
       drawAll(work);
     } catch (failure) {
       if (isWanted()) state.work.error = failed(failure, t('w:videoStudio.campaign.err.loadFailed'));
@@ -282,8 +289,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
 
   function begin() {
     beginOpening(); // one that is being opened is no longer wanted
-    state.work = newWork();
-    paint();
+    show(newWork());
   }
 
   function dismissError() {

@@ -129,6 +129,18 @@ export function jobsByConcept(jobs: Job[], concepts: Concept[]): Record<string, 
   return Object.fromEntries(found);
 }
 
+/**
+ * With what the campaign's log tells of them. An older one never takes the place of one that was just begun: its concept
+ * would be filmed, and paid for, once more.
+ */
+export function withToldJobs(held: Record<string, Job>, told: Record<string, Job>): Record<string, Job> {
+  const news = Object.entries(told).filter(([concept, { id }]) => {
+    const job = held[concept];
+    return !job || job.id === id || job.status === 'failed';
+  });
+  return { ...held, ...Object.fromEntries(news) };
+}
+
 export const isWaiting = ({ status }: Job) => ['submitting', 'pending', 'processing'].includes(status);
 
 /** Approved as it is, and without a video that was made or is on its way. */
