@@ -61,6 +61,8 @@ test('the owner signs in, starts, and finds every screen on the platform; nothin
   await source.waitForURL(/corner/);
   await start(bar);
   await says(app, 'Capture ready for review');
+  const unsaved = 'Object.keys(localStorage).filter((key) => key.startsWith("typed:"))';
+  await expect.poll(() => app.page.evaluate(unsaved)).toEqual([]); // a sign-out has no address to ask about
   expect(await titles(app)).toEqual(['Prices', 'Contact']);
   expect((await captureOf(app)).status).toBe('completed');
   expect(changes(old)).toEqual([]);

@@ -1,6 +1,7 @@
 // From the address of an application to its rebuilt copy in four steps: choose, sign in, scan, review.
 import './switching.css';
 import type { CaptureStatus } from '../../../../shared/records/capture.ts';
+import { takeTyped } from '../../../controls/typed-texts.ts';
 import { button, el } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
@@ -50,7 +51,10 @@ function showPanel() {
   );
   form.onsubmit = (event) => {
     event.preventDefault();
-    void act(() => switching.open(address.value.trim()));
+    void act(async () => {
+      await switching.open(address.value.trim());
+      takeTyped(address); // nothing is lost with it any more
+    });
   };
   const status = h('p.sw-status', { role: 'status' });
   const counts = el('p', 'panel-hint');
