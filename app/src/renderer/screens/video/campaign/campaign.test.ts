@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { readJob, type Job } from '../records.ts';
+import type { Studio } from '../studio.ts';
+import { openCampaign } from './campaign.ts';
 import { filmApproved } from './filming.ts';
 import { conceptsToFilm, jobsByConcept, readConcept, withToldJobs } from './records.ts';
 
@@ -67,4 +69,23 @@ test('while videos are sent off, a concept that was changed or taken back stays'
     isFilming: false,
     error: 'd: There is no credit left.',
   });
+});
+
+test('what is being written stays in the box, whichever campaign stands above it, and is there once', async () => {
+  const ctx = {
+    ...{ alive: true, cached: () => 'Half a thought', onClose() {}, every() {} },
+    newest: () => () => () => true,
+    get: async () => ({}),
+    post: () => Promise.reject(new Error('away')),
+  };
+  const studio = { ctx, failed: (failure: Error) => failure.message } as unknown as Studio;
+  const { state, begin, open, send } = openCampaign(studio, () => true);
+  begin();
+  await open('rye');
+  expect([state.work.id, state.text]).toEqual(['rye', 'Half a thought']);
+  const sending = send();
+  begin();
+  expect(state.text).toBe('');
+  await sending; // it was not heard
+  expect([state.text, state.work.error]).toEqual(['Half a thought', '']);
 });

@@ -31,9 +31,6 @@ const newWork = () => ({
   goal: '',
   channel: '',
   messages: [greeting()],
-  /** What is being written, and the files that go with it. */
-  text: '',
-  files: [] as Attachment[],
   concepts: [] as Concept[],
   jobs: {} as Record<string, Job>,
   log: [] as LogEntry[],
@@ -52,22 +49,25 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
   /** Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. */
   const filming = new Map<string, Work>();
   const state = {
-    work: { ...newWork(), text: ctx.cached<string>('message') ?? '' },
+    work: newWork(),
+    /** What is being written, and the files that go with it: the owner's, whichever campaign stands above it. */
+    text: ctx.cached<string>('message') ?? '',
+    files: [] as Attachment[],
     count: 5,
     /** Nothing while the list is closed. */
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };
-  ctx.onClose(() => ctx.keep('message', state.work.text)); // it waits while the owner looks elsewhere
+  ctx.onClose(() => ctx.keep('message', state.text)); // it waits while the owner looks elsewhere
   const paint = () => ctx.alive && painters.tell();
 
   const isTalking = ({ isChatting, isPlanning }: Work) => isChatting || isPlanning;
-  const maySend = (work = state.work) => !isTalking(work) && !!(work.text.trim() || work.files.length);
+  const maySend = () => !isTalking(state.work) && !!(state.text.trim() || state.files.length);
 
   async function send() {
-    const { work } = state;
-    if (!maySend(work)) return;
-    const { text, files, goal: before, messages } = work;
+    if (!maySend()) return;
+    const { work, text, files } = state;
+    const { goal: before, messages } = work;
     const content = text.trim();
     const atts = files.map(({ type, name }) => ({ type, name }));
     const sent: Message = {
@@ -78,11 +78,10 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     Object.assign(work, {
       goal: before || content,
       messages: [...messages, sent],
-      text: '',
-      files: [],
       isChatting: true,
       error: '',
     });
+    Object.assign(state, { text: '', files: [] });
     paint();
     let isReady = false;
     try {
@@ -93,13 +92,9 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
         work.messages = [...work.messages, { role: 'assistant', content: answer.reply, ready: isReady }];
     } catch (failure) {
       // it was not heard, so it is the owner's again
-      Object.assign(work, {
-        goal: before,
-        messages,
-        text: work.text || text,
-        files: [...files, ...work.files],
-        error: failed(failure, t('w:videoStudio.campaign.err.generic')),
-      });
+      const error = failed(failure, t('w:videoStudio.campaign.err.generic'));
+      Object.assign(work, { goal: before, messages, error });
+      Object.assign(state, { text: state.text || text, files: [...files, ...state.files] });
     }
     work.isChatting = false;
     paint();
@@ -157,12 +152,11 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       work.error = failed(failure, t('w:videoStudio.campaign.err.failed'));
       return [];
     });
-    work.files = [...work.files, ...files];
+    state.files = [...state.files, ...files];
     paint();
   }
   function dropFile(file: Attachment) {
-    const { work } = state;
-    work.files = work.files.filter((one) => one !== file);
+    state.files = state.files.filter((one) => one !== file);
     paint();
   }
 
@@ -250,20 +244,12 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     paint();
   }
 
-  /** What the owner is writing stays in the box, whichever campaign stands above it. */
-  function show(work: Work) {
-    work.text ||= state.work.text;
-    state.work = work;
-    paint();
-  }
-
   async function open(id: string) {
     const isWanted = beginOpening();
     const underWay = filming.get(id);
     if (underWay) {
-      state.earlier = undefined;
-      show(underWay);
-      return;
+      Object.assign(state, { work: underWay, earlier: undefined });
+      return void paint();
     }
     state.work.error = '';
     try {
@@ -276,10 +262,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
         log,
         jobs: jobsByConcept(jobs, told.concepts),
         messages: messages.length ? messages : [greeting()],
-        files: state.work.files,
       };
-      state.earlier = undefined;
-      show(work);
+      Object.assign(state, { work, earlier: undefined });
       drawAll(work);
     } catch (failure) {
       if (isWanted()) state.work.error = failed(failure, t('w:videoStudio.campaign.err.loadFailed'));
@@ -289,7 +273,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
 
   function begin() {
     beginOpening(); // one that is being opened is no longer wanted
-    show(newWork());
+    Object.assign(state, { work: newWork(), files: [] });
+    paint();
   }
 
   function dismissError() {

@@ -47,9 +47,9 @@ export function chatView(campaign: Campaign) {
   );
   const files = livePart(
     'ns-row',
-    () => state.work.files.map(({ name }) => name),
+    () => state.files.map(({ name }) => name),
     () =>
-      state.work.files.map((file) =>
+      state.files.map((file) =>
         h(
           'span.ns-badge.vd-file',
           h('bdi', fileMark(file)),
@@ -62,7 +62,7 @@ export function chatView(campaign: Campaign) {
     placeholder: t('w:videoStudio.campaign.chatPlaceholder'),
     ariaLabel: t('w:videoStudio.campaign.chatPlaceholder'),
     oninput() {
-      state.work.text = box.value;
+      state.text = box.value;
       updateSend();
     },
     onkeydown(event: KeyboardEvent) {
@@ -91,7 +91,7 @@ export function chatView(campaign: Campaign) {
     ),
     update() {
       for (const part of [skip, messages, files]) part.update();
-      if (box.value !== state.work.text) box.value = state.work.text;
+      if (box.value !== state.text) box.value = state.text;
       updateSend();
     },
   };
