@@ -2,7 +2,7 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
-import { shell, type ShellWindow } from '../shell/index.ts';
+import { shell, type GlobalKeys, type ShellWindow } from '../shell/index.ts';
 import { updateView } from '../updates/update-status.ts';
 import { showMain, toggleWindow } from './main-window.ts';
 import { keepToOwnPages } from './own-pages.ts';
@@ -11,10 +11,8 @@ const width = 620;
 const smallest = 96;
 const largest = 480;
 
-const keys = {
-  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'] as (
-    'Meta' | 'Control' | 'Shift'
-  )[],
+const keys: GlobalKeys = {
+  modifiers: [process.platform === 'darwin' ? 'Meta' : 'Control', 'Shift'],
   key: 'Space',
 };
 

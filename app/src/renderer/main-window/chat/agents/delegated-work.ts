@@ -1,6 +1,5 @@
 // Work that an agent handed to others stands under it in the sidebar, and is read more often while some is under way.
 import type { Delegation } from '../../../../shared/records/agent.ts';
-import { makeAvatar } from '../../../controls/avatar.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -10,6 +9,7 @@ import { t, type WordKey } from '../../../words/lookup.ts';
 import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { selectAgent } from '../conversations/index.ts';
+import { agentFace } from './agent-face.ts';
 import { agentById, isManager } from './agent-names.ts';
 import { doerOf, isUnderWay, shownUnder, wordsOf } from './delegation-rules.ts';
 import { keptRow } from './kept-rows.ts';
@@ -118,7 +118,7 @@ function buildRow({
   const dot = el('span', 'deleg-state');
   if (stateWord) Object.assign(dot, { role: 'img', ariaLabel: stateWord });
   const slot = el('span', face ? 'deleg-face' : 'deleg-face bare');
-  slot.append(...(face ? [makeAvatar(face)] : []), dot);
+  slot.append(...(face ? [agentFace(face)] : []), dot);
   row.append(slot, ownDirection('deleg-goal', words));
   return row;
 }
