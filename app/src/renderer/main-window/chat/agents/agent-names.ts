@@ -19,6 +19,9 @@ export function agentById(id: string): Agent | null {
 }
 
 export const isManager = (agentId: string) => agentId === state.roster.manager?.agent_id;
+/** By its record also before the roster is read. */
+export const isManagerRecord = ({ id, metadata }: Agent) =>
+  isManager(id) || Boolean(metadata?.is_agent_manager);
 
 /** Each business has a manager, often of the same name, so an owner of several is told whose this one is. */
 export function managerDisplayName(): string {

@@ -1,18 +1,18 @@
 // Who the agent is and whether it runs, with the controls that pause and archive it.
 import type { Agent } from '../../../../../shared/records/basics.ts';
-import { makeAvatar } from '../../../../controls/avatar.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
-import { isManager, roleLabel } from '../agent-names.ts';
+import { agentFace } from '../agent-face.ts';
+import { isManagerRecord, roleLabel } from '../agent-names.ts';
 import { openAgentArchive, requestArchiveAgent } from '../archived-agents.ts';
 import { loadSidebar } from '../roster.ts';
 
 export function headSection(agent: Agent): HTMLElement {
-  const leads = isManager(agent.id) || Boolean(agent.metadata?.is_agent_manager);
+  const leads = isManagerRecord(agent);
   const words = el('div', 'meta');
   words.append(
     ownDirection('name drawer-name', agent.name),
@@ -20,7 +20,7 @@ export function headSection(agent: Agent): HTMLElement {
   );
   const badge = el('span');
   const head = el('div', 'drawer-head');
-  head.append(makeAvatar(agent, leads ? 'manager' : ''), words, badge);
+  head.append(agentFace(agent), words, badge);
 
   const actions = el('div', 'drawer-agent-actions');
   actions.append(runControl(agent, badge));
