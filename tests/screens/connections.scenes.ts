@@ -16,7 +16,7 @@ function sheetScene(
     async atEachSize(app) {
       const box = await openScreen(app, 'channels');
       await box.locator(`[data-tab=${tab}]`).click();
-      await box.locator(open).first().click();
+      await box.locator(open).filter({ visible: true }).first().click();
       await app.page.locator(`dialog[open] ${shows}`).first().waitFor();
     },
   };

@@ -63,8 +63,8 @@ export async function openOwner({ id, credential }: Account) {
         throw new Error('foreign_platform_url');
       const headers = new Headers(init.headers);
       headers.set('cookie', `${SESSION_COOKIE}=${credential}`);
-      const signal = AbortSignal.any([calls.signal, AbortSignal.timeout(PLATFORM_MS)]);
-      return fetch(address, { ...init, headers, redirect: 'error', signal });
+      const ends = [calls.signal, AbortSignal.timeout(PLATFORM_MS), ...(init.signal ? [init.signal] : [])];
+      return fetch(address, { ...init, headers, redirect: 'error', signal: AbortSignal.any(ends) });
     },
     /** Those under way, and all that follow. */
     endCalls: () => calls.abort(),

@@ -18,7 +18,7 @@ export async function loadCore(buildFolder: string): Promise<LoadedCore> {
   const sources = await Promise.all(SOURCES.map((file) => readFile(join(buildFolder, file), 'utf8')));
   const surroundings = createContext({
     ...{ console, setTimeout, clearTimeout, URL, URLSearchParams, FormData, Blob, fetch, atob, btoa },
-    ...{ TextEncoder, TextDecoder },
+    ...{ TextEncoder, TextDecoder, AbortController },
   }) as { crawlerCore: CrawlerCore } & typeof functions;
   for (const [at, source] of sources.entries())
     runInContext(source, surroundings, { filename: `switching/${SOURCES[at]}` });

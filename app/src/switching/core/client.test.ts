@@ -34,6 +34,22 @@ test('only what can’t be doubled is repeated, and only what may pass', async (
   vi.useRealTimers();
 });
 
+test('a pause waits for nothing that can be sent again', async () => {
+  const authFetch = vi.fn(
+    (_url: string, { signal }: RequestInit) =>
+      new Promise<Response>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason))),
+  );
+  const client = createClient({ apiBase: () => 'https://p.example', authFetch });
+  const ended = vi.fn();
+  client.uploadScreen('1', {}, {}).catch(ended);
+  client.uploadNetwork('1', []).catch(ended);
+  client.interrupt();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
+  void client.uploadScreen('1', {}, {});
+  expect(ended).toHaveBeenCalledTimes(1);
+  expect(authFetch).toHaveBeenCalledTimes(3);
+});
+
 test('no secret goes up, in whatever form it stands', () => {
   const hidden = '[redacted]';
   const given = {

@@ -57,13 +57,21 @@ function waitWished(headers: Headers): number | undefined {
 }
 
 export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
-  async function attempt(method: string, path: string, body: FormData | string | undefined): Promise<Fields> {
+  let repeatable = new AbortController();
+
+  async function attempt(
+    method: string,
+    path: string,
+    body: FormData | string | undefined,
+    signal: AbortSignal | undefined,
+  ): Promise<Fields> {
     const headers: HeadersInit = typeof body === 'string' ? { 'Content-Type': 'application/json' } : {};
     const answer = await host.authFetch(host.apiBase() + path, {
       method,
       headers,
       body,
       credentials: 'include',
+      signal,
     });
     const text = await answer.text();
     let data: Fields = {};
@@ -86,9 +94,10 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
   ): Promise<Answer> {
     const isReplayable = method === 'GET' || method === 'PATCH' || /\/(?:screens|assets)$/.test(path);
     const body = content instanceof FormData || !content ? content : JSON.stringify(scrub(content));
+    const signal = isReplayable ? repeatable.signal : undefined;
     for (let repeats = 0; ; repeats++) {
       try {
-        return (await attempt(method, path, body)) as Answer;
+        return (await attempt(method, path, body, signal)) as Answer;
       } catch (failure) {
         const { name, status, retryAfterMs = 0 } = failure as PlatformFailure;
         const mayPass = status === undefined || PASSING.includes(status);
@@ -101,6 +110,11 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
 
   const of = (id: string, below = '') => `/api/switching/captures/${encodeURIComponent(id)}${below}`;
   return {
+    /** Ends what can be sent again: nobody waits for a platform that doesn't answer. */
+    interrupt() {
+      repeatable.abort();
+      repeatable = new AbortController();
+    },
     createCapture: (origin: string, label = '', settings: object = {}) =>
       call<{ capture?: { id?: string } }>('POST', '/api/switching/captures', { origin, label, settings }),
     getCapture: (id: string) => call('GET', of(id)),

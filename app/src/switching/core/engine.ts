@@ -159,6 +159,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
         crawl.record.status = 'paused';
         report.say('control', 'הושהה');
         await crawl.save();
+        client.interrupt();
       }
       await walking; // its end tells the platform
       return report.status();
@@ -178,6 +179,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (!crawl.record) return { active: false as const };
       crawl.record.status = 'stopped';
       await crawl.save();
+      client.interrupt();
       await walking;
       await finish('stopped');
       return { active: false as const };

@@ -13,10 +13,12 @@ const meta = {
 
 /** The platform gives these answers, one after the other. */
 function uploading(...answers: (Error | object)[]) {
+  let isRunning = true;
   const sent: Record<string, unknown>[] = [];
   const failures: string[] = [];
   const crawl = {
     now: { captureId: 'c' },
+    isRunning: () => isRunning,
     count: (name: string) => void failures.push(name),
     fail: (failure: Error, before: string) => void failures.push(before + failure.message),
   } as unknown as Crawl;
@@ -27,7 +29,7 @@ function uploading(...answers: (Error | object)[]) {
     return answer;
   };
   const upload = makeScreenUpload(crawl, { uploadScreen }, { say() {} } as unknown as Report);
-  return { ...upload, sent, failures };
+  return { ...upload, sent, failures, pause: () => (isRunning = false) };
 }
 
 test('a screen that is too large goes once more, without what matters least', async () => {
@@ -49,4 +51,11 @@ test.each([
   expect(sent).toHaveLength(answers.length);
   expect(wasTooLarge()).toBe(isTooLarge);
   expect(failures).toEqual(['errors', `probe upload: refused: ${status}`]);
+});
+
+test('a screen that a pause cut off is no failure: its page is walked again', async () => {
+  const { uploadScreenSafe, failures, pause } = uploading(new Error('aborted'));
+  pause();
+  await expect(uploadScreenSafe(meta, {}, 'probe')).rejects.toThrow('capture_interrupted');
+  expect(failures).toEqual([]);
 });

@@ -28,6 +28,7 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
         return answer;
       });
     } catch (failure) {
+      if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure }); // its page is walked again
       isTooLarge = tooLarge.includes((failure as PlatformFailure).status ?? 0);
       crawl.count('errors');
       crawl.fail(failure, `${what} upload: `, 160);

@@ -39,7 +39,11 @@ export function makeSettling(
 ) {
   const { exec, execAllFrames } = calls;
   /** How the page looked when it last came to rest, and in which document and after which act. */
-  let rest = { signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined };
+  let rest = {
+    ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
+    /** In milliseconds since 1970. */
+    since: 0,
+  };
 
   async function ensureWindow() {
     const { windowId, tabId } = crawl.now;
@@ -121,7 +125,7 @@ export function makeSettling(
     crawl.now.readiness = null;
     // nothing was done since it came to rest: one more look tells whether it has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
-    let quiet = isAtRest ? quietWanted : 0;
+    let quiet = isAtRest ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
     let isBlank = false;
     for (let poll = 0; poll < polls; poll++) {
@@ -153,7 +157,7 @@ export function makeSettling(
         pending: pending.slice(0, 12).map((one) => toldOf(one, now)),
       };
       if (quiet >= quietWanted) {
-        rest = { signature, size, version, stirred: calls.stirred, frameId };
+        rest = { signature, size, version, stirred: calls.stirred, frameId, since: now - quiet };
         return assertReady();
       }
       if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
