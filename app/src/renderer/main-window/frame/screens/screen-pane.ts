@@ -6,12 +6,13 @@ import {
   screenNames,
   type LoadScreen,
   type MountedScreen,
+  type Screen,
   type ScreenName,
 } from '../../../screens/registry.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { button } from '../../../shared/element.ts';
-import { late, loadAtIdle } from '../../../shared/late.ts';
+import { late, loadAtIdle, type Late } from '../../../shared/late.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import {
@@ -54,7 +55,9 @@ interface Opening {
   host?: HTMLElement;
 }
 
-const loaders = new Map<ScreenName, LoadScreen>();
+/** Opened again, a screen stands at once: a second `import()` would only answer a frame later. */
+const loaders = new Map<ScreenName, Late<Screen>>();
+const screenHost = late(() => import('../../../screens/host/mount.ts'));
 let built: ScreenFrame | undefined;
 let open: Opening | undefined;
 let cameFrom: Element | null = null;
@@ -64,7 +67,7 @@ export const screens = {
   offer(name: ScreenName, load: LoadScreen) {
     const way = SCREENS[name].button;
     if (way && !loaders.has(name)) destinations.offer(way, () => goTo(name));
-    loaders.set(name, load);
+    loaders.set(name, late(load));
   },
   has: (name: ScreenName) => loaders.has(name),
 };
@@ -167,8 +170,8 @@ async function mount(opening: Opening) {
   if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());
   try {
     const [screen, { mountScreen }, { platform_origin }] = await Promise.all([
-      loaders.get(name)!(),
-      import('../../../screens/host/mount.ts'),
+      loaders.get(name)!.use((it) => it),
+      screenHost.use((it) => it),
       appInfo(),
     ]);
     await screen.words?.load();
