@@ -2,7 +2,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { errorCode } from './file-errors.ts';
+import { errorCode, unlessMissing } from './file-errors.ts';
 
 /** The file's value; undefined when it is missing or can't be read. Before writing use `changeJson`. */
 export function readJson(file: string): unknown {
@@ -33,7 +33,7 @@ export function changeJson<Next>(file: string, change: (current: unknown) => Nex
 export async function clearTornWrites(folder: string) {
   const torn = (name: string) => /\.\d+\.tmp$/.test(name) && !name.endsWith(`.${process.pid}.tmp`);
   try {
-    const names = (await readdir(folder)).filter(torn);
+    const names = ((await unlessMissing(readdir(folder))) ?? []).filter(torn);
     await Promise.all(names.map((name) => rm(join(folder, name), { force: true })));
   } catch (failure) {
     console.error(`torn writes were not cleared: ${(failure as Error).message}`);
