@@ -118,6 +118,11 @@ const finishHost = `if (typeof addView === 'function') {
 
 async function untilReady(session: Session) {
   let canHoldPages: unknown;
-  while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) await pause();
+  let isClosed = false;
+  session.on('Inspector.detached', () => (isClosed = true));
+  while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) {
+    if (isClosed) throw new Error('The window was closed while its page loaded');
+    await pause();
+  }
   if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));
 }
