@@ -88,4 +88,8 @@ test('what is being written stays in the box, whichever campaign stands above it
   expect(state.text).toBe('');
   await sending; // it was not heard
   expect([state.text, state.work.error]).toEqual(['Half a thought', '']);
+  const again = send();
+  state.text = 'The next';
+  await again;
+  expect(state.text).toBe('Half a thought\n\nThe next');
 });

@@ -94,7 +94,9 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       // it was not heard, so it is the owner's again
       const error = failed(failure, t('w:videoStudio.campaign.err.generic'));
       Object.assign(work, { goal: before, messages, error });
-      Object.assign(state, { text: state.text || text, files: [...files, ...state.files] });
+      // above what is being written by now
+      const texts = [text.trimEnd(), state.text].filter(Boolean).join('\n\n');
+      Object.assign(state, { text: texts, files: [...files, ...state.files] });
     }
     work.isChatting = false;
     paint();
