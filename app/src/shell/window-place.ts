@@ -88,12 +88,9 @@ export function makeWindowPlace(size: { width: number; height: number }) {
       isShown = false;
       return wasShown;
     },
-    /** Whether that changes anything. */
     minimise() {
-      if (state === 'minimized') return false;
-      beforeMinimised = state;
+      if (state !== 'minimized') beforeMinimised = state;
       state = 'minimized';
-      return true;
     },
     maximise: () => void (state = 'maximized'),
   };

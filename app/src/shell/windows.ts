@@ -182,7 +182,7 @@ export function openWindow(
       events.emit('hidden');
     },
     minimise() {
-      if (!place.minimise()) return;
+      place.minimise(); // also again: nobody tells when the owner has brought it back by the taskbar
       focus.lose();
       act(({ setPlace }) => setPlace({ windowState: 'minimized' }));
     },
