@@ -202,8 +202,11 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
       if (wrong) state.error = t(wrong);
       else {
         const { job, credits } = await routes.generate(choices, texts, references, jobs);
-        // the gallery may have read it before the answer came
-        if (job) state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
+        if (job) {
+          beginJobs(); // a list from before it would take it off the screen again
+          // the gallery may have read it before the answer came
+          state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
+        }
         if (credits) state.credits = creditsAfter(state.credits, credits);
         else void loadCredits();
       }

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
-import { readJob, readModels, readPost, readReferences } from './records.ts';
+import { lifeOf } from '../host/life.ts';
+import type { MakingContext } from '../kits/making/index.ts';
+import { readJob, readModels, readPost, readReferences, type Access } from './records.ts';
 import { factsLine, heldDuration, money, reused, seconds, since, withModel, firstChoices } from './rules.ts';
+import { openStudio } from './studio.ts';
 import { isEmail } from './waitlist.ts';
 
 test('lengths, times and sums', () => {
@@ -59,4 +62,23 @@ test('a clip-by-clip video is long again, at a length that it can have', () => {
     'm · 5s · 480p · AUTO',
   );
   expect(readPost({ status: '' })).toBeUndefined();
+});
+
+test('a list that was asked for before a video was ordered doesn’t take it out of the gallery', async () => {
+  let answerList = (_: object) => {};
+  const list = new Promise<object>((resolve) => (answerList = resolve));
+  const ctx = {
+    ...lifeOf(new AbortController().signal),
+    ...{ alive: true, cached() {}, onClose() {} },
+    get: (path: string) => (path.includes('/jobs') ? list : Promise.resolve({})),
+    post: () => Promise.resolve({ job: { id: 'new', status: 'pending' } }),
+  } as unknown as MakingContext;
+  const { state, loadJobs, generate } = openStudio(ctx, { isAdmin: true } as Access, () => {});
+  const reading = loadJobs();
+  state.texts.prompt = 'Bread';
+  state.quote = { state: 'unknown' };
+  await generate();
+  answerList({ jobs: [{ id: 'old', status: 'completed' }] });
+  await reading;
+  expect(state.jobs?.map(({ id }) => id)).toEqual(['new']);
 });
