@@ -44,7 +44,7 @@ test('what a shell or git includes at its start asks, wherever it lies', async (
   );
   file(
     '.gitconfig',
-    '[include]\n\tpath = ~/dots/git # mine\n\tpath=~/dots/work\n[Include] Path = "dots/shop"\n[core]\n\texcludesFile = ~/dots/ignored\n\thooksPath = ~/dots/hooks',
+    '[include]\n\tpath = ~/dots/git # mine\n\tpath=~/dots/work\n[Include] Path = "dots/shop"\n[core]\n\texcludesFile = ~/dots/ignored\n\thooksPath = \n\thooksPath = ~/dots/hooks',
   );
   const started = [];
   const names = 'aliases a.sh git work shop hooks/pre-commit ignored notes.md old/a.sh'.split(' ');

@@ -29,7 +29,7 @@ const SHELL_FILES = '.bashrc .bash_profile .bash_login .profile .zshenv .zprofil
 /** Git reads them with each command. */
 const GIT_FILES = ['.gitconfig', '.config/git/config'];
 /** Further settings, and the folder of what runs at a commit. */
-const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^"#;\r\n]+)/gim;
+const GIT_INCLUDE = /^[ \t]*(?:\[.*?\][ \t]*)?(?:hooks)?path[ \t]*=[ \t]*"?([^\s"#;][^"#;\r\n]*)/gim;
 
 /**
  * Whether this file is a part of an MCP server or an AI program here, of a checkout that this app runs from, or of what

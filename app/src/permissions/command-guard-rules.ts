@@ -80,7 +80,7 @@ export const RULES: Record<RiskId, Partial<Record<Finding['severity'], Shape[]>>
         /\b(DownloadString|DownloadData|Invoke-WebRequest|iwr|irm|Invoke-RestMethod|Net\.WebClient)\b/,
       ),
       onOneLine(/\b(DownloadString|DownloadFile)\b/, /\|\s*(iex|Invoke-Expression)\b/),
-      anywhere(/\b((ba|z)?sh(\s+-\w+)*|eval|source)\s+["']?([$<]\(|`)\s*(curl|wget)\b/),
+      anywhere(/(?<!\.)\b((ba|z)?sh(\s+-\w+)*|eval|source)\s+["']?([$<]\(|`)\s*(curl|wget)\b/),
     ],
   },
   hidden_code: {

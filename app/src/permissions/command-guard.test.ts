@@ -138,6 +138,7 @@ test('everyday commands and pieces that stand too far apart have no finding', ()
     'find . -name deleted',
     'git push -u origin c++',
     'bash -lc "price=$(curl a)"',
+    './deploy.sh "$(curl a)"',
     ' '.repeat(20_000),
   ];
   expect(harmless.filter((text) => inspect(text).length)).toEqual([]);

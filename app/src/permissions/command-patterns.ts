@@ -47,7 +47,7 @@ export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
   const programs = programsIn(line);
-  const feedsShell = programs.slice(1).some(awaitsLines);
+  const feedsShell = /\||>\(/.test(line) && programs.slice(1).some(awaitsLines);
   return (
     fits(line.trim()) ||
     programs.some((words) =>

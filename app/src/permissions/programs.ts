@@ -18,7 +18,7 @@ export const WRAPPERS =
   names(`env xargs exec eval command builtin time timeout nice ionice nohup setsid stdbuf watch
   flock chroot unshare taskset strace script busybox parallel sudo doas su runuser pkexec ssh caffeinate cmd start call wsl
   setpriv setarch linux nsenter prlimit chrt choom start-stop-daemon systemd-run dbus-run-session xvfb-run fakeroot valgrind
-  tmux screen ssh-agent gpg-agent
+  tmux screen ssh-agent gpg-agent noglob nocorrect
   ! { if then elif else while until do trap function coproc`);
 
 /** One of their options or arguments runs any command. */

@@ -87,6 +87,8 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['cat*', `$'\\x63at' a`, false, true],
   ['git push*', 'git commit -m push', false, false],
   ['git push*', `bash -lc "git commit -m 'Explain git push'"`, false, false],
+  ['git push*', 'git commit -m "No shell (bash) before git push"', false, false],
+  ['git push*', 'zsh -c "noglob git push"', false, true],
   ['git push*', 'git push -u origin main', true, true],
   ['git push*', `git push '--rece=cp a b' .`, false, true],
   ['git rebase*', 'git rebase -ix "cp a b" main', false, true],
