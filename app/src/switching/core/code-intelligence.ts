@@ -75,7 +75,9 @@ export function makeCodeIntelligence(
     try {
       await client.uploadAsset(crawl.now.captureId, url, kind, base64, type);
     } catch {
-      return false;
+      if (crawl.isRunning()) return false;
+      delete crawl.now.assetsSeen[url]; // it goes when its page is walked again
+      throw new Error('capture_interrupted');
     }
     crawl.count('assets');
     crawl.count('bytes', size);
@@ -185,7 +187,10 @@ export function makeCodeIntelligence(
     }
   }
 
-  const quietly = (work: Promise<unknown>) => work.catch(() => {});
+  const quietly = (work: Promise<unknown>) =>
+    work.catch(() => {
+      if (!crawl.isRunning()) throw new Error('capture_interrupted');
+    });
 
   return {
     /** Of every screen, its menus and dialogs too. */

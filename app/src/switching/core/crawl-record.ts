@@ -170,8 +170,8 @@ export function openCrawl({ storage }: CaptureHost) {
     lastError: '',
     /** What controls have done. Pressed again after a restart, they do no harm. */
     pressed: new Map<string, string>(),
-    /** Rows of lists. In another order, or from its second page on, a list has no others. */
-    rowsRead: new Set<string>(),
+    /** Rows of lists, and where each was read first. In another order, or from its second page on, a list has no others. */
+    rowsRead: new Map<string, string>(),
     /** While the loop runs the record is its own: reading it anew would take the crawl back. */
     isWalking: false,
     /** For steps that only run while there is a capture. */

@@ -3,7 +3,7 @@ import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
 import { makeCodeIntelligence } from './code-intelligence.ts';
-import { newRecord, openCrawl, textOf, type CrawlItem } from './crawl-record.ts';
+import { newRecord, openCrawl, pause, textOf, type CrawlItem } from './crawl-record.ts';
 import { makeExploration } from './exploration.ts';
 import { makeFailedPages } from './failed-pages.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -26,6 +26,8 @@ import { DEFAULTS, type CrawlSettings } from './settings.ts';
 import { makeSettling } from './settling.ts';
 import { makeTrying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
+
+const LAST_CALL_MS = 10_000;
 
 export interface StartOptions {
   startUrl: string;
@@ -106,6 +108,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     try {
       await tellPlatform(finalStatus);
     } catch (failure) {
+      if (finalStatus !== 'stopped' && !crawl.isRunning()) return report.status(); // the owner was faster
       Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
       crawl.fail(failure);
       await crawl.save();
@@ -158,8 +161,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record && crawl.record.status === 'running') {
         crawl.record.status = 'paused';
         report.say('control', 'הושהה');
+        client.interrupt(); // at once: what the walk says at its end has to reach the platform
         await crawl.save();
-        client.interrupt();
       }
       await walking; // its end tells the platform
       return report.status();
@@ -179,6 +182,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (!crawl.record) return { active: false as const };
       crawl.record.status = 'stopped';
       await crawl.save();
+      // what is going up by now is never sent again, so it may arrive
+      await Promise.race([walking, pause(LAST_CALL_MS)]);
       client.interrupt();
       await walking;
       await finish('stopped');

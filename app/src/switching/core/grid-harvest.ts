@@ -4,7 +4,7 @@ import type { Clicks } from './clicks.ts';
 import { pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeGridPictures, noteLost, type GridPictures } from './grid-pictures.ts';
 import { makeGridReading, type Look } from './grid-reading.ts';
-import { fillTable, type GridResult, type TableRecord } from './grid-rows.ts';
+import { fillTable, wereReadElsewhere, type GridResult, type TableRecord } from './grid-rows.ts';
 import { beginGridWalk, pagerRefusal, type GridEntry } from './grid-walk.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -93,20 +93,22 @@ export function makeGridHarvest(
     isSealed: boolean,
   ): Promise<GridResult> {
     const { settings } = crawl.now;
+    const { url } = pass.item;
     const limits = { settings, hasTime, isRunning: crawl.isRunning, wasSealLost: seal.wasLost };
-    const walk = beginGridWalk(grid, pass.item.url, limits);
+    const walk = beginGridWalk(grid, url, limits);
     const look: Look = { pass, walk, seen };
     await sampleColumns(look);
     if (walk.isScrolled) await scrollDown(look);
-    const rowKeys = () =>
-      walk.rows.all().map((row) => hashString([queue.pathOf(pass.item.url), ...row].join('\n')));
+    const rowKeys = () => walk.rows.all().map((row) => hashString([queue.pathOf(url), ...row].join('\n')));
     if (walk.hasPager) {
-      const isKnown = queue.isView(pass.item.url) && rowKeys().every((key) => crawl.rowsRead.has(key));
+      const isKnown = queue.isView(url) && wereReadElsewhere(rowKeys(), crawl.rowsRead, url);
       const refusal = walk.beginPages(isSealed, isKnown);
       if (!refusal) await turnPages(look);
       else if (refusal !== 'rows-read-before') tellUnpressed(grid, isSealed);
     }
-    if (crawl.isRunning()) for (const key of rowKeys()) crawl.rowsRead.add(key); // else it is read again
+    // paused meanwhile, it is read again
+    const added = crawl.isRunning() ? rowKeys().filter((key) => !crawl.rowsRead.has(key)) : [];
+    for (const key of added) crawl.rowsRead.set(key, url);
     return close(look);
   }
 

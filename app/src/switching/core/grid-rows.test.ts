@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fillTable, gridColumns, holdRows, newDeepRecord } from './grid-rows.ts';
+import { fillTable, gridColumns, holdRows, newDeepRecord, wereReadElsewhere } from './grid-rows.ts';
 
 const read = (rows: string[][], more: { stable_ids?: string[]; column_indices?: number[] } = {}) => ({
   headers: ['Item', 'Boxes'],
@@ -67,4 +67,15 @@ test('the record of a table keeps as many rows as it had, and gains columns and 
   const empty = { columns: [{ header: 'Item' }], rows: [['Honey']] };
   fillTable(empty, { ...found, rows: [] });
   expect(empty).toEqual({ columns: [{ header: 'Item' }], rows: [['Honey']], deep: found.deep });
+});
+
+test('rows are known from another page only: one that is walked again reads its own once more', () => {
+  const read = new Map([
+    ['Honey', '/items'],
+    ['Tea', '/items'],
+  ]);
+  const known = (rows: string[], url: string) => wereReadElsewhere(rows, read, url);
+  expect(known(['Tea', 'Honey'], '/items?order=name')).toBe(true);
+  expect(known(['Tea', 'Salt'], '/items?order=name')).toBe(false);
+  expect(known(['Tea', 'Honey'], '/items')).toBe(false);
 });

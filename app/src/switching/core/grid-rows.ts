@@ -57,6 +57,10 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
   ...given,
 });
 
+/** By the pages on which rows were read first. One that is walked again after a pause is read as it was before. */
+export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
+  rows.every((row) => (read.get(row) ?? url) !== url);
+
 export type HeldRows = ReturnType<typeof holdRows>;
 
 /** `scope` names the page on which rows without an id of their own stand. */

@@ -23,6 +23,16 @@ test('what opens alike on two kinds of page is known on all others; what opens o
   expect(effectOf(options, at('/users?order=name', '/users'))).toBe('variant');
 });
 
+test('what a pause cut off is pressed again, and what came before it isn’t', () => {
+  const { effectOf, note, forgetLast } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
+  const [plan, check] = [control('Plan a delivery', 1), control('Credit check', 2)];
+  note(plan, at('/orders'), 'modal', ['Date']);
+  note(check, at('/orders'), 'modal', ['Limit']);
+  forgetLast();
+  expect([plan, check].map((one) => effectOf(one, at('/orders')))).toEqual(['modal', undefined]);
+  expect(note(check, at('/orders'), 'modal', ['Limit'])).toBe(false);
+});
+
 test('each row of a list has the same menu, unless it says otherwise', () => {
   const { effectOf, note } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
   for (const row of [1, 2]) note(control('…', row), at('/orders'), 'menu', ['Copy', 'Edit']);

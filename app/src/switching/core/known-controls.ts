@@ -29,6 +29,13 @@ export function makeKnownControls({ pressed }: Crawl) {
   const placesOf = (control: Named, { url, make }: Place) =>
     [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
 
+  /** By the last control that was noted. */
+  let added: string[] = [];
+  function keep(key: string, effect: string) {
+    if (!pressed.has(key)) added.push(key);
+    pressed.set(key, effect);
+  }
+
   return {
     /** What it does, where pressing it again would tell nothing new. */
     effectOf: (control: Named, place: Place): string | undefined =>
@@ -40,10 +47,15 @@ export function makeKnownControls({ pressed }: Crawl) {
       const outcome = hashString([effect, ...new Set(shown.toSorted())].join('\n'));
       const name = nameOf(control);
       const isKnown = pressed.has(`${name} ${outcome}`);
-      pressed.set(`${name} ${outcome}`, effect);
-      for (const one of placesOf(control, place)) pressed.set(one, effect);
-      if (isKnown) pressed.set(`${name} everywhere`, effect);
+      added = [];
+      keep(`${name} ${outcome}`, effect);
+      for (const one of placesOf(control, place)) keep(one, effect);
+      if (isKnown) keep(`${name} everywhere`, effect);
       return isKnown;
+    },
+    /** What the last control has opened wasn't captured to its end: it has to be pressed again. */
+    forgetLast() {
+      for (const key of added.splice(0)) pressed.delete(key);
     },
   };
 }

@@ -254,7 +254,10 @@ export function makeProbing(
    * because its request was refused, a document that comes in the middle of a look. Whether the application itself is still there shows as its screen comes back.
    */
   async function recover(pass: ProbePass, control: InventoryEntry, failure: unknown): Promise<GoesOn> {
-    if (!crawl.isRunning()) throw failure;
+    if (!crawl.isRunning()) {
+      known.forgetLast();
+      throw failure;
+    }
     await pause(300); // a page that was on its way has arrived then
     report.warn(`control_led_nowhere:${textOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
