@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CaptureClient } from './client.ts';
 import { newRecord } from './crawl-record.ts';
 import { createEngine } from './engine.ts';
@@ -11,7 +11,7 @@ const silent: object = new Proxy(async () => {}, {
 });
 
 /** A capture that has walked its last page, while the platform is being told so. */
-async function atItsEnd() {
+async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const origin = 'https://shop.example';
   const settings = { ...DEFAULTS, hud: false, advisor: false };
   const record = newRecord({
@@ -22,7 +22,7 @@ async function atItsEnd() {
   const client = {
     updateCapture(_id: string, { status }: { status: string }) {
       told.push(status);
-      if (status !== 'completed') return Promise.resolve({});
+      if (!unanswered.includes(status)) return Promise.resolve({});
       return new Promise((resolve, reject) => {
         answer = { arrive: () => resolve({}), end: () => reject(new Error('aborted')) };
       });
@@ -54,6 +54,15 @@ test('a pause at the very end is the owner’s, and no failure', async () => {
   expect(await engine.pause()).toMatchObject({ status: 'paused', pause_reason: '', last_error: '' });
   expect(told).toEqual(['completed', 'paused']);
   expect(onPaused).not.toHaveBeenCalled();
+});
+
+test('a platform that doesn’t answer holds up no pause for long', async () => {
+  const { engine } = await atItsEnd({ unanswered: ['completed', 'paused'] });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const paused = engine.pause();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await paused).toMatchObject({ status: 'paused', last_error: 'aborted' });
 });
 
 test('what is going up when the owner finishes the capture still arrives', async () => {

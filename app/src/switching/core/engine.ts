@@ -27,6 +27,7 @@ import { makeSettling } from './settling.ts';
 import { makeTrying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
 
+/** So long the platform has to answer when the owner pauses or finishes a capture. */
 const LAST_CALL_MS = 10_000;
 
 export interface StartOptions {
@@ -97,7 +98,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     if (crawl.record?.status !== 'paused') return;
     if (crawl.record.pause_reason) host.onPaused(crawl.record.pause_reason);
     warnOfGaps();
-    await tellPlatform('paused');
+    const limit = setTimeout(() => client.interrupt(), LAST_CALL_MS); // the owner waits for it
+    await tellPlatform('paused').finally(() => clearTimeout(limit));
   }
 
   async function finish(finalStatus: string) {
