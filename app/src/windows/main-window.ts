@@ -28,6 +28,7 @@ export function createWindow({ hidden }: { hidden: boolean }) {
     page: 'main-window',
   });
   main = window;
+  repairLeft = undefined; // it was for the one before
   keepToOwnPages(window.page);
   followTextSize(window.page);
   tellVisibility(window);
