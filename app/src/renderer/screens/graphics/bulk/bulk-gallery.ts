@@ -89,7 +89,7 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
   const node = h('section.gr-results', { ariaLabel: t('cr_gr_tab_bulk') }, empty, full);
 
   function update() {
-    if (node.isConnected && !(node.parentElement ?? node).checkVisibility()) return;
+    if (node.isConnected && node.parentElement?.closest('[hidden]')) return;
     const items = shown();
     node.hidden = isHistory && !items.length;
     empty.hidden = items.length > 0;

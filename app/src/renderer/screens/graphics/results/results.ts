@@ -84,7 +84,7 @@ export function resultsView(studio: Studio, isHistory: boolean): HTMLElement {
   const headChanged = whenDifferent();
 
   function update() {
-    if (node.isConnected && !node.checkVisibility()) return;
+    if (node.isConnected && node.closest('[hidden]')) return;
     const concepts = all();
     const favorites = concepts.filter(({ favorite }) => favorite);
     empty.hidden = concepts.length > 0;
