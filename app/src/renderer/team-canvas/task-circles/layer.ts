@@ -2,15 +2,14 @@
 import { wall, wallScale } from '../team-view/wall-state.ts';
 import { circles, type Circle } from './circles.ts';
 import { drawCircle, type Drawn } from './draw-circle.ts';
-import { lineTo, RADIUS, type Box } from './free-place.ts';
+import { lineTo, RADIUS } from './free-place.ts';
 import {
-  boxIn,
-  cardOf,
   found,
   isFar,
   isShown,
   layer,
   lines,
+  lookAround,
   middleOf,
   offsetOf,
   sizeNow,
@@ -26,26 +25,24 @@ export function placeCircles() {
   if (!shown) return;
   layer.classList.toggle('far', isFar());
   if (!circles.size) return;
-  const origin = layer.getBoundingClientRect();
+  const sight = lookAround();
   const [scale, size] = [wallScale(), sizeNow()];
-  const cards = new Map<string, Box | undefined>();
-  for (const { agentId } of circles.values()) {
-    const card = cards.has(agentId) ? undefined : cardOf(agentId);
-    if (card) cards.set(agentId, boxIn(card, origin));
-  }
-  for (const circle of circles.values()) {
-    const card = cards.get(circle.agentId);
-    const parts = drawnOf(circle);
+  const places = [...circles.values()].map((circle) => {
+    const card = sight.cards.get(circle.agentId);
     if (!card) {
       taken.delete(circle.id);
-      parts.hide();
-      continue;
+      return { circle };
     }
     const { x, y } = middleOf(card);
-    const { dx, dy } = offsetOf(circle);
+    const { dx, dy } = offsetOf(circle, sight);
     const place = { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
     taken.set(circle.id, place);
-    parts.put(place, size, lineTo(card, place, RADIUS * size));
+    return { circle, place, line: lineTo(card, place, RADIUS * size) };
+  });
+  for (const { circle, place, line } of places) {
+    const parts = drawnOf(circle);
+    if (place) parts.put(place, size, line);
+    else parts.hide();
   }
 }
 

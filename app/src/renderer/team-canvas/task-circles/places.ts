@@ -51,54 +51,68 @@ export const middleOf = ({ left, right, top, bottom }: Box) => ({
 /** By the ids of circles, the places that were found for them. */
 export const found = new Map<string, Offset>();
 
-/** From the middle of its agent's card, which stands somewhere. */
-export function offsetOf(circle: Circle): Offset {
-  const { id, agentId, chosenIn } = circle;
-  if (chosenIn === TW.shape) return circle;
-  const card = cardOf(agentId);
-  const last = found.get(id) ?? circle;
-  if (!card) return last;
-  const around = surroundingsOf(agentId, id);
-  const own = boxIn(card);
-  const { x, y } = middleOf(own);
-  const scale = wallScale();
-  const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  const isFree = (last.dx || last.dy) && hasRoom(place, { ...around, cards: [...around.cards, own] });
-  const offset = isFree ? last : (freeOffset(agentId, around) ?? last);
-  found.set(id, offset);
-  if (!chosenIn) Object.assign(circle, offset);
-  return offset;
+/** What stands where on the layer. It is read once for all circles: a read after each write lays the page out anew. */
+export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
+  /** By their agents' ids. */
+  cards: Map<string, Box>;
 }
 
-/** A free spot beside an agent; undefined while its card isn't there. */
-export function freeOffset(agentId: string, around = surroundingsOf(agentId)): Offset | undefined {
-  const own = cardOf(agentId);
-  if (!own) return undefined;
-  const { x, y } = freePlace(boxIn(own), around);
-  const scale = wallScale();
-  return { dx: x / scale, dy: y / scale };
-}
-
-/** Of a circle that is to stand beside this agent. */
-function surroundingsOf(agentId: string, circleId = ''): Surroundings {
+export function lookAround(): Sight {
   const origin = layer.getBoundingClientRect();
   const { main, inner } = wall();
   const seen = boxIn(main, origin);
   const whole = { ...boxIn(inner, origin), top: wallPad() };
+  const cards = new Map<string, Box>();
+  for (const [id, { el }] of TW.cards) {
+    const box = el.isConnected && boxIn(el, origin);
+    if (box && box.right > box.left) cards.set(id, box);
+  }
   const area = {
     left: Math.max(seen.left, whole.left),
     right: seen.right,
     top: Math.max(seen.top, whole.top, boxIn($('toolbar'), origin).bottom) + 6,
     bottom: seen.bottom,
   };
-  return {
-    cards: [...TW.cards]
-      .filter(([id, { el }]) => id !== agentId && el.isConnected)
-      .map(([, { el }]) => boxIn(el, origin)),
-    taken: [...taken].filter(([id]) => id !== circleId).map(([, place]) => place),
-    area,
-    whole,
-    size: sizeNow(),
-    rtl: RTL,
-  };
+  return { cards, area, whole };
 }
+
+/** From the middle of its agent's card, which stands somewhere. */
+export function offsetOf(circle: Circle, sight = lookAround()): Offset {
+  const { id, agentId, chosenIn } = circle;
+  if (chosenIn === TW.shape) {
+    found.delete(id);
+    return circle;
+  }
+  const card = sight.cards.get(agentId);
+  const last = found.get(id) ?? circle;
+  const hasPlace = last.dx !== 0 || last.dy !== 0;
+  // a card that is led past takes its circles along and drives no others away
+  if (!card || (hasPlace && TW.dragId)) return last;
+  const around = surroundingsOf(agentId, sight, id);
+  const { x, y } = middleOf(card);
+  const scale = wallScale();
+  const place = { x: x + last.dx * scale, y: y + last.dy * scale };
+  const isFree = hasPlace && hasRoom(place, { ...around, cards: [...around.cards, card] });
+  const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
+  found.set(id, offset);
+  if (!chosenIn) Object.assign(circle, offset);
+  return offset;
+}
+
+/** A free spot beside an agent; undefined while its card isn't there. */
+export function freeOffset(agentId: string, sight = lookAround(), circleId = ''): Offset | undefined {
+  const own = sight.cards.get(agentId);
+  if (!own) return undefined;
+  const { x, y } = freePlace(own, surroundingsOf(agentId, sight, circleId));
+  const scale = wallScale();
+  return { dx: x / scale, dy: y / scale };
+}
+
+/** Of a circle that is to stand beside this agent. */
+const surroundingsOf = (agentId: string, { cards, ...areas }: Sight, circleId: string): Surroundings => ({
+  ...areas,
+  cards: [...cards].filter(([id]) => id !== agentId).map(([, box]) => box),
+  taken: [...taken].filter(([id]) => id !== circleId).map(([, place]) => place),
+  size: sizeNow(),
+  rtl: RTL,
+});

@@ -2,7 +2,7 @@
 import { TW, wall, wallPlane, wallSaveFree } from './wall-state.ts';
 import { paintWallCard } from './cards.ts';
 import { scrollAtEdges } from './scroll-at-edges.ts';
-import { wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
+import { redrawLinks, wallMakeFree, wallMoveTo, wallNudge, zoomPlaneAt } from './team-view.ts';
 
 interface Acts {
   /** The owner moved or scaled the view. */
@@ -106,6 +106,7 @@ function pressed(event: PointerEvent, moved: () => void) {
     const dragged = TW.dragId;
     TW.dragId = '';
     paintWallCard(dragged);
+    redrawLinks();
     wallSaveFree();
   }
 
