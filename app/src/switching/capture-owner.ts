@@ -2,7 +2,7 @@
 // captures. Another account or another session is another owner.
 import { join } from 'node:path';
 import { apiBase } from '../platform/address.ts';
-import { api } from '../platform/client.ts';
+import { api, type PlatformError } from '../platform/client.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import type { CaptureStatus } from '../shared/records/capture.ts';
@@ -13,6 +13,7 @@ import type { Fields } from './core/host.ts';
 import { MOST_IMAGE, recordScreen, restoreVisual } from './visual.ts';
 
 const PLATFORM_MS = 45_000;
+const PATIENCE_MS = 15_000;
 const MOST_PICTURE = 12_000_000;
 
 export interface Account {
@@ -22,7 +23,11 @@ export interface Account {
 
 /** Who is signed in, as the platform says. */
 export async function signedInAccount(): Promise<Account> {
-  const answer = (await api('GET', '/api/auth/me', undefined, { timeoutMs: 15_000 })) as Fields;
+  const answer = await api<Fields>('GET', '/api/auth/me', undefined, { timeoutMs: PATIENCE_MS }).catch(
+    (failure: Partial<PlatformError>) => {
+      throw failure.status ? failure : new Error('platform_no_answer', { cause: failure });
+    },
+  );
   const { id: given } = (answer['user'] ?? answer) as Fields;
   const id = typeof given === 'string' || typeof given === 'number' ? String(given) : '';
   const credential = loadSessionSecret();

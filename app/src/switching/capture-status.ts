@@ -25,6 +25,7 @@ export function captureStatus(facts: CaptureFacts): CaptureStatus {
     const { settings: _settings, visited_urls: _visited, remaining_urls: _remaining, ...status } = crawl;
     return {
       ...status,
+      status: crawl.status === 'stopped' ? 'finishing' : crawl.status,
       current: displayUrl(crawl.current),
       needs_login: !isOpen || (crawl.pause_reason === 'login' && !pendingUrl),
       gaps: [...facts.gaps],

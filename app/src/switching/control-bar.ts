@@ -23,6 +23,7 @@ const actionFailures: Record<string, string> = {
   open_source_first: 'sw_source_login',
   source_changed: 'sw_source_changed',
   platform_is_not_source: 'sw_invalid_source',
+  platform_no_answer: 'sw_no_answer',
 };
 
 const crawlFailures: Record<string, string> = {
@@ -33,8 +34,12 @@ const crawlFailures: Record<string, string> = {
   source_screenshot_unavailable: 'sw_error',
   source_readiness_unavailable: 'sw_error',
 };
-const crawlFailure = (reason = '') =>
-  /^(?:source_http_|ERR_)/.test(reason) ? 'sw_load_failed' : (crawlFailures[reason] ?? '');
+function crawlFailure({ status, pause_reason, last_error = '' }: Partial<CaptureStatus> = {}): string {
+  if (status !== 'paused') return '';
+  if (last_error === 'platform_no_answer') return pause_reason === 'finalize_failed' ? 'sw_unfinished' : '';
+  if (/upload: /.test(last_error)) return 'sw_no_answer';
+  return /^(?:source_http_|ERR_)/.test(last_error) ? 'sw_load_failed' : (crawlFailures[last_error] ?? '');
+}
 
 export interface ControlBarOptions {
   getState(): Promise<CaptureStatus>;
@@ -62,8 +67,6 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       const status = await inTime(5000, getState()).catch(() => undefined);
       if (source.window !== window) return;
       const { address } = source.view;
-      const { pause_reason, last_error } = status ?? {};
-      const crawlError = status?.status === 'paused' ? crawlFailure(last_error) : '';
       const state: ControlBarState = {
         status: status?.status ?? '',
         phase: status?.phase ?? '',
@@ -73,8 +76,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         address: /^https?:/.test(address) ? new URL(address).origin : source.origin,
         loading: source.isLoading,
         pending: isPending,
-        needsLogin: pause_reason === 'login' && source.mode === 'scan',
-        error: error || (source.loadFailed ? 'sw_load_failed' : crawlError),
+        needsLogin: status?.pause_reason === 'login' && source.mode === 'scan',
+        error: error || (source.loadFailed ? 'sw_load_failed' : crawlFailure(status)),
         loadFailed: source.loadFailed,
         lost: status === undefined,
       };
@@ -88,7 +91,9 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
     paint,
     async act({ page, address }: Sender, wanted: unknown) {
       const action = barActions.find((one) => one === wanted);
-      if (!action || isPending || page !== source.window?.page || address !== barAddress) return;
+      if (!action || page !== source.window?.page || address !== barAddress) return;
+      if (action === 'back') return void (await onAction(action)); // whatever else takes its time
+      if (isPending) return;
       isPending = true;
       error = '';
       void paint();

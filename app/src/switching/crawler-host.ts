@@ -32,6 +32,23 @@ export type PageHost = Omit<
 export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOptions) {
   const session = makePageSession(source, options.rules, options.onInterrupted);
   const { command, frames, evaluate, tabId, checkTab } = session;
+  /** Ends when the owner wants the walk to end. */
+  let patience = new AbortController();
+
+  /** A page may never come, and the browser waits for it for minutes. The empty one always does, and is there for safety. */
+  async function load(url: string, from?: string) {
+    const { signal } = patience;
+    if (url === 'about:blank') return source.view.load(url);
+    if (signal.aborted) throw new Error('capture_interrupted');
+    let giveUp = () => {};
+    const ended = new Promise<never>((_, reject) => {
+      giveUp = () => reject(new Error('capture_interrupted'));
+      signal.addEventListener('abort', giveUp);
+    });
+    return Promise.race([source.view.load(url, from), ended]).finally(() =>
+      signal.removeEventListener('abort', giveUp),
+    );
+  }
 
   const injectedText = (files: string[]) =>
     files
@@ -45,7 +62,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
   /** A picture never comes of a window that was minimised meanwhile, so it is taken again. */
   async function picture(jpegQuality: number): Promise<Buffer> {
     for (;;) {
-      await source.untilInSight();
+      await source.untilInSight(patience.signal);
       const taken = source.view.picture({ jpegQuality });
       const late = new Promise<undefined>((resolve) =>
         setTimeout(resolve, COMMAND_MS / 2, undefined).unref(),
@@ -53,7 +70,8 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       const first = await Promise.race([taken, late]);
       if (first) return first;
       taken.catch(() => {});
-      if (!(await source.window?.isMinimisedByNow())) throw new Error('source_screenshot_unavailable');
+      if (patience.signal.aborted || !(await source.window?.isMinimisedByNow()))
+        throw new Error('source_screenshot_unavailable');
     }
   }
 
@@ -90,7 +108,7 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         source.strayedTo = '';
         // only the part after "#" would change, and the old document would stay
         if (bare(view.address) === bare(url) && url !== 'about:blank') await view.load('about:blank');
-        const outcome = await view.load(url, from);
+        const outcome = await load(url, from);
         if (source.strayedTo) throw new Error('source_redirect_out_of_scope');
         if (!outcome.loaded) throw new Error(outcome.reason);
         return host.tabs.get(id);
@@ -189,7 +207,11 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
       }));
       return asDataAddress((await shell.joinPictures(given, height, { jpegQuality: 72 })).bytes);
     },
-    untilInSight: source.untilInSight,
+    untilInSight: () => source.untilInSight(patience.signal),
+    letGo(isWanted) {
+      if (isWanted) patience.abort();
+      else patience = new AbortController();
+    },
     strayedTo({ forget = false }: { forget?: boolean } = {}) {
       const address = source.strayedTo;
       if (forget) source.strayedTo = '';

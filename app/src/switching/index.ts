@@ -1,1 +1,6 @@
-export { makeCaptureService, type CaptureService, type CaptureServiceOptions } from './service.ts';
+export {
+  makeCaptureService,
+  type CaptureService,
+  type CaptureServiceOptions,
+  type PauseNotice,
+} from './service.ts';

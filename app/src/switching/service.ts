@@ -10,13 +10,19 @@ import { captureStatus, IDLE } from './capture-status.ts';
 import type { CrawlSettings } from './core/settings.ts';
 import { openingOf, originToCapture } from './source-choice.ts';
 
+/** Whom the capture waits for: the owner's sign-in, the application, or the platform. */
+export type PauseNotice = 'login' | 'failed' | 'unfinished';
+
+const noticeOf = (reason: string): PauseNotice =>
+  reason === 'finalize_failed' ? 'unfinished' : reason.startsWith('login') ? 'login' : 'failed';
+
 export interface CaptureServiceOptions {
   buildFolder: string;
   pagesFolder: string;
   /** Brings the owner back to the main window. */
   onReturn(): void;
   /** The capture has paused by itself, wherever the owner is looking. */
-  onPaused(needsLogin: boolean): void;
+  onPaused(why: PauseNotice): void;
   /** Of the main window: the bar lives apart and can't ask for it. */
   theme(): Promise<string>;
   show?: boolean;
@@ -85,7 +91,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         onReturn();
       },
       onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the answer says it too
-      onPaused: (reason) => options.onPaused(/^login/.test(reason)),
+      onPaused: (reason) => options.onPaused(noticeOf(reason)),
       onFinished: onReturn,
       onEnded: () =>
         void queued(async () => {
@@ -174,12 +180,13 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   async function interruptUnseen(reason: string) {
     const wasRunning = crawl()?.status === 'running';
     await interrupt(reason);
-    if (wasRunning) options.onPaused(false);
+    if (wasRunning) options.onPaused(noticeOf(reason));
   }
 
   async function endCapture() {
     const own = capture;
     capture = undefined;
+    own?.engine.leave();
     own?.bar.end();
     await own?.source.dispose();
   }
@@ -199,11 +206,11 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   }
 
   const service = {
-    status: () =>
-      queued(async () => {
-        if (!owner?.isSignedIn()) await identify();
-        return snapshot();
-      }),
+    /** At once, whatever else takes its time: it is where the owner sees how far that is. */
+    status: async () => {
+      if (!owner?.isSignedIn()) await queued(async () => owner?.isSignedIn() || identify());
+      return snapshot();
+    },
     open: (address: string) => queued(() => openSource(address)),
     start: () => queued(begin),
     pause: () =>

@@ -108,8 +108,9 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     },
     cancelLoading: () => open?.view.stopLoading(),
     /** Time doesn't run for a page that isn't drawn. */
-    async untilInSight() {
-      while (open && (await open.window.isMinimisedByNow().catch(() => false))) await pause(500);
+    async untilInSight(patience: AbortSignal) {
+      while (open && !patience.aborted && (await open.window.isMinimisedByNow().catch(() => false)))
+        await pause(500);
     },
     destroy,
     async dispose() {

@@ -1,7 +1,7 @@
 // The capture of another application, whose room is read at its first use, and what must end it: sleep, a sign-out, quitting.
 import { inTime } from '../foundation/in-time.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
-import type { CaptureService, CaptureServiceOptions } from '../switching/index.ts';
+import type { CaptureService, CaptureServiceOptions, PauseNotice } from '../switching/index.ts';
 import { tm } from '../settings/main-words.ts';
 import { mainWindow, showMain } from './main-window.ts';
 import { notify } from './notices.ts';
@@ -36,9 +36,8 @@ function onReturn() {
   tellWindow('switching:show');
 }
 
-function onPaused(needsLogin: boolean) {
-  const reason = tm(needsLogin ? 'notify_capture_login' : 'notify_capture_failed');
-  notify(tm('notify_capture'), reason, () => tellWindow('switching:show'));
+function onPaused(why: PauseNotice) {
+  notify(tm('notify_capture'), tm(`notify_capture_${why}`), () => tellWindow('switching:show'));
 }
 
 async function theme(): Promise<string> {

@@ -38,19 +38,24 @@ function paint(state: ControlBarState) {
   const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost } = state;
   const isRunning = status === 'running';
   const isPaused = status === 'paused';
+  const isFinishing = status === 'finishing';
   document.body.classList.remove('unread');
   document.title = `${t('sw_title')} · Zevovozo`;
   write('bar-name', t('sw_title'));
   write('bar-address', address);
   write('bar-back', t('sw_back_app'));
   const doing = phase === 'settling' ? 'sw_settling' : 'sw_running';
-  write('bar-status', t(isRunning ? doing : isPaused ? 'sw_paused' : 'sw_login'));
+  const is = isFinishing ? 'sw_finishing' : isPaused ? 'sw_paused' : 'sw_login';
+  write('bar-status', t(isRunning ? doing : is));
   const count = `${t('sw_screens')}: ${captured} · ${t('sw_hint_scan')}`;
-  write('bar-hint', isRunning || isPaused ? count : t('sw_hint_login'));
+  write(
+    'bar-hint',
+    isFinishing ? `${t('sw_screens')}: ${captured}` : isRunning || isPaused ? count : t('sw_hint_login'),
+  );
 
   next = isRunning ? 'pause' : needsLogin ? 'login' : loadFailed ? 'reload' : 'start';
   const labels: [when: boolean, key: CaptureWord][] = [
-    [pending, 'working'],
+    [pending || isFinishing, 'working'],
     [loading && !isRunning, 'sw_loading'],
     [isRunning, 'sw_pause'],
     [needsLogin, 'sw_login_again'],
@@ -59,9 +64,9 @@ function paint(state: ControlBarState) {
   ];
   write('bar-primary', t(labels.find(([when]) => when)?.[1] ?? 'sw_begin'));
   // a crawl is nearly always loading something, and can be paused all the same
-  primary.disabled = pending || lost || (loading && !isRunning);
-  stop.disabled = pending;
-  write('bar-stop', t(isRunning || isPaused ? 'sw_stop' : 'cancel'));
+  primary.disabled = pending || isFinishing || lost || (loading && !isRunning);
+  stop.disabled = pending || isFinishing;
+  write('bar-stop', t(isRunning || isPaused || isFinishing ? 'sw_stop' : 'cancel'));
 
   const error = lost ? 'sw_status_lost' : state.error;
   $('bar-error').hidden = !error;

@@ -34,20 +34,30 @@ test('only what can’t be doubled is repeated, and only what may pass', async (
   vi.useRealTimers();
 });
 
-test('a pause waits for nothing that can be sent again', async () => {
+test('a pause waits for nothing that can be sent again, and in the end for nothing at all', async () => {
   const authFetch = vi.fn(
     (_url: string, { signal }: RequestInit) =>
-      new Promise<Response>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason))),
+      new Promise<Response>((_, reject) => {
+        const end = () => reject(signal?.reason);
+        if (signal?.aborted) end();
+        signal?.addEventListener('abort', end);
+      }),
   );
   const client = createClient({ apiBase: () => 'https://p.example', authFetch });
-  const ended = vi.fn();
-  client.uploadScreen('1', {}, {}).catch(ended);
-  client.uploadNetwork('1', []).catch(ended);
+  const ended: string[] = [];
+  const send = (name: string, call: Promise<unknown>) => void call.catch(() => ended.push(name));
+  send('screen', client.uploadScreen('1', {}, {}));
+  send('requests', client.uploadNetwork('1', []));
   client.interrupt();
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
-  void client.uploadScreen('1', {}, {});
-  expect(ended).toHaveBeenCalledTimes(1);
-  expect(authFetch).toHaveBeenCalledTimes(3);
+  await vi.waitFor(() => expect(ended).toEqual(['screen']));
+  send('later screen', client.uploadScreen('1', {}, {}));
+  client.hangUp();
+  await vi.waitFor(() => expect(ended.slice(1).toSorted()).toEqual(['later screen', 'requests']));
+  await expect(client.uploadNetwork('1', [])).rejects.toThrow('aborted');
+  client.listen();
+  send('next walk', client.uploadNetwork('1', []));
+  await Promise.resolve();
+  expect(ended).toHaveLength(3);
 });
 
 test('no secret goes up, in whatever form it stands', () => {

@@ -24,6 +24,9 @@ const MOST_ATTEMPTS = 3;
 const LONGEST_WAIT = 30_000;
 const PASSING = [408, 429, 500, 502, 503, 504];
 
+/** No status at all: no answer came. */
+export const isPassing = (status: number | undefined) => status === undefined || PASSING.includes(status);
+
 const PARTS: [part: string, file: string, type: string][] = [
   ['html', 'page.html', 'text/html'],
   ['dom', 'dom.json', 'application/json'],
@@ -48,6 +51,9 @@ function partOf(name: string, value: unknown, type: string): Blob {
   return new Blob([bytesOf(value.slice(data[0].length))], { type: data[1] || 'application/octet-stream' });
 }
 
+const endOf = (signal: AbortSignal) =>
+  new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve(), { once: true }));
+
 function waitWished(headers: Headers): number | undefined {
   const wish = headers.get('retry-after')?.trim();
   if (!wish) return undefined;
@@ -58,12 +64,13 @@ function waitWished(headers: Headers): number | undefined {
 
 export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
   let repeatable = new AbortController();
+  let single = new AbortController();
 
   async function attempt(
     method: string,
     path: string,
     body: FormData | string | undefined,
-    signal: AbortSignal | undefined,
+    signal: AbortSignal,
   ): Promise<Fields> {
     const headers: HeadersInit = typeof body === 'string' ? { 'Content-Type': 'application/json' } : {};
     const answer = await host.authFetch(host.apiBase() + path, {
@@ -91,19 +98,20 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     method: string,
     path: string,
     content?: FormData | object,
+    own?: AbortSignal,
   ): Promise<Answer> {
     const isReplayable = method === 'GET' || method === 'PATCH' || /\/(?:screens|assets)$/.test(path);
     const body = content instanceof FormData || !content ? content : JSON.stringify(scrub(content));
-    const signal = isReplayable ? repeatable.signal : undefined;
+    const { signal } = own ? { signal: own } : isReplayable ? repeatable : single;
     for (let repeats = 0; ; repeats++) {
       try {
         return (await attempt(method, path, body, signal)) as Answer;
       } catch (failure) {
         const { name, status, retryAfterMs = 0 } = failure as PlatformFailure;
-        const mayPass = status === undefined || PASSING.includes(status);
         const isLast = repeats + 1 === MOST_ATTEMPTS || retryAfterMs > LONGEST_WAIT;
-        if (!isReplayable || !mayPass || isLast || name === 'AbortError') throw failure;
-        await pause(Math.max(500 * 2 ** repeats, retryAfterMs));
+        if (!isReplayable || !isPassing(status) || isLast || name === 'AbortError') throw failure;
+        await Promise.race([pause(Math.max(500 * 2 ** repeats, retryAfterMs)), endOf(signal)]);
+        if (signal.aborted) throw failure;
       }
     }
   }
@@ -115,11 +123,22 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
       repeatable.abort();
       repeatable = new AbortController();
     },
-    createCapture: (origin: string, label = '', settings: object = {}) =>
-      call<{ capture?: { id?: string } }>('POST', '/api/switching/captures', { origin, label, settings }),
+    /** Ends the rest too, and whatever else is sent before `listen`. */
+    hangUp() {
+      repeatable.abort();
+      single.abort();
+    },
+    listen() {
+      if (repeatable.signal.aborted) repeatable = new AbortController();
+      if (single.signal.aborted) single = new AbortController();
+    },
+    createCapture: (origin: string, label = '', settings: object = {}, signal?: AbortSignal) =>
+      call<{ capture?: { id?: string } }>(
+        ...(['POST', '/api/switching/captures', { origin, label, settings }, signal] as const),
+      ),
     getCapture: (id: string) => call('GET', of(id)),
     listCaptures: () => call('GET', '/api/switching/captures'),
-    updateCapture: (id: string, patch: object) => call('PATCH', of(id), patch),
+    updateCapture: (id: string, patch: object, signal?: AbortSignal) => call('PATCH', of(id), patch, signal),
     uploadScreen(id: string, meta: object, files: ScreenFiles) {
       const form = new FormData();
       form.append('meta', JSON.stringify(scrub(meta)));
@@ -133,7 +152,9 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     },
     uploadNetwork: (id: string, samples: object[]) =>
       call<{ stored?: number }>('POST', of(id, '/network'), { samples }),
-    advise: (id: string, question: 'plan' | 'audit') => call('POST', of(id, '/advise'), { question }),
+    /** Nobody waits for advice. */
+    advise: (id: string, question: 'plan' | 'audit') =>
+      call('POST', of(id, '/advise'), { question }, repeatable.signal),
     uploadAsset(id: string, url: string, kind: string, base64: string, contentType: string) {
       const form = new FormData();
       form.append('url', String(scrub(url))); // as it stands in the record of its screen

@@ -35,6 +35,9 @@ export interface ReadinessReport {
   pending: object[];
 }
 
+/** How a capture ends. */
+export type Ending = 'completed' | 'interrupted' | 'stopped';
+
 export interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
@@ -104,6 +107,8 @@ export interface CrawlRecord {
   warnings: Record<string, number>;
   stats: Partial<Record<Counter, number>>;
   pause_reason?: string;
+  /** The status that the platform hasn't heard of yet. */
+  untold?: 'paused' | Ending;
   updated_at?: number;
   last_error?: string;
   redirects?: Record<string, string>;

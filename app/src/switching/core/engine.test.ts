@@ -17,23 +17,26 @@ async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const record = newRecord({
     ...{ captureId: 'c', origin, allowedOrigins: [origin], settings, startUrl: origin },
   });
+  let stored: object = { switching_state: { ...record, queue: [] } };
   const told: string[] = [];
-  let answer = { arrive() {}, end() {} };
+  let arrive = () => {};
   const client = {
-    updateCapture(_id: string, { status }: { status: string }) {
+    updateCapture(_id: string, { status }: { status: string }, signal: AbortSignal) {
       told.push(status);
       if (!unanswered.includes(status)) return Promise.resolve({});
       return new Promise((resolve, reject) => {
-        answer = { arrive: () => resolve({}), end: () => reject(new Error('aborted')) };
+        arrive = () => resolve({});
+        signal.addEventListener('abort', () => reject(new Error('aborted')));
       });
     },
-    interrupt: () => answer.end(),
+    ...{ interrupt() {}, hangUp() {}, listen() {} },
   } as unknown as CaptureClient;
   const given = {
     storage: {
       local: {
-        get: async () => ({ switching_state: { ...record, queue: [] } }),
-        ...{ set: async () => {}, remove: async () => {} },
+        get: async () => structuredClone(stored),
+        set: async (patch: object) => void (stored = structuredClone(patch)),
+        remove: async () => void (stored = {}),
       },
     },
     diagnostics: () => [],
@@ -46,7 +49,13 @@ async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const engine = createEngine(host, client);
   await engine.ensureRunning();
   await vi.waitFor(() => expect(told).toEqual(['completed']));
-  return { engine, told, arrive: () => answer.arrive(), ...given };
+  const openAgain = () => createEngine(host, client);
+  return { engine, openAgain, told, unanswered, arrive: () => arrive(), ...given };
+}
+
+function stopClock() {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
 }
 
 test('a pause at the very end is the owner’s, and no failure', async () => {
@@ -56,13 +65,19 @@ test('a pause at the very end is the owner’s, and no failure', async () => {
   expect(onPaused).not.toHaveBeenCalled();
 });
 
-test('a platform that doesn’t answer holds up no pause for long', async () => {
-  const { engine } = await atItsEnd({ unanswered: ['completed', 'paused'] });
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+test('a platform that doesn’t answer holds up neither a pause nor going on for long, and hears of the pause later', async () => {
+  stopClock();
+  const { engine, told, unanswered } = await atItsEnd({ unanswered: ['completed', 'paused', 'running'] });
   const paused = engine.pause();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(await paused).toMatchObject({ status: 'paused', last_error: 'aborted' });
+  expect(await paused).toMatchObject({ status: 'paused' });
+  const resumed = expect(engine.resume()).rejects.toThrow('platform_no_answer');
+  await vi.advanceTimersByTimeAsync(10_000);
+  await resumed;
+  unanswered.length = 0;
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect(told).toEqual(['completed', 'paused', 'running', 'paused']);
+  expect(engine.status()).toMatchObject({ status: 'paused', last_error: '' });
 });
 
 test('what is going up when the owner finishes the capture still arrives', async () => {
@@ -73,3 +88,25 @@ test('what is going up when the owner finishes the capture still arrives', async
   expect(told).toEqual(['completed']);
   expect(onFinished).toHaveBeenCalledWith(expect.objectContaining({ status: 'completed' }));
 });
+
+test.for(['by itself', 'after a restart'])(
+  'a capture whose end the platform doesn’t hear of is kept, says so, and ends %s once it answers',
+  async (when) => {
+    stopClock();
+    const { engine, openAgain, unanswered, onPaused, onFinished } = await atItsEnd();
+    const stopped = engine.stop();
+    await vi.advanceTimersByTimeAsync(20_000);
+    await stopped;
+    expect(engine.status()).toMatchObject({ status: 'paused', pause_reason: 'finalize_failed' });
+    expect(onPaused).toHaveBeenCalledWith('finalize_failed');
+    unanswered.length = 0;
+    if (when === 'after a restart') {
+      engine.leave();
+      await openAgain().load();
+    }
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(onFinished).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ status: 'completed', last_error: '' }),
+    );
+  },
+);

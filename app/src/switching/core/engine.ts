@@ -3,7 +3,7 @@ import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
 import { makeCodeIntelligence } from './code-intelligence.ts';
-import { newRecord, openCrawl, pause, textOf, type CrawlItem } from './crawl-record.ts';
+import { newRecord, openCrawl, textOf, type CrawlItem, type Ending } from './crawl-record.ts';
 import { makeExploration } from './exploration.ts';
 import { makeFailedPages } from './failed-pages.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -24,11 +24,9 @@ import { makeScreenUpload } from './screen-upload.ts';
 import { makeDebugState, makeSeal } from './seal.ts';
 import { DEFAULTS, type CrawlSettings } from './settings.ts';
 import { makeSettling } from './settling.ts';
+import { isEnding, LAST_CALL_MS, makeTelling } from './telling.ts';
 import { makeTrying } from './trying.ts';
 import { normalizeUrl } from './url-identity.ts';
-
-/** So long the platform has to answer when the owner pauses or finishes a capture. */
-const LAST_CALL_MS = 10_000;
 
 export interface StartOptions {
   startUrl: string;
@@ -90,27 +88,55 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  const warnOfGaps = () => host.diagnostics().forEach((gap) => report.warn(gap));
-  const tellPlatform = (status: string) =>
-    client.updateCapture(crawl.now.captureId, { status, stats: report.captureStats() });
-
-  async function publishPause() {
-    if (crawl.record?.status !== 'paused') return;
-    if (crawl.record.pause_reason) host.onPaused(crawl.record.pause_reason);
-    warnOfGaps();
-    const limit = setTimeout(() => client.interrupt(), LAST_CALL_MS); // the owner waits for it
-    await tellPlatform('paused').finally(() => clearTimeout(limit));
+  /** The owner waits for it: no page holds it up, and a platform that doesn't answer for ten seconds at most. */
+  async function untilWalked() {
+    host.letGo(true);
+    const limit = setTimeout(client.hangUp, LAST_CALL_MS);
+    await walking;
+    clearTimeout(limit);
+    client.listen();
+    host.letGo(false);
   }
 
-  async function finish(finalStatus: string) {
+  const telling = makeTelling(crawl, client, report, () => {
+    if (!crawl.isWalking && crawl.record?.status === 'paused') walking = tellAgain().catch(crawl.fail);
+  });
+  const warnOfGaps = () => host.diagnostics().forEach((gap) => report.warn(gap));
+
+  async function tellAgain() {
+    const { untold } = crawl.now;
+    if (!untold) return;
+    if (isEnding(untold)) return void (await finish(untold));
+    await telling.tell('paused').catch(() => {}); // and again, until it is heard
+    await crawl.save();
+  }
+
+  async function publishPause() {
+    const { record } = crawl;
+    if (record?.status !== 'paused') return;
+    if (record.pause_reason) host.onPaused(record.pause_reason);
+    if (isEnding(record.untold)) return; // its end is what the platform has to hear of
+    warnOfGaps();
+    await telling.tell('paused');
+  }
+
+  async function finish(finalStatus: Ending) {
     const { record } = crawl;
     if (!record) return report.status();
+    const isOwnEnd = crawl.isRunning();
+    /** The owner has paused or finished it meanwhile. */
+    const wasTaken = () => isOwnEnd && !crawl.isRunning();
     warnOfGaps();
-    if (finalStatus === 'completed' && record.stats.screens) await advisor.finalAudit().catch(() => {}); // only advice
+    if (finalStatus === 'completed' && isOwnEnd && record.stats.screens)
+      await advisor.finalAudit().catch(() => {}); // only advice
+    if (wasTaken()) return report.status();
     try {
-      await tellPlatform(finalStatus);
+      await telling.tell(finalStatus);
     } catch (failure) {
-      if (finalStatus !== 'stopped' && !crawl.isRunning()) return report.status(); // the owner was faster
+      if (wasTaken()) {
+        if (record.status === 'paused') delete record.untold; // it isn't to end now
+        return report.status();
+      }
       Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
       crawl.fail(failure);
       await crawl.save();
@@ -142,7 +168,9 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
         const mayRead = await host.permissions.contains({ origins: [`${origin}/*`] }).catch(() => false);
         if (!mayRead) throw new Error(`no site access to ${origin} — allow the extension on this site first`);
         const merged = { ...DEFAULTS, ...settings };
-        const { capture } = await client.createCapture(origin, label || name, merged);
+        const { capture } = await telling.ask((signal) =>
+          client.createCapture(origin, label || name, merged, signal),
+        );
         if (!capture?.id) throw new Error('Invalid server response');
         crawl.lastError = '';
         crawl.record = newRecord({
@@ -163,17 +191,21 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (crawl.record && crawl.record.status === 'running') {
         crawl.record.status = 'paused';
         report.say('control', 'הושהה');
-        client.interrupt(); // at once: what the walk says at its end has to reach the platform
+        client.interrupt(); // at once: its page is walked again
+        telling.interrupt();
         await crawl.save();
       }
-      await walking; // its end tells the platform
+      await untilWalked(); // its end tells the platform
       return report.status();
     },
     async resume() {
+      if (crawl.record?.status !== 'paused') return report.status();
+      telling.interrupt();
+      await untilWalked();
       const { record } = crawl;
       if (record?.status !== 'paused') return report.status();
-      await walking;
-      await tellPlatform('running');
+      if (isEnding(record.untold)) record.pause_reason = ''; // it is no longer to end
+      await telling.tell('running');
       Object.assign(record, { status: 'running', pause_reason: '' });
       crawl.lastError = '';
       await crawl.save();
@@ -184,18 +216,22 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (!crawl.record) return { active: false as const };
       crawl.record.status = 'stopped';
       await crawl.save();
-      // what is going up by now is never sent again, so it may arrive
-      await Promise.race([walking, pause(LAST_CALL_MS)]);
-      client.interrupt();
-      await walking;
-      await finish('stopped');
+      await untilWalked(); // what is going up by now is never sent again, so it may arrive
+      const untold = crawl.record?.untold;
+      await finish(isEnding(untold) ? untold : 'stopped');
+      if (crawl.record?.pause_reason) host.onPaused(crawl.record.pause_reason);
       return { active: false as const };
     },
     status: report.status,
     async ensureRunning() {
       if ((await crawl.load())?.status === 'running') void walk();
     },
-    load: crawl.load,
+    async load() {
+      const record = await crawl.load();
+      telling.later(0);
+      return record;
+    },
+    leave: telling.end,
     /** A page that asks for a password of itself, as the one to change it does: the capture has met it before. */
     knowsAsPasswordPage: (url: string) => normalizeUrl(url).template in (crawl.record?.passwordPages ?? {}),
   };

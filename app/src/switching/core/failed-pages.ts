@@ -53,6 +53,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
       const asks = reason === 'source_login' && !(await settling.leftFor(item).catch(() => 'gone'));
 
       const ofAll = await failureOfAll(proven);
+      if (!crawl.isRunning()) return { isPassedOver: false }; // cut off by the owner, it says nothing
       // with nothing to compare it with, the owner is asked once
       if (ofAll || (!proven.length && !isKnown)) return { pause: ofAll || reason };
       if (asks && !passwordPages[template]) {

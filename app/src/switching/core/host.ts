@@ -85,6 +85,8 @@ export interface CaptureHost {
   joinPictures(parts: { picture: string; y: number }[], height: number): Promise<string>;
   /** Resolves once the window is not minimised: until then no page is drawn, and no time runs. */
   untilInSight(): Promise<void>;
+  /** From now on neither a page that hangs nor a window out of sight holds the walk up; with false they do again. */
+  letGo(isWanted: boolean): void;
   /** The other site for which the page wanted to leave since it was last sent somewhere, or this was last forgotten. */
   strayedTo(options?: { forget?: boolean }): string;
   /** What the barrier has refused. No other layer sees such a request. */

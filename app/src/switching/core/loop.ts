@@ -1,6 +1,6 @@
 // The walk: one address after the other, each kind of page before a second one of its kind.
 import type { Advisor } from './advisor.ts';
-import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord } from './crawl-record.ts';
+import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';
 import type { FailedPages } from './failed-pages.ts';
 import type { CaptureHost } from './host.ts';
 import type { Queue } from './queue.ts';
@@ -26,7 +26,7 @@ export function makeLoop(
   walkScreen: (item: CrawlItem, normalized: string) => Promise<void>,
   { consultAdvisor }: Advisor,
   failedPages: FailedPages,
-  ends: { finish(status: string): Promise<unknown>; publishPause(): Promise<void> },
+  ends: { finish(status: Ending): Promise<unknown>; publishPause(): Promise<void> },
 ) {
   /** As if it had never been taken. */
   function giveBack(item: CrawlItem, record: CrawlRecord) {
@@ -65,9 +65,9 @@ export function makeLoop(
       await walkScreen(item, normalized);
       failedPages.notePage(item);
     } catch (failure) {
-      const reason = textOf(failure);
-      const wasStopped = reason === 'capture_interrupted' && record.status !== 'running';
-      if (!wasStopped) {
+      // cut off by the owner, it may have failed in any way
+      if (record.status === 'running') {
+        const reason = textOf(failure);
         crawl.count('errors');
         report.say('error', `שגיאה: ${reason.slice(0, 80)}`);
         const verdict = await failedPages.judge(item, reason);
@@ -138,7 +138,7 @@ export function makeLoop(
       }
     } finally {
       await ends.publishPause().catch(async (failure: unknown) => {
-        crawl.fail(failure);
+        if (!crawl.lastError) crawl.fail(failure); // what has paused it matters more
         await crawl.save().catch(() => {});
       });
       crawl.isWalking = false;

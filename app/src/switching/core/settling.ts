@@ -61,7 +61,7 @@ export function makeSettling(
       const found = await tab().catch(() => {
         throw new Error('capture tab closed');
       });
-      if (found.status === 'complete' || waited >= limit) return found;
+      if (found.status === 'complete' || waited >= limit || !crawl.isRunning()) return found;
       await pause(250);
     }
   }
@@ -129,8 +129,8 @@ export function makeSettling(
     let before = isAtRest ? rest.signature : '';
     let isBlank = false;
     for (let poll = 0; poll < polls; poll++) {
-      if (!crawl.isRunning()) throw new Error('capture_interrupted');
       await host.untilInSight();
+      if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (poll) await pause(POLL_MS);
       const sample = await exec(page.swPageReadiness, [], frameId);
       if (!sample) throw new Error('source_readiness_unavailable');

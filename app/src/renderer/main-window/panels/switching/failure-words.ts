@@ -2,6 +2,8 @@ import type { CaptureStatus } from '../../../../shared/records/capture.ts';
 import type { CaptureWord } from '../../../words/capture-words.ts';
 
 const sentences: [sign: RegExp, key: CaptureWord][] = [
+  [/platform_no_answer finalize_failed/, 'sw_unfinished'],
+  [/platform_no_answer|upload: /, 'sw_no_answer'],
   [/invalid_source_url|credential_in_url|invalid url|platform_is_not_source/i, 'sw_invalid_source'],
   [/finish_source_login|source_login/, 'sw_login_visible'],
   [/return_to_source_after_login/, 'sw_return_source'],

@@ -21,6 +21,7 @@ const phases = [
 ] as const;
 const endings: Record<string, CaptureWord> = {
   paused: 'sw_paused',
+  finishing: 'sw_finishing',
   completed: 'sw_completed',
   stopped: 'sw_stopped',
 };

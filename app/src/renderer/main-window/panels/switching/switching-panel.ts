@@ -15,7 +15,7 @@ export { words } from '../../../words/capture-words.ts';
 
 const POLL_MS = 2500;
 const guides = ['source', 'login', 'scan', 'build'] as const;
-const states = ['login', 'running', 'paused', 'completed', 'stopped'] as const;
+const states = ['login', 'running', 'paused', 'finishing', 'completed', 'stopped'] as const;
 
 /** Of the panel that is open. */
 let readAgain: (() => Promise<void>) | undefined;
@@ -27,6 +27,8 @@ function showPanel() {
   const { switching } = qv2;
   let current: CaptureStatus = { active: false, status: 'idle' };
   let isPending = false;
+  /** What is being done, in the place of the status. */
+  let doing: 'working' | 'sw_finishing' = 'working';
   let failed = '';
   let isLost = false;
   let builtFor = '';
@@ -103,9 +105,10 @@ function showPanel() {
     paint();
   }
 
-  async function act(work: () => Promise<unknown>) {
+  async function act(work: () => Promise<unknown>, what: typeof doing = 'working') {
     if (isPending) return;
     isPending = true;
+    doing = what;
     failed = '';
     paint();
     try {
@@ -130,7 +133,13 @@ function showPanel() {
     const { active, needs_login, capture_id, captured = 0, last_error = '', origin } = current;
     const state = states.find((one) => one === current.status) ?? 'idle';
     const step =
-      needs_login || state === 'login' ? 1 : state === 'idle' ? 0 : /running|paused/.test(state) ? 2 : 3;
+      needs_login || state === 'login'
+        ? 1
+        : state === 'idle'
+          ? 0
+          : /running|paused|finishing/.test(state)
+            ? 2
+            : 3;
     for (const [at, node] of steps.entries()) {
       node.classList.toggle('done', at < step);
       node.ariaCurrent = at === step ? 'step' : null;
@@ -149,7 +158,7 @@ function showPanel() {
     const isSigningInAgain = active && guide === 'login';
     const hint = isSigningInAgain ? 'sw_source_login' : (`sw_hint_${guide}` as const);
     write(guideText, coverage ? `sw_${coverage}_hint` : hint);
-    write(status, isLost ? 'sw_status_lost' : isPending ? 'working' : `sw_${coverage ?? state}`);
+    write(status, isLost ? 'sw_status_lost' : isPending ? doing : `sw_${coverage ?? state}`);
     status.hidden = state === 'idle' && !isPending && !isLost;
     localize(counts, () => `${t('sw_screens')}: ${captured}${origin ? ` · ${origin}` : ''}`);
     counts.hidden = !capture_id;
@@ -178,9 +187,9 @@ function showPanel() {
       const made = button(
         isMain ? 'primary' : '',
         () => t(word),
-        () => act(work),
+        () => act(work, word === 'sw_stop' ? 'sw_finishing' : 'working'),
       );
-      made.disabled = isPending;
+      made.disabled = isPending || state === 'finishing';
       made.dataset.word = word;
       return made;
     };

@@ -1,0 +1,70 @@
+// What the platform is told of a capture's status. Whoever waits for its answer waits ten seconds. What it hasn't answered
+// by then is told again until it does, also after a restart of the app.
+import { isPassing, type CaptureClient, type PlatformFailure } from './client.ts';
+import type { Crawl, CrawlRecord, Ending } from './crawl-record.ts';
+import type { Report } from './report.ts';
+
+/** So long the platform has to answer when the owner starts, pauses, resumes or finishes a capture. */
+export const LAST_CALL_MS = 10_000;
+const AGAIN_MS = 30_000;
+const NO_ANSWER = 'platform_no_answer';
+
+export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
+  status !== undefined && status !== 'paused';
+
+/** `again` is called while there is something that the platform hasn't heard. */
+export function makeTelling(
+  crawl: Crawl,
+  client: Pick<CaptureClient, 'updateCapture'>,
+  report: Report,
+  again: () => void,
+) {
+  let call = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const telling = {
+    /** What the owner waits for. */
+    async ask<Answer>(question: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
+      const own = (call = new AbortController());
+      const limit = setTimeout(() => own.abort(), LAST_CALL_MS);
+      try {
+        return await question(own.signal);
+      } catch (failure) {
+        if (!isPassing((failure as PlatformFailure).status)) throw failure;
+        throw new Error(NO_ANSWER, { cause: failure });
+      } finally {
+        clearTimeout(limit);
+      }
+    },
+    async tell(status: 'running' | 'paused' | Ending) {
+      const { now } = crawl;
+      const told = { status, stats: report.captureStats() };
+      try {
+        await telling.ask((signal) => client.updateCapture(now.captureId, told, signal));
+      } catch (failure) {
+        // the owner has deleted it there: nobody is left to hear of its end
+        const isDeleted = (failure as PlatformFailure).status === 404;
+        if (!isDeleted || status === 'running' || status === 'paused') {
+          now.untold = status === 'running' ? 'paused' : status; // it may have heard that it runs, which isn't true
+          telling.later();
+          throw failure;
+        }
+      }
+      delete now.untold;
+      if (crawl.lastError === NO_ANSWER) crawl.lastError = '';
+    },
+    /** Something newer is true. */
+    interrupt: () => call.abort(),
+    later(ms = AGAIN_MS) {
+      clearTimeout(timer);
+      timer = crawl.record?.untold && setTimeout(again, ms);
+    },
+    /** Another capture takes its place, or another owner. */
+    end() {
+      clearTimeout(timer);
+      timer = undefined;
+      call.abort();
+    },
+  };
+  return telling;
+}
