@@ -27,8 +27,9 @@ test('a text has left once a call that stores something took it, however it was 
       { name: 'webScreenFetch', values: [{ method: 'PUT', path: '/api/audience/1' }] },
       { name: 'api', values: ['POST', '/api/audience/email/test', {}] },
       { name: 'api', values: ['POST', '/api/video-studio/quote', {}] },
+      { name: 'api', values: ['POST', '/api/voice-studio/direction', {}] },
       { name: 'composerSuggest', values: ['agent', 'Two'] },
       { name: 'openExternal', values: ['https://olive.example'] },
     ].map(isStoring),
-  ).toEqual([true, false, true, false, true, false, false, false, false]);
+  ).toEqual([true, false, true, false, true, false, false, false, false, false]);
 });

@@ -2,7 +2,7 @@
 
 /** Of calls that hand a text on without storing it: for a guess, a look, a count or a try. */
 const ASKS_ONLY =
-  /[/-](suggest|preview|estimate|quote|validate|check(?!out)|analy[sz]e|search|count|test|simulate)[^/]*($|[/?])/;
+  /[/-](suggest|preview|estimate|quote|validate|check(?!out)|analy[sz]e|search|count|test|simulate|direction)[^/]*($|[/?])/;
 
 /** One long word of letters and digits is a key or a token, unless it is an address or the name of a file. */
 export const looksSecret = (text: string) =>
