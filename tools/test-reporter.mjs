@@ -28,7 +28,7 @@ function describe({ name, message, diff, stack = '' }, module, title) {
     .trim()
     .split('\n');
   // A long comparison is shortened in the message; the difference then says more.
-  if (diff && lines[0].includes('…')) lines.push(...stripVTControlCharacters(diff).split('\n'));
+  if (diff && /…|Array\(|Object\(/.test(lines[0])) lines.push(...stripVTControlCharacters(diff).split('\n'));
   return {
     where: `${file}${line ? `:${line}` : ''}${title ? `  ${title}` : ''}`,
     what: lines.slice(0, 25).join('\n'),
