@@ -155,9 +155,9 @@ export const gridPages: Pages = {
         const height = 32;
         const draw = () => {
           const first = Math.floor(grid.scrollTop / height);
-          let inner = '<div style="height:' + 5000 * height + 'px"></div><div role="row" style="position:sticky;top:0"><span role="columnheader">Order</span> <span role="columnheader">Boxes</span></div>';
+          let inner = '<div style="height:' + 5000 * height + 'px"></div><div role="row" style="position:sticky;top:0"><span role="columnheader">Order</span> <span role="columnheader">Boxes</span> <span role="columnheader">Gate key</span></div>';
           for (let at = first; at < Math.min(5000, first + 14); at++)
-            inner += '<div role="row" data-id="' + (at + 1) + '" aria-rowindex="' + (at + 1) + '" style="position:absolute;top:' + (at + 1) * height + 'px;height:' + height + 'px"><span role="gridcell">B-' + (at + 1) + '</span> <span role="gridcell">' + (1 + at % 9) + '</span></div>';
+            inner += '<div role="row" data-id="' + (at + 1) + '" aria-rowindex="' + (at + 1) + '" style="position:absolute;top:' + (at + 1) * height + 'px;height:' + height + 'px"><span role="gridcell">B-' + (at + 1) + '</span> <span role="gridcell">' + (1 + at % 9) + '</span> <span role="gridcell">planted-' + at + 'a7f3c9e1b5</span></div>';
           grid.innerHTML = inner;
         };
         grid.addEventListener('scroll', draw);

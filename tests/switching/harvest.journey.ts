@@ -67,13 +67,15 @@ test('one that turns its pages by POST says so; a picture that the platform lost
   expect(crawl.writes()).toEqual([]);
 });
 
-test('a list that draws only what is in sight gives each row once', SLOW, async () => {
-  const crawl = await startCrawl('/grids/virtual', few);
+test('a list that draws only what is in sight gives each row once, and no key of it', SLOW, async () => {
+  const crawl = await startCrawl('/grids/virtual', { ...few, visualSnapshotsPerScreen: 1 });
   await crawl.ended();
   const { deep, columns } = await gridOf(crawl);
   expect(deep).toMatchObject({ mode: 'scroll', total_reported: 5000, scroll_steps: 2 });
   expect(deep['rows_captured']).toBeGreaterThan(30);
   expect(columns[0]!.values_total).toBe(deep['rows_captured']);
+  const [screen] = await crawl.screens();
+  expect(JSON.stringify(screen!.meta)).not.toContain('planted-');
 });
 
 test(

@@ -187,15 +187,22 @@ test('what a page calls a key is known as a secret and painted over, wherever it
   const { page, show, run, look } = await openMarkup();
   const random = (place: number) => `a7f3c9e1b5d20846fe9a${place}b2c4d6e8f01357`;
   await show(`<h2>API access key</h2><div><pre>${random(1)}</pre></div>
-    <h2>Contact</h2><p>Token: <b>${random(2)}</b></p><label>Mail secret <input value="${random(3)}"></label>
+    <h2>Contact</h2><p>Till ${random(2)} ${random(2)}</p><p>Token: <b>${random(2)}</b></p><label>Mail secret <input value="${random(3)}"></label>
     <table><tr><th>Name</th><th>Key</th></tr><tr><td>Till</td><td>${random(4)}</td></tr></table>
     <h2>Changes</h2><p>${'Stock was counted again. '.repeat(12)}<a href="#x">${random(5)}</a></p>
     <p>request-tracker5-standalone 2026-12-28T04:25:19</p>`);
   expect((await run(page.swShownSecrets)).sort()).toEqual([1, 2, 3, 4].map(random));
-  expect(await look('CSS.highlights.get("qve2-switching-secret").size')).toBe(3);
+  const covered = `[...CSS.highlights.get('qve2-switching-secret')].map(String)`;
+  expect(await look(covered)).toEqual([1, 2, 2, 2, 4].map(random));
   expect(await look('getComputedStyle(document.querySelector("input")).webkitTextFillColor')).toBe(
     'rgba(0, 0, 0, 0)',
   );
+  // a component that came later
+  const inside = `document.querySelector('h2').attachShadow({ mode: 'open' })`;
+  await look(`${inside}.innerHTML = '<p>Key <b>${random(6)}</b></p>'`);
+  expect(await run(page.swShownSecrets)).toContain(random(6));
+  const cover = `getComputedStyle(document.querySelector('h2').shadowRoot.querySelector('b'), '::highlight(qve2-switching-secret)')`;
+  expect(await look(`${cover}.backgroundColor`)).toBe('rgb(128, 128, 128)');
 });
 
 test('panes are scrolled to their end and put back', async () => {

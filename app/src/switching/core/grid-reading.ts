@@ -13,13 +13,15 @@ export interface Look {
   seen: GridPictures;
 }
 
-export function makeGridReading(crawl: Crawl, { exec }: PageCalls, settling: Settling) {
+export function makeGridReading(crawl: Crawl, { exec, coverSecrets }: PageCalls, settling: Settling) {
   const settle = ({ frameId }: Pass) => settling.settle(frameId);
 
   async function read({ pass, walk }: Look): Promise<FoundGrid | null> {
     const { meta_index: metaIndex } = walk.grid;
     const found = await exec(page.swGridRead, [{ metaIndex }], pass.frameId).catch(() => null);
-    return found?.found ? found : null;
+    if (!found?.found) return null;
+    await coverSecrets(); // they may have left the page by the time the rows go up
+    return found;
   }
 
   const scroll = ({ pass, walk }: Look, how: Parameters<typeof page.swGridScroll>[0]) =>

@@ -53,6 +53,7 @@ export function makePictures(
       for (let y = 0; ; y += size.h) {
         await exec(page.swScrollTo, [y]);
         await settle();
+        if (y) await coverSecrets(); // some lists draw only what is in sight
         const picture = await host.tabs.captureVisibleTab(crawl.now.windowId ?? '', {
           format: 'jpeg',
           quality: 75,

@@ -11,13 +11,20 @@ const MOST_LABEL = 200;
 /** Letters and digits take turns as in no word, name or date. */
 const isRandom = (text: string) => (text.match(/[a-z](?=\d)|\d(?=[a-z])/gi) ?? []).length > 3;
 
-const randomIn = (text: string) => (text.match(VALUE) ?? []).filter(isRandom);
+const randomIn = (text: string) => [...text.matchAll(VALUE)].filter(([value]) => isRandom(value));
 
-/** What stands close by, and in a table what heads the column. */
+/** What heads the column in which it stands, if it stands in a list. */
+function columnOf(element: Element): Element | undefined {
+  const cell = element.closest('td, [role=gridcell], [role=cell]');
+  if (cell instanceof HTMLTableCellElement) return cell.closest('table')?.rows[0]?.cells[cell.cellIndex];
+  const place = [...(cell?.parentElement?.children ?? [])].indexOf(cell!);
+  return cell?.closest('[role$=grid], [role=table]')?.querySelectorAll('[role=columnheader]')[place];
+}
+
+/** What stands close by, and in a list what heads the column. */
 function isCalledSecret(element: Element, value: string, headings: Element[]): boolean {
-  const cell = element.closest('td');
-  const column = cell?.closest('table')?.rows[0]?.cells[cell.cellIndex];
-  if (column && column !== cell && SAYS_SECRET.test(rendered(column))) return true;
+  const column = columnOf(element);
+  if (column && !column.contains(element) && SAYS_SECRET.test(rendered(column))) return true;
   const { labels, name = '', id } = element as HTMLInputElement;
   if ([...(labels ?? [])].some((label) => SAYS_SECRET.test(rendered(label)))) return true;
   if (element.matches('input, textarea') && SAYS_SECRET.test(`${name} ${id}`)) return true;
@@ -32,49 +39,60 @@ function isCalledSecret(element: Element, value: string, headings: Element[]): b
   return above !== undefined && SAYS_SECRET.test(rendered(above));
 }
 
+const COVER = 'qve2-switching-secret';
+
 /** In the picture only: the page stays as it is. */
-function cover(ranges: Range[], fields: HTMLElement[]) {
+function cover(texts: Range[], fields: HTMLElement[]) {
   for (const field of fields) field.style.setProperty('-webkit-text-fill-color', 'transparent', 'important');
-  if (!ranges.length) return;
-  const name = 'qve2-switching-secret';
-  if (!CSS.highlights.has(name))
-    for (const root of new Set(ranges.map(({ startContainer }) => rootOf(startContainer.parentElement!)))) {
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(`::highlight(${name}) { color: transparent; background-color: gray }`);
-      root.adoptedStyleSheets.push(sheet);
-    }
-  CSS.highlights.set(name, new Highlight(...ranges));
+  for (const root of new Set(texts.map(({ startContainer }) => rootOf(startContainer.parentElement!)))) {
+    const hasCover = root.adoptedStyleSheets.some(({ cssRules }) => cssRules[0]?.cssText.includes(COVER));
+    if (hasCover) continue;
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(`::highlight(${COVER}) { color: transparent; background-color: gray }`);
+    root.adoptedStyleSheets.push(sheet);
+  }
+  CSS.highlights.set(COVER, new Highlight(...texts));
+}
+
+function rangeOf(node: Node, from: number, { length }: string): Range {
+  const range = document.createRange();
+  range.setStart(node, from);
+  range.setEnd(node, from + length);
+  return range;
 }
 
 /** Answers them, and paints them over. */
 export function swShownSecrets(): string[] {
   const headings = deepQ('h1, h2, h3, h4, h5, h6, legend, [role=heading]').filter(visible);
   const found = new Set<string>();
-  const ranges: Range[] = [];
+  const random: { node: Node; value: string; index: number }[] = [];
   const fields: HTMLElement[] = [];
+  const judge = (element: Element, value: string) => {
+    if (!found.has(value) && isCalledSecret(element, value, headings)) found.add(value);
+    return found.has(value);
+  };
   let left = MOST_TEXTS;
-  for (const element of deepQ('body, body *')) {
+  for (const element of deepQ('*')) {
     if (left-- < 0) break;
     if (/^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/.test(element.tagName)) continue;
-    const { value } = element as HTMLInputElement;
-    if (element.matches('input, textarea') && typeof value === 'string') {
-      const secrets = randomIn(value).filter((one) => isCalledSecret(element, one, headings));
-      if (secrets.length) fields.push(element);
-      secrets.forEach((one) => found.add(one));
+    const { value: typed } = element as HTMLInputElement;
+    if (element.matches('input, textarea') && typeof typed === 'string') {
+      if (randomIn(typed).filter(({ 0: value }) => judge(element, value)).length) fields.push(element);
       continue;
     }
     for (const node of element.childNodes) {
       const text = node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '') : '';
-      for (const secret of text.length < 16 ? [] : randomIn(text)) {
-        if (!found.has(secret) && !isCalledSecret(element, secret, headings)) continue;
-        found.add(secret);
-        const range = document.createRange();
-        range.setStart(node, text.indexOf(secret));
-        range.setEnd(node, text.indexOf(secret) + secret.length);
-        ranges.push(range);
+      for (const { 0: value, index } of text.length < 16 ? [] : randomIn(text)) {
+        judge(element, value);
+        random.push({ node, value, index });
       }
     }
   }
-  cover(ranges, fields);
+  // one place says what it is, and it may stand in others too
+  const shown = random.filter(({ value }) => found.has(value));
+  cover(
+    shown.map(({ node, value, index }) => rangeOf(node, index, value)),
+    fields,
+  );
   return [...found];
 }
