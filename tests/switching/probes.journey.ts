@@ -106,6 +106,12 @@ test(
       'modal Credit check < ',
       'variant After the credit check < ',
     ]);
+    // the screen is brought back after that window, and nobody's press has asked for it
+    const askedFor = (await crawl.capture()).network
+      .filter(({ url }) => String(url).endsWith('/order-desk/windows'))
+      .map(({ request }) => (request as { trigger?: { label: string } }).trigger?.label);
+    expect(askedFor.length).toBeGreaterThan(1);
+    expect(askedFor.filter(Boolean)).toEqual([]);
     expect(crawl.writes()).toEqual([]);
   },
 );

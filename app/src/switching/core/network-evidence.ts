@@ -295,7 +295,7 @@ export function makeNetworkEvidence(
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))
       .map((record) => {
-        const from = record.trigger ?? trigger;
+        const from = record.kind === 'cdp' ? record.trigger : trigger; // the others don't know when they began
         const source = record.response_metadata_source;
         return {
           screen_id: screenId,

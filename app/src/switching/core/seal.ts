@@ -3,7 +3,7 @@
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
 import type { CaptureHost, EventListener } from './host.ts';
-import type { NetworkEvidence, Trigger } from './network-evidence.ts';
+import type { NetworkEvidence } from './network-evidence.ts';
 import { makePageScripts } from './page-scripts.ts';
 import { makeRefusedWrites } from './refused-writes.ts';
 import type { Report } from './report.ts';
@@ -164,9 +164,9 @@ export function makeSeal(
       isListeningForEnd = false;
     },
     /** Answers whether nothing that changes the source can leave while controls are tried. */
-    async raise(trigger?: Trigger): Promise<boolean> {
+    async raise(): Promise<boolean> {
       if (!isAttached()) return false;
-      network.trigger = trigger;
+      network.trigger = undefined;
       if (state.isSealed) return true;
       try {
         await command('Fetch.enable', { patterns: [{ urlPattern: '*', requestStage: 'Request' }] });

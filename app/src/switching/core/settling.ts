@@ -74,6 +74,7 @@ export function makeSettling(
     isTrying = false;
     try {
       network.forgetDocuments();
+      network.trigger = undefined; // no control asks for what a page loads with
       calls.stirred++;
       await host.untilInSight();
       await host.tabs.update(crawl.now.tabId ?? '', { url: item.url, from: openerOf(item), active: true });

@@ -37,6 +37,7 @@ export function makeTrying(
       before: Look,
     ) {
       const { swid, label, kind, in_overlay } = trigger;
+      await seal.flushRefusedWrites(screenId); // what the page wanted by itself says nothing of this press
       const { version } = network;
       network.trigger = trigger;
       if (!(await click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
