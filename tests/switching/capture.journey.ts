@@ -103,6 +103,30 @@ test('a refused write waits in the page and the session runs out: after a new si
   expect(refused.map(({ url }) => url)).toContain(`${old.address}/api/delivery-notes`);
 }, 180_000);
 
+test('a platform that doesn’t answer holds nobody up: the owner is told, may leave, and the capture ends once it answers', async () => {
+  const old = await startOld();
+  const app = await sharedApp();
+  await openPanel(app);
+  const { bar, source } = await enter(app, `${old.address}/returned`); // comes back signed in
+  await source.getByText('Nine orders').waitFor();
+  const silence = app.platform.answer('* /api/switching/{rest*}', { never: true });
+  await start(bar);
+  await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('Can’t reach Zevovozo');
+  silence();
+  await start(bar);
+  await until('the first screen', async () => (await titles(app).catch(() => [])).length, 60_000);
+  const further = app.platform.answer('* /api/switching/{rest*}', { never: true });
+  await bar.locator('#bar-stop').click();
+  await says(app, 'Finishing the capture…');
+  await expect
+    .poll(() => app.page.locator('.sw-steps + .sw-error').innerText(), LONG)
+    .toContain('will finish');
+  expect((await captureOf(app)).status).toBe('running');
+  further();
+  await says(app, 'Capture finished');
+  expect((await captureOf(app)).status).toBe('stopped');
+}, 180_000);
+
 test.skipIf(!hasPracticeDesktop)(
   'a capture that stops tells the owner by a notice, which leads to the reason',
   { timeout: 180_000 },

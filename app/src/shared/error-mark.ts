@@ -26,5 +26,8 @@ export function marked(thrown: unknown): Failure {
   return failure;
 }
 
-/** What a failure says, whatever was thrown. */
-export const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+/** What a failure says, whatever was thrown. The crawler's errors are none of this realm's. */
+export function messageOf(failure: unknown): string {
+  const { message } = Object(failure) as { message?: unknown };
+  return typeof message === 'string' ? message : String(failure);
+}

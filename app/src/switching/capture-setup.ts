@@ -25,7 +25,7 @@ export interface CaptureSurroundings {
   onInterrupted(reason: string): void;
   /** The platform has refused the session. */
   onRefused(): void;
-  onPaused(reason: string): void;
+  onPaused(reason: string, failure: string): void;
   onFinished(): void;
   /** The last that a crawl does. */
   onEnded(): void;
@@ -80,7 +80,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
     notify: surroundings.onEnded,
     keepAlive: () => source.window?.keepAwake(true),
     release: () => source.window?.keepAwake(false),
-    onPaused: (reason) => isCurrent() && surroundings.onPaused(reason),
+    onPaused: (...why) => isCurrent() && surroundings.onPaused(...why),
     async onFinished(result) {
       if (!isCurrent()) return;
       const ended = result as unknown as CaptureStatus;

@@ -24,6 +24,7 @@ const actionFailures: Record<string, string> = {
   source_changed: 'sw_source_changed',
   platform_is_not_source: 'sw_invalid_source',
   platform_no_answer: 'sw_no_answer',
+  sign_in_required: 'sw_session_required',
 };
 
 const crawlFailures: Record<string, string> = {
@@ -36,6 +37,7 @@ const crawlFailures: Record<string, string> = {
 };
 function crawlFailure({ status, pause_reason, last_error = '' }: Partial<CaptureStatus> = {}): string {
   if (status !== 'paused') return '';
+  if (pause_reason === 'sign_in_required') return 'sw_session_required';
   if (last_error === 'platform_no_answer') return pause_reason === 'finalize_failed' ? 'sw_unfinished' : '';
   if (/upload: /.test(last_error)) return 'sw_no_answer';
   return /^(?:source_http_|ERR_)/.test(last_error) ? 'sw_load_failed' : (crawlFailures[last_error] ?? '');
@@ -67,6 +69,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       const status = await inTime(5000, getState()).catch(() => undefined);
       if (source.window !== window) return;
       const { address } = source.view;
+      /** What has paused the crawl is no longer true once the owner signs in again or goes on. */
+      const isDealtWith = isPending || source.mode === 'login';
       const state: ControlBarState = {
         status: status?.status ?? '',
         phase: status?.phase ?? '',
@@ -77,7 +81,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         loading: source.isLoading,
         pending: isPending,
         needsLogin: status?.pause_reason === 'login' && source.mode === 'scan',
-        error: error || (source.loadFailed ? 'sw_load_failed' : crawlFailure(status)),
+        signingIn: source.mode === 'login',
+        error: error || (source.loadFailed ? 'sw_load_failed' : isDealtWith ? '' : crawlFailure(status)),
         loadFailed: source.loadFailed,
         lost: status === undefined,
       };

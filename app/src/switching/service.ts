@@ -1,5 +1,6 @@
 // The one owner of a capture in this process: what the panel and the bar ask of it, in which order that is done, and how a
 // capture ends. What a replaced capture still has under way changes nothing any more.
+import { inTime } from '../foundation/in-time.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { apiBase } from '../platform/address.ts';
 import { messageOf } from '../shared/error-mark.ts';
@@ -10,11 +11,19 @@ import { captureStatus, IDLE } from './capture-status.ts';
 import type { CrawlSettings } from './core/settings.ts';
 import { openingOf, originToCapture } from './source-choice.ts';
 
-/** Whom the capture waits for: the owner's sign-in, the application, or the platform. */
-export type PauseNotice = 'login' | 'failed' | 'unfinished';
+const LONGEST_ARRIVAL_MS = 5000;
 
-const noticeOf = (reason: string): PauseNotice =>
-  reason === 'finalize_failed' ? 'unfinished' : reason.startsWith('login') ? 'login' : 'failed';
+/** What the capture waits for: a sign-in to the application or to the platform, or one of the two. */
+export type PauseNotice = 'login' | 'session' | 'failed' | 'unreachable' | 'unfinished';
+
+const notices: Record<string, PauseNotice> = {
+  login: 'login',
+  login_required: 'login',
+  sign_in_required: 'session',
+  finalize_failed: 'unfinished',
+};
+const noticeOf = (reason: string, failure = '') =>
+  notices[reason] ?? (/upload: /.test(failure) ? 'unreachable' : 'failed');
 
 export interface CaptureServiceOptions {
   buildFolder: string;
@@ -91,7 +100,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         onReturn();
       },
       onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the answer says it too
-      onPaused: (reason) => options.onPaused(noticeOf(reason)),
+      onPaused: (...why) => options.onPaused(noticeOf(...why)),
       onFinished: onReturn,
       onEnded: () =>
         void queued(async () => {
@@ -156,7 +165,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       if (running) await engine.resume();
       else await engine.start({ startUrl, settings: { hud: false, ...options.settings } });
     } catch (failure) {
-      if (!crawl()) void source.view.load(startUrl); // the owner sees their application again, not an empty page
+      // the owner sees their application again, not an empty page; its arrival would wipe out what is said of the failure
+      if (!crawl()) await inTime(LONGEST_ARRIVAL_MS, source.view.load(startUrl));
       throw failure;
     }
     own.pendingUrl = '';

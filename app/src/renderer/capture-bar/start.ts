@@ -35,7 +35,8 @@ function write(id: string, text: string) {
 }
 
 function paint(state: ControlBarState) {
-  const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost } = state;
+  const { status, phase, captured, address, loading, pending, needsLogin, loadFailed, lost, signingIn } =
+    state;
   const isRunning = status === 'running';
   const isPaused = status === 'paused';
   const isFinishing = status === 'finishing';
@@ -47,11 +48,14 @@ function paint(state: ControlBarState) {
   const doing = phase === 'settling' ? 'sw_settling' : 'sw_running';
   const is = isFinishing ? 'sw_finishing' : isPaused ? 'sw_paused' : 'sw_login';
   write('bar-status', t(isRunning ? doing : is));
-  const count = `${t('sw_screens')}: ${captured} · ${t('sw_hint_scan')}`;
-  write(
-    'bar-hint',
-    isFinishing ? `${t('sw_screens')}: ${captured}` : isRunning || isPaused ? count : t('sw_hint_login'),
-  );
+  const count = `${t('sw_screens')}: ${captured}`;
+  const isSigningInAgain = isPaused && signingIn;
+  const hint = isSigningInAgain
+    ? 'sw_source_login'
+    : isRunning || isPaused
+      ? 'sw_hint_scan'
+      : 'sw_hint_login';
+  write('bar-hint', isFinishing ? count : isRunning || isPaused ? `${count} · ${t(hint)}` : t(hint));
 
   next = isRunning ? 'pause' : needsLogin ? 'login' : loadFailed ? 'reload' : 'start';
   const labels: [when: boolean, key: CaptureWord][] = [

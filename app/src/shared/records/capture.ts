@@ -62,6 +62,8 @@ export interface ControlBarState {
   /** Something that the owner asked for is being done. */
   pending: boolean;
   needsLogin: boolean;
+  /** The page below is the owner's to use. */
+  signingIn: boolean;
   /** The key of a sentence, or empty. */
   error: string;
   loadFailed: boolean;

@@ -98,7 +98,7 @@ test.for(['by itself', 'after a restart'])(
     await vi.advanceTimersByTimeAsync(20_000);
     await stopped;
     expect(engine.status()).toMatchObject({ status: 'paused', pause_reason: 'finalize_failed' });
-    expect(onPaused).toHaveBeenCalledWith('finalize_failed');
+    expect(onPaused).toHaveBeenCalledWith('finalize_failed', 'platform_no_answer');
     unanswered.length = 0;
     if (when === 'after a restart') {
       engine.leave();

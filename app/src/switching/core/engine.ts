@@ -114,7 +114,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   async function publishPause() {
     const { record } = crawl;
     if (record?.status !== 'paused') return;
-    if (record.pause_reason) host.onPaused(record.pause_reason);
+    if (record.pause_reason) host.onPaused(record.pause_reason, crawl.lastError);
     if (isEnding(record.untold)) return; // its end is what the platform has to hear of
     warnOfGaps();
     await telling.tell('paused');
@@ -219,7 +219,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       await untilWalked(); // what is going up by now is never sent again, so it may arrive
       const untold = crawl.record?.untold;
       await finish(isEnding(untold) ? untold : 'stopped');
-      if (crawl.record?.pause_reason) host.onPaused(crawl.record.pause_reason);
+      if (crawl.record?.pause_reason) host.onPaused(crawl.record.pause_reason, crawl.lastError);
       return { active: false as const };
     },
     status: report.status,

@@ -96,6 +96,6 @@ export interface CaptureHost {
   keepAlive(): void;
   release(): void;
   /** By itself, and not because the owner wished it. */
-  onPaused(reason: string): void;
+  onPaused(reason: string, failure: string): void;
   onFinished(summary: Fields): Promise<void>;
 }

@@ -12,6 +12,7 @@ function walked(
   linksOf: (url: URL) => [string, string[], string?],
   labels: Record<string, string> = {},
   msEach = 0,
+  pauses = 0,
 ) {
   const labelOf = (link: string) => Object.keys(labels).find((label) => labels[label] === link) ?? '';
   const start = { captureId: 'c', origin, allowedOrigins: [origin], settings: DEFAULTS };
@@ -37,7 +38,8 @@ function walked(
       nav,
       interactive: [],
     };
-    queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
+    for (let walk = 0; walk <= pauses; walk++)
+      queue.enqueueFrom({ key: normalized, meta, frameLinks: [] }, item);
   }
   return { seen, warnings };
 }
@@ -64,6 +66,12 @@ test('records that carry the order of their list are opened once each, and a few
   });
   expect(new Set(seen.map((address) => address.replace(/\?.*/, ''))).size).toBe(14);
   expect(seen.length).toBeLessThan(14 + 6 + 10);
+});
+
+test('pages that are walked again after a pause leave no other out', () => {
+  const pages = ({ pathname }: URL): [string, string[]] =>
+    pathname === '/' ? ['Home', ['/users']] : ['Users', [...'abcdefgh'].map((column) => `?o=${column}`)];
+  expect(walked(pages, {}, 0, 9).seen).toEqual(walked(pages).seen);
 });
 
 test('a long list is followed to its last page, also when it offers many orders first', () => {

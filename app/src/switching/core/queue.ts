@@ -200,6 +200,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
     return found;
   }
 
+  /** The pages that have told what they say of their like. */
+  const counted = new Set<string>();
+
   const isLate = () => (crawl.now.walkedMs ?? 0) > PATIENCE_MS;
 
   /** No way of viewing it leads to anything new, or no view has done so for a while. */
@@ -286,7 +289,9 @@ export function makeQueue(crawl: Crawl, report: Report) {
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
-      if (meta.state !== 'page') return added.length; // what opens in a page says nothing of its kind
+      // what opens in a page says nothing of its kind, nor does one that is walked again after a pause
+      if (meta.state !== 'page' || counted.has(key)) return added.length;
+      counted.add(key);
       noteLinks(meta, found);
       noteKind(meta, item);
       noteView(

@@ -6,7 +6,7 @@ import type { Report } from './report.ts';
 
 /** So long the platform has to answer when the owner starts, pauses, resumes or finishes a capture. */
 export const LAST_CALL_MS = 10_000;
-const AGAIN_MS = 30_000;
+const AGAIN_MS = 15_000;
 const NO_ANSWER = 'platform_no_answer';
 
 export const isEnding = (status: CrawlRecord['untold']): status is Ending =>

@@ -2,6 +2,7 @@ import type { CaptureStatus } from '../../../../shared/records/capture.ts';
 import type { CaptureWord } from '../../../words/capture-words.ts';
 
 const sentences: [sign: RegExp, key: CaptureWord][] = [
+  [/sign_in_required|\b401\b/, 'sw_session_required'],
   [/platform_no_answer finalize_failed/, 'sw_unfinished'],
   [/platform_no_answer|upload: /, 'sw_no_answer'],
   [/invalid_source_url|credential_in_url|invalid url|platform_is_not_source/i, 'sw_invalid_source'],
@@ -10,7 +11,6 @@ const sentences: [sign: RegExp, key: CaptureWord][] = [
   [/source_changed/, 'sw_source_changed'],
   [/open_source_first/, 'sw_source_login'],
   [/finish_current_capture/, 'sw_finish_active'],
-  [/sign_in_required|\b401\b/, 'sw_session_required'],
   [/source_load_failed|source_blank|source_http_|\bERR_/, 'sw_load_failed'],
   [/source_still_loading/, 'sw_still_loading'],
   [/source_loading/, 'sw_loading'],
