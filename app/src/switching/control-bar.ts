@@ -38,6 +38,7 @@ const crawlFailures: Record<string, string> = {
 function crawlFailure({ status, pause_reason, last_error = '' }: Partial<CaptureStatus> = {}): string {
   if (status !== 'paused') return '';
   if (pause_reason === 'sign_in_required') return 'sw_session_required';
+  if (pause_reason === 'computer_suspended') return 'sw_slept';
   if (last_error === 'platform_no_answer') return pause_reason === 'finalize_failed' ? 'sw_unfinished' : '';
   if (/upload: /.test(last_error)) return 'sw_no_answer';
   return /^(?:source_http_|ERR_)/.test(last_error) ? 'sw_load_failed' : (crawlFailures[last_error] ?? '');

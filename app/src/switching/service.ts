@@ -14,13 +14,14 @@ import { openingOf, originToCapture } from './source-choice.ts';
 const LONGEST_ARRIVAL_MS = 5000;
 
 /** What the capture waits for: a sign-in to the application or to the platform, or one of the two. */
-export type PauseNotice = 'login' | 'session' | 'failed' | 'unreachable' | 'unfinished';
+export type PauseNotice = 'login' | 'session' | 'failed' | 'unreachable' | 'unfinished' | 'slept';
 
 const notices: Record<string, PauseNotice> = {
   login: 'login',
   login_required: 'login',
   sign_in_required: 'session',
   finalize_failed: 'unfinished',
+  computer_suspended: 'slept',
 };
 const noticeOf = (reason: string, failure = '') =>
   notices[reason] ?? (/upload: /.test(failure) ? 'unreachable' : 'failed');
@@ -157,9 +158,11 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const own = capture;
     if (!own?.source.window) throw new Error('open_source_first');
     const { source, engine } = own;
-    source.assertReady();
-    // under the seal the crawler knows where it goes on; a pause may have come between two documents
-    if (source.mode === 'login') await sealSource(own);
+    // under the seal the crawler knows where it goes on, also from a page that didn't come
+    if (source.mode === 'login') {
+      source.assertReady();
+      await sealSource(own);
+    }
     const { startUrl } = own;
     try {
       if (running) await engine.resume();
@@ -258,7 +261,10 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     busy: () => crawl() !== undefined,
     /** Whether there is a window that has to be emptied before it closes. */
     isOpen: () => Boolean(capture?.source.window),
-    interrupt: interruptUnseen,
+    /** One that has paused before keeps its reason. */
+    async interrupt(reason: string) {
+      if (crawl()?.status === 'running') await interruptUnseen(reason);
+    },
     disconnect() {
       owner?.endCalls();
       epoch++;
