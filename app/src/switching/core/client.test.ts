@@ -68,6 +68,8 @@ test('no secret goes up, in whatever form it stands', () => {
     authenticity_token: 'x',
     title: 'Orders',
     list: ['Bearer abc.d'],
+    key: 'ORDER-2026-12-28-4007',
+    accessKey: 'a7f3c9e1b5d20846',
   };
   expect(scrub(given)).toEqual({
     ...given,
@@ -75,6 +77,7 @@ test('no secret goes up, in whatever form it stands', () => {
     accessToken: hidden,
     authenticity_token: hidden,
     list: [`Bearer ${hidden}`],
+    accessKey: hidden,
   });
   expect(scrub('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
   expect(scrub('/feeds/rss/dana/98cfe0d597f2b9e4/orders')).toBe(`/feeds/rss/dana/${hidden}/orders`);

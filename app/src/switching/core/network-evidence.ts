@@ -290,7 +290,7 @@ export function makeNetworkEvidence(
       !debug.isAttached() || bodiesAwaited > 0 || [...inFlight.values()].some((one) => !isStream(one));
     for (let waited = 0; isArriving() && waited < LONGEST_ARRIVAL_MS; waited += 50) await pause(50);
     for (const socket of sockets.values()) keepFrames(socket);
-    await calls.coverSecrets();
+    await calls.coverSecrets().catch(() => {}); // the page that was shown may be gone
     const records = debug.isAttached() ? buffer.splice(0) : await fromPage();
     const samples = records
       .filter(({ url }) => url && !DRAWN_WITH.test(url))

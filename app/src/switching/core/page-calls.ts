@@ -62,9 +62,12 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
       return (first?.result ?? null) as Awaited<ReturnType<Function>> | null;
     },
     execAllFrames,
-    /** Before a picture is taken, and before anything goes up that the page may have received with it. */
+    /**
+     * Before a picture is taken, and before anything goes up that the page may have received with it. Where it fails, the
+     * page itself mustn't go up.
+     */
     async coverSecrets() {
-      const frames = await execAllFrames(page.swShownSecrets).catch(() => []);
+      const frames = await execAllFrames(page.swShownSecrets);
       hideEverywhere(frames.flatMap(({ result }) => result ?? []));
     },
   };

@@ -14,6 +14,13 @@ export const isSecretKey = (key: string) => {
   return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey|csrf)$/.test(name.replace(/[_-]/g, ''));
 };
 
+/** Letters and digits take turns as in no word, name or date. */
+export const isRandom = (text: string) => (text.match(/[a-z](?=\d)|\d(?=[a-z])/gi) ?? []).length > 3;
+
+/** Behind a page that shows only its last letters. A plain "key" may also be the name of a record. */
+const isKeyValue = (key: string, value: unknown) =>
+  /key$/i.test(key) && typeof value === 'string' && /^[\w+/=.~-]{16,}$/.test(value) && isRandom(value);
+
 /** An ampersand and a quote also as HTML and JSON write them inside a text. */
 const IN_QUERY =
   /((?:\?|&(?:amp;|#38;)?|\\u0026)(?:token|access_token|refresh_token|id_token|code|key|api_key|password|secret|session)=)[^&#\s"'<>\\]*/gi;
@@ -74,7 +81,7 @@ const scrubNamed = (text: string, bareField: RegExp) =>
   );
 
 export function scrub(value: unknown, key = ''): unknown {
-  if (isSecretKey(key)) return REDACTED;
+  if (isSecretKey(key) || isKeyValue(key, value)) return REDACTED;
   if (typeof value === 'string') return scrubText(withoutFieldValues(value));
   if (Array.isArray(value)) return value.map((item) => scrub(item));
   if (typeof value !== 'object' || value === null) return value;

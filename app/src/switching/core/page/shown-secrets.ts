@@ -1,4 +1,5 @@
 // Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
+import { isRandom } from '../secrets.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
@@ -8,8 +9,8 @@ const SAYS_SECRET = /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret)s
 const MOST_TEXTS = 20_000;
 const MOST_LABEL = 200;
 
-/** Letters and digits take turns as in no word, name or date. */
-const isRandom = (text: string) => (text.match(/[a-z](?=\d)|\d(?=[a-z])/gi) ?? []).length > 3;
+/** What a button copies, while the page shows dots. */
+const COPIED = /clip|copy|value|text/i;
 
 const randomIn = (text: string) => [...text.matchAll(VALUE)].filter(([value]) => isRandom(value));
 
@@ -80,6 +81,8 @@ export function swShownSecrets(): string[] {
       if (randomIn(typed).filter(({ 0: value }) => judge(element, value)).length) fields.push(element);
       continue;
     }
+    for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
+      for (const { 0: value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
     for (const node of element.childNodes) {
       const text = node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '') : '';
       for (const { 0: value, index } of text.length < 16 ? [] : randomIn(text)) {
