@@ -5,8 +5,10 @@ import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
-const SAYS_SECRET = /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret)s?(?![a-z])|מפתח|טוקן|סוד/i;
-const MOST_TEXTS = 20_000;
+const SAYS_SECRET =
+  /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret|password)s?(?![a-z])|מפתח|טוקן|סוד|סיסמ/i;
+/** To look at what stands around a value takes its time. All further ones are hidden without it. */
+const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
 
 /** What a button copies, while the page shows dots. */
@@ -68,13 +70,13 @@ export function swShownSecrets(): string[] {
   const found = new Set<string>();
   const random: { node: Node; value: string; index: number }[] = [];
   const fields: HTMLElement[] = [];
+  let judged = 0;
   const judge = (element: Element, value: string) => {
-    if (!found.has(value) && isCalledSecret(element, value, headings)) found.add(value);
+    if (found.has(value)) return true;
+    if (judged++ >= MOST_JUDGED || isCalledSecret(element, value, headings)) found.add(value);
     return found.has(value);
   };
-  let left = MOST_TEXTS;
   for (const element of deepQ('*')) {
-    if (left-- < 0) break;
     if (/^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/.test(element.tagName)) continue;
     const { value: typed } = element as HTMLInputElement;
     if (element.matches('input, textarea') && typeof typed === 'string') {
