@@ -93,7 +93,7 @@ export function makeLoop(
     }
     await settling.ensureWindow();
     await seal.attach();
-    if (!seal.isAttached() && !seal.hasHook()) await seal.registerHook();
+    if (!seal.isAttached()) await seal.registerHook();
     await seal.registerFillGuard();
 
     const item = queue.takeNext();

@@ -17,27 +17,30 @@ export function makePageScripts(
   filling: { disabled: string },
 ) {
   let hasHook = false;
-  let hasFillGuard = false;
 
-  async function register(id: string, file: string) {
+  /** Answers whether it stands: a window that closed meanwhile, or a connection that broke, has taken it along. */
+  async function register(id: string, file: string): Promise<boolean> {
+    const stands = (otherwise: boolean) =>
+      host.scripting.getRegisteredContentScripts({ ids: [id] }).then(
+        (found) => found.length > 0,
+        () => otherwise,
+      );
+    if (await stands(false)) return true;
     const matches = crawl.now.allowedOrigins.map((origin) => `${origin.replace(/\/$/, '')}/*`);
     const script = { id, matches, js: [file], runAt: 'document_start', world: 'MAIN' };
     await host.scripting.unregisterContentScripts({ ids: [id] });
     await host.scripting.registerContentScripts([
       { ...script, allFrames: true, persistAcrossSessions: false },
     ]);
+    return stands(true);
   }
 
   return {
     /** In place before any script of a page runs, or no form is filled. */
     async registerFillGuard() {
-      if (!crawl.now.settings.fillForms || filling.disabled || hasFillGuard) return;
-      const ids = [FILL_GUARD];
+      if (!crawl.now.settings.fillForms || filling.disabled) return;
       try {
-        await register(FILL_GUARD, FILL_GUARD_FILE);
-        const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
-        hasFillGuard = found.length > 0;
-        if (hasFillGuard) return;
+        if (await register(FILL_GUARD, FILL_GUARD_FILE)) return;
         filling.disabled = 'the neutraliser did not register';
         report.say('warn', 'חוסם המילוט לא נרשם — מילוי טפסים כבוי');
       } catch {
@@ -45,20 +48,15 @@ export function makePageScripts(
         report.say('warn', 'לא הצלחתי להתקין את חוסם המילוט — מילוי טפסים כבוי לשארית הסריקה');
       }
     },
-    async registerHook(): Promise<boolean> {
-      const ids = [NET_HOOK];
+    async registerHook() {
       try {
-        await register(NET_HOOK, HOOK_FILE);
-        const found = await host.scripting.getRegisteredContentScripts({ ids }).catch(() => ids);
-        hasHook = found.length > 0;
+        hasHook = await register(NET_HOOK, HOOK_FILE);
         if (!hasHook) report.say('warn', 'מאזין הרשת לא נרשם');
       } catch (failure) {
         hasHook = false;
         report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${textOf(failure).slice(0, 60)}`);
       }
-      return hasHook;
     },
-    hasHook: () => hasHook,
     /** Better than nothing: what the page sent while it loaded is missing. */
     async injectHookLate() {
       if (hasHook || isAttached()) return;
@@ -71,7 +69,7 @@ export function makePageScripts(
       }
     },
     async unregisterScripts() {
-      hasHook = hasFillGuard = false;
+      hasHook = false;
       await host.scripting.unregisterContentScripts({ ids: [NET_HOOK, FILL_GUARD] }).catch(() => {});
     },
   };
