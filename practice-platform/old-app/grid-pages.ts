@@ -1,4 +1,5 @@
 // Lists that hold more than they show, each in the way of another decade. Every one is a page of its own.
+import { createHash } from 'node:crypto';
 import { html, Markup } from '../server/page.ts';
 import { officePage, script } from './look.ts';
 import type { Answer, Pages } from './visit.ts';
@@ -46,6 +47,8 @@ const wideHeads = [
   'הערה',
 ];
 
+export const keyOfTill = (till: number) => createHash('md5').update(`till ${till}`).digest('hex');
+
 const kinds: Record<string, (query: URLSearchParams) => Answer> = {
   paged(query) {
     const now = Math.min(ORDERS / PAGE, Math.max(1, Number(query.get('page')) || 1));
@@ -59,6 +62,22 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
           <span>${String(first)}–${String(first + PAGE - 1)} of ${String(ORDERS)}</span>
           ${now < ORDERS / PAGE ? html`<a href="/grids/paged?page=${String(now + 1)}">Next</a>` : ''}
         </div>`,
+    );
+  },
+  /** With a key in each row from the second page on, and a third page that never comes. */
+  torn(query) {
+    const now = Number(query.get('page')) || 1;
+    if (now > 2) return { status: 500, body: 'The tills are being counted' };
+    const tills = Array.from({ length: 10 }, (_, at) => 10 * now + at);
+    const keyOf = (till: number) => (now > 1 ? keyOfTill(till) : 'None');
+    return place(
+      'Tills',
+      'torn',
+      new Markup(
+        `<table><thead><tr><th>Till</th><th>Place</th><th>Key</th></tr></thead>${tills.map((till) => `<tr><td>${till}</td><td>Haifa</td><td>${keyOf(till)}</td></tr>`).join('')}</table>
+        <button>Count again</button>
+        <div class="pager"><a href="/grids/torn?page=${now + 1}">Next page</a></div>`,
+      ),
     );
   },
   posted: () =>

@@ -2,6 +2,7 @@
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
+import { keyOfTill } from '../../practice-platform/old-app/grid-pages.ts';
 import { until } from '../support/until.ts';
 import { startCrawl, type Crawl } from './crawl.ts';
 
@@ -51,6 +52,20 @@ test('paused while its pages are turned, a list ends with the same rows', SLOW, 
   expect((await gridOf(crawl)).deep).toMatchObject({ rows_captured: 40, pages_visited: 2 });
   expect(crawl.writes()).toEqual([]);
 });
+
+test(
+  'a page that can’t be had ends its list, not its screen; keys in rows go up from no page',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/torn', { ...few, pagesPerGrid: 4, visualSnapshotsPerScreen: 0 });
+    await crawl.ended();
+    const { deep, columns } = await gridOf(crawl);
+    expect(deep).toMatchObject({ rows_captured: 20, stopped_because: 'pager-click-failed' });
+    expect(columns[2]).toMatchObject({ header: 'Key', values_total: 20 });
+    expect(JSON.stringify(columns)).not.toContain(keyOfTill(20).slice(0, 8));
+    expect(await crawl.effects()).toMatchObject({ 'Count again': 'none' });
+  },
+);
 
 test('one that turns its pages by POST says so; a picture that the platform lost is told', SLOW, async () => {
   const crawl = await startCrawl('/grids/posted', few);

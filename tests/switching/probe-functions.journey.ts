@@ -82,6 +82,36 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
   ]);
   await show(`<section><div>${grid(1)}${grid(2, 'aria-rowcount="70"')}</div>${pager('')}</section>`);
   expect((await probe()).grids).toMatchObject([{ pager: { found: false } }, { pager: next }]);
+  const foot =
+    '<tr><td colspan="3"><table><tr><td><a href="?page=1">2</a></td><td><a href="?page=2">›</a></table></tr>';
+  const below = (markup: string) => `<div>${grid(2)}${markup}</div>`;
+  const places: [markup: string, next: string][] = [
+    [`<table><tr><td>Menu</td><td>…</td><td>…</td></tr><tr><td>${grid(3)}${pager('')}</table>`, '1 a'],
+    [grid(3).replace('</table>', foot), '0 a'],
+    [
+      below(`<p class="pagination-info">1–2 of 9</p><ul class="pagination" hidden><li><a>Next</a></ul>
+        <ul class="pagination" style="width:150px"><li><a href="?page=2">Next</a></ul>`),
+      '0 a',
+    ],
+    [
+      below('<div class="MuiTablePagination-root"><button aria-label="Go to next page">…</button></div>'),
+      '0 button',
+    ],
+    [
+      below(
+        '<nav class="pager"><a rel="next" href="javascript:void(0)"><svg width="9" height="9"/></a></nav>',
+      ),
+      '0 a',
+    ],
+  ];
+  for (const [markup, expected] of places) {
+    await show(markup);
+    const found = (await probe()).grids.flatMap(({ meta_index, pager: own }) =>
+      (own?.candidates ?? []).filter(({ dir }) => dir === 'next').map(({ tag }) => `${meta_index} ${tag}`),
+    );
+    expect(found, markup).toEqual([expected]);
+  }
+  await show(`<section><div>${grid(1)}${grid(2)}</div></section>`);
   expect(await run(page.swGridRead, { metaIndex: 1, maxRows: 1 })).toMatchObject({
     rows: [['1', 'Flour', '4']],
     truncated: true,

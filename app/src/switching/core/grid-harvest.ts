@@ -1,7 +1,7 @@
 // Reads the grids of a screen past the rows that its page happens to hold: by scrolling, and under the seal by turning
 // their pages. Afterwards the screen stands there as before.
 import type { Clicks } from './clicks.ts';
-import { pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeGridPictures, noteLost, type GridPictures } from './grid-pictures.ts';
 import { makeGridReading, type Look } from './grid-reading.ts';
 import { fillTable, wereReadElsewhere, type GridResult, type TableRecord } from './grid-rows.ts';
@@ -48,9 +48,7 @@ export function makeGridHarvest(
     const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, hasTime);
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
-    const isMoved = grids.some(
-      ({ scroll, horizontal, pager }) => scroll || horizontal || pager?.candidates.length,
-    );
+    const { stirred } = calls;
     try {
       const isSealed = await seal.raise();
       await settling.whileTrying(async () => {
@@ -60,7 +58,7 @@ export function makeGridHarvest(
       });
       await tellRequests(screen.id);
     } finally {
-      await returnFrom(pass, isMoved);
+      await returnFrom(pass, calls.stirred !== stirred);
     }
     if (seen.hasSkipped()) report.warn(`visual_grid_snapshots_incomplete: ${item.url}`);
     if (results.length) await writeGridResults(screen, frame, results, seen.files);
@@ -97,19 +95,32 @@ export function makeGridHarvest(
     const limits = { settings, hasTime, isRunning: crawl.isRunning, wasSealLost: seal.wasLost };
     const walk = beginGridWalk(grid, url, limits);
     const look: Look = { pass, walk, seen };
-    await sampleColumns(look);
-    if (walk.isScrolled) await scrollDown(look);
-    const rowKeys = () => walk.rows.all().map((row) => hashString([queue.pathOf(url), ...row].join('\n')));
-    if (walk.hasPager) {
-      const isKnown = queue.isView(url) && wereReadElsewhere(rowKeys(), crawl.rowsRead, url);
-      const refusal = walk.beginPages(isSealed, isKnown);
-      if (!refusal) await turnPages(look);
-      else if (refusal !== 'rows-read-before') tellUnpressed(grid, isSealed);
-    }
+    await readAll(look, isSealed).catch(async (failure: unknown) => {
+      if (!crawl.isRunning() || !endsScreen(failure)) throw failure;
+      // what was read of the list stays; whether the application is still there shows as the screen comes back
+      await bringBack(pass, settling);
+      report.warn(`list_ended_early:${textOf(failure)}`);
+      walk.breakOff();
+    });
     // paused meanwhile, it is read again
-    const added = crawl.isRunning() ? rowKeys().filter((key) => !crawl.rowsRead.has(key)) : [];
+    const added = crawl.isRunning() ? rowKeysOf(look).filter((key) => !crawl.rowsRead.has(key)) : [];
     for (const key of added) crawl.rowsRead.set(key, url);
     return close(look);
+  }
+
+  const rowKeysOf = ({ pass, walk }: Look) =>
+    walk.rows.all().map((row) => hashString([queue.pathOf(pass.item.url), ...row].join('\n')));
+
+  async function readAll(look: Look, isSealed: boolean) {
+    const { pass, walk } = look;
+    const { url } = pass.item;
+    await sampleColumns(look);
+    if (walk.isScrolled) await scrollDown(look);
+    if (!walk.hasPager) return;
+    const isKnown = queue.isView(url) && wereReadElsewhere(rowKeysOf(look), crawl.rowsRead, url);
+    const refusal = walk.beginPages(isSealed, isKnown);
+    if (!refusal) await turnPages(look);
+    else if (refusal !== 'rows-read-before') tellUnpressed(walk.grid, isSealed);
   }
 
   function tellUnpressed({ pager }: GridEntry, isSealed: boolean) {

@@ -28,7 +28,7 @@ test('rows with an id are held once, and gain the columns of later reads', () =>
   });
 });
 
-test('equal rows without ids stay two, and are others on the next page', () => {
+test('equal rows without ids stay two, and are others on the next page unless that repeats one in whole', () => {
   const { deep, rows } = hold();
   const twins = read([
     ['Honey', '1'],
@@ -39,6 +39,10 @@ test('equal rows without ids stay two, and are others on the next page', () => {
   rows.scope = 'page:2';
   expect(rows.take(twins)).toBe(2);
   expect(deep.identity_ambiguous).toBe(true);
+  const goods = read([['Honey'], ['Tea']]);
+  expect(rows.take(goods)).toBe(2);
+  rows.scope = 'page:3'; // its answer was lost, and the old rows still stand there
+  expect(rows.take(goods)).toBe(0);
 });
 
 test('the budget ends it, and the wide sample is drawn evenly', () => {
@@ -78,4 +82,5 @@ test('rows are known from another page only: one that is walked again reads its 
   expect(known(['Tea', 'Honey'], '/items?order=name')).toBe(true);
   expect(known(['Tea', 'Salt'], '/items?order=name')).toBe(false);
   expect(known(['Tea', 'Honey'], '/items')).toBe(false);
+  expect(known([], '/items?order=name')).toBe(false);
 });

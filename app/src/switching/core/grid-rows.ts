@@ -59,7 +59,7 @@ export const newDeepRecord = (given: Partial<DeepRecord>): DeepRecord => ({
 
 /** By the pages on which rows were read first. One that is walked again after a pause is read as it was before. */
 export const wereReadElsewhere = (rows: string[], read: ReadonlyMap<string, string>, url: string) =>
-  rows.every((row) => (read.get(row) ?? url) !== url);
+  rows.length > 0 && rows.every((row) => (read.get(row) ?? url) !== url);
 
 export type HeldRows = ReturnType<typeof holdRows>;
 
@@ -67,17 +67,27 @@ export type HeldRows = ReturnType<typeof holdRows>;
 export function holdRows(deep: DeepRecord, headers: string[], most: number, scope: string) {
   const held = new Map<string, { cells: string[]; covered: Set<number> }>();
   const seenColumns = new Set<number>();
+  const places = new Map<string, string>();
 
-  function keyOf(read: GridRead, at: number, occurrences: Map<string, number>): string {
+  /** A page that repeats an earlier one in whole is that one: its answer was lost, or the pager begins anew. */
+  function placeOf({ keys, idx }: GridRead): string {
+    if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;
+    const content = keys.join();
+    const place = places.get(content) ?? rows.scope;
+    places.set(content, place);
+    return place;
+  }
+
+  function keyOf(read: GridRead, at: number, place: string, occurrences: Map<string, number>): string {
     const stable = read.stable_ids?.[at];
     if (stable) return `record:${stable}`;
     const index = read.idx[at];
-    if (index) return `${rows.scope}|index:${index}`;
+    if (index) return `${place}|index:${index}`;
     deep.identity_ambiguous = true;
     const content = read.keys[at] ?? hashString(JSON.stringify(read.rows[at]));
     const occurrence = (occurrences.get(content) ?? 0) + 1;
     occurrences.set(content, occurrence);
-    return `${rows.scope}|content:${content}:${occurrence}`;
+    return `${place}|content:${content}:${occurrence}`;
   }
 
   const rows = {
@@ -102,9 +112,10 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
         deep.stopped_because ||= 'dom-row-budget';
       }
       const occurrences = new Map<string, number>();
+      const place = placeOf(read);
       let added = 0;
       for (const [at, cells] of read.rows.entries()) {
-        const key = keyOf(read, at, occurrences);
+        const key = keyOf(read, at, place, occurrences);
         const known = held.get(key);
         if (known) {
           deep.duplicates_skipped++;

@@ -110,6 +110,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       if (plainEnds.includes(reason)) deep.stopped_because ||= reason;
       else deep.stopped_because = reason;
     },
+    /** A page that can't be had ends it. */
+    breakOff: () =>
+      void (deep.stopped_because = /pages/.test(deep.mode) ? 'pager-click-failed' : 'no-new-rows'),
 
     /** Answers what the capture has to warn of. */
     close(): string[] {

@@ -13,11 +13,15 @@ const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 /** One of the words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
+/** As the common libraries call their arrows. */
+const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
+
 const MORE = ['load more', 'show more', 'view more', 'more results'];
 const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];
 
 const PAGING_FORWARD = [
   pager('next', 'forward', 'הבא', 'קדימה', ...MORE, ...MORE_HEBREW),
+  pager(toPage('next'), 'ל?(?:ה?עמוד|ה?דף) הבא'),
   pager(
     ...[
       'siguiente',
@@ -37,6 +41,7 @@ const PAGING_FORWARD = [
 ];
 
 const PAGING_BACKWARD = [
+  pager(toPage('prev(?:ious)?'), 'ל?(?:ה?עמוד|ה?דף) הקודם'),
   pager(
     ...[
       'prev',
@@ -110,7 +115,7 @@ export const SAFETY = {
   PAGING_LABELS: [
     ...PAGING_FORWARD,
     ...PAGING_BACKWARD,
-    pager('next', 'prev', 'previous', 'forward', 'back', 'first', 'last'),
+    pager('next', 'prev', 'previous', 'forward', 'back', 'first', 'last', toPage('(?:first|last)')),
     pager('הבא', 'הקודם', 'קדימה', 'אחורה', 'ראשון', 'אחרון'),
     pager(...MORE),
     pager(...MORE_HEBREW),

@@ -20,7 +20,11 @@ test('addresses that show one screen have one identity, and those of one kind on
 test('labels and addresses are told apart by the one vocabulary', () => {
   expect(['Delete', 'delete selected', 'מחק הכול'].every(isDestructiveLabel)).toBe(true);
   expect(isDestructiveLabel('deleted items')).toBe(false);
-  expect(['→ הבא', 'הבא →', 'Next »', '‹ Previous', '5'].filter((one) => !isPagingLabel(one))).toEqual([]);
+  expect(
+    ['→ הבא', 'הבא →', 'לעמוד הבא', 'Next »', '‹ Previous', '5', 'Go to next page'].filter(
+      (one) => !isPagingLabel(one),
+    ),
+  ).toEqual([]);
   expect(['Next steps', 'Save and next', 'Rows per page'].filter(isPagingLabel)).toEqual([]);
   expect(['Cancel', 'ביטול', '×'].filter((one) => !isCloserLabel(one))).toEqual([]);
   expect(['Close deal', 'סגור עסקה'].filter(isCloserLabel)).toEqual([]);

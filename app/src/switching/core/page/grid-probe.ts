@@ -1,5 +1,5 @@
 // How to reach the rest of each grid: what scrolls it, and which controls turn its pages.
-import { inactive, resolved } from './record/common.ts';
+import { inactive, isScript, resolved } from './record/common.ts';
 import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
 import { discoverGrids, horizontalScrollerOf, scrollerOf, upwards, type Grid } from './shared/grids.ts';
 import { visible } from './shared/sight.ts';
@@ -35,21 +35,33 @@ const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
-/** A form laid out as a table, such as a list's filters. */
-function isFieldTable({ headers, rows }: Grid): boolean {
+/** Without headings, a table may be a form, such as a list's filters, or lay out the page around a longer list. */
+function isList({ element, headers, rows }: Grid, grids: Grid[]): boolean {
+  if (headers.some(Boolean)) return true;
   const fields = 'select, textarea, input:not([type=checkbox], [type=radio], [type=hidden])';
   const asking = rows.filter((row) => deepQ(fields, row).some(visible));
-  return !headers.some(Boolean) && asking.length > 0 && asking.length * 2 >= rows.length;
+  if (asking.length > 0 && asking.length * 2 >= rows.length) return false;
+  return !grids.some(
+    (other) =>
+      other.element !== element && other.rows.length > rows.length && deepContains(element, other.element),
+  );
 }
 
+/** An arrow that is only drawn may say by its `rel` where it leads. */
 const labelOf = (element: Element) =>
   short(
     element.getAttribute('aria-label') ||
       rendered(element) ||
       element.getAttribute('title') ||
-      (element as HTMLInputElement).value,
+      (element as HTMLInputElement).value ||
+      element.getAttribute('rel'),
     40,
   );
+
+function addressOf(element: Element): string {
+  const written = element.getAttribute('href');
+  return isScript(written) ? '' : resolved(written);
+}
 
 const numberIn = (text = '') => Number(text.replace(/,/g, '')) || 0;
 
@@ -86,14 +98,20 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return String(stamped++);
   }
 
+  const turnersIn = (place: Element) =>
+    deepQ(PRESSED, place).filter((one) => visible(one) && isPaging(labelOf(one)));
+
+  /** One that only counts what is shown may stand beside it, and a column may be called so too. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
     for (const level of levels) {
-      const [named] = deepQ(PAGERS, level);
-      if (named) return named;
+      const named = deepQ(PAGERS, level).filter(visible);
+      const pager =
+        named.find((one) => turnersIn(one).length) ?? named.find((one) => !deepContains(element, one));
+      if (pager) return pager;
     }
     for (const level of levels) {
-      const hits = deepQ(PRESSED, level).filter((one) => visible(one) && isPaging(labelOf(one)));
+      const hits = turnersIn(level);
       if (hits.length < 2) continue;
       const around = upwards(hits[0]!, 7);
       const holder = around.slice(0, 6).find((one) => hits.every((hit) => deepContains(one, hit)));
@@ -116,18 +134,20 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   }
 
   function candidatesOf(pager: Element): PagerCandidate[] {
-    return deepQ(PRESSED, pager).flatMap((element) => {
-      const label = labelOf(element);
-      const href = resolved(element.getAttribute('href'));
-      const mayTurn =
-        visible(element) &&
+    const turning = turnersIn(pager).filter(
+      (element) =>
         !inactive(element) &&
         element.getBoundingClientRect().width <= 160 &&
-        isPaging(label) &&
         !isInSizeControl(element) &&
-        (!BARE_NUMBER.test(label) || saysPage(element)) &&
-        !isUnsafe(href);
-      if (!mayTurn) return [];
+        (!BARE_NUMBER.test(labelOf(element)) || saysPage(element)) &&
+        !isUnsafe(addressOf(element)),
+    );
+    // in the middle of an entry that is wider than its link a press would miss it
+    const innermost = turning.filter(
+      (one) => !turning.some((other) => other !== one && deepContains(one, other)),
+    );
+    return innermost.map((element) => {
+      const label = labelOf(element);
       const dir = isForward(label)
         ? 'next'
         : isBackward(label)
@@ -137,7 +157,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
             : /first|last|ראשון|אחרון/i.test(label)
               ? 'edge'
               : 'other';
-      return [{ sub: stamp(element), label, dir, href, tag: element.tagName.toLowerCase() }];
+      const href = addressOf(element);
+      return { sub: stamp(element), label, dir, href, tag: element.tagName.toLowerCase() };
     });
   }
 
@@ -171,7 +192,11 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
 
   /** The one list that a pager turns is the one it stands next to. Nobody can tell between two that are as near. */
   function withOwnPagers(grids: Grid[]) {
-    const found = grids.map((grid) => (isFieldTable(grid) ? undefined : pagerOf(grid)));
+    const found = grids.map((grid) => {
+      const pager = isList(grid, grids) ? pagerOf(grid) : undefined;
+      // a table may also hold only the pager, or only the headings of the next one
+      return pager && grid.rows.some((row) => !deepContains(row, pager)) ? pager : undefined;
+    });
     return found.map((pager, at) => {
       if (!pager) return { pager, isShared: false };
       const own = distanceTo(pager, grids[at]!);

@@ -114,6 +114,9 @@ export function selectBehind(control: Element): HTMLSelectElement | undefined {
 export const resolved = (address: string | null | undefined, base = document.baseURI) =>
   address ? (URL.parse(address, base)?.href ?? '') : '';
 
+/** Pressed, it runs: no page has such an address. */
+export const isScript = (address: string | null) => /^\s*javascript:/i.test(address ?? '');
+
 /** Whether a script makes another request of this link than opening its page, and whether that changes something. */
 export function scriptedLink(element: Element): 'read' | 'write' | undefined {
   const given = (...names: string[]) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? '';

@@ -8,6 +8,7 @@ import {
   cssPath,
   cuts,
   inactive,
+  isScript,
   labelOf,
   rectOf,
   resolved,
@@ -51,8 +52,8 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
   const interactive: InventoryEntry[] = [];
   const { truncated } = stampCandidates(candidates, stampAttr, most, (element, swid) => {
     const written = element.tagName === 'A' ? (element.getAttribute('href') ?? '') : '';
-    const isScript = /^\s*javascript:/i.test(written);
-    const href = isScript ? '' : resolved(written);
+    const runs = isScript(written);
+    const href = runs ? '' : resolved(written);
     const form = (element as HTMLButtonElement).form ?? deepClosest(element, 'form');
     const label = labelOf(element);
     const scripted = href ? scriptedLink(element) : undefined;
@@ -60,11 +61,11 @@ export function collectInventory(stampAttr: string, most: number, safety: Safety
     interactive.push({
       swid,
       label,
-      kind: isScript ? scriptKind(written) : scripted ? 'action' : kindOf(element, href, form !== null),
+      kind: runs ? scriptKind(written) : scripted ? 'action' : kindOf(element, href, form !== null),
       tag: element.tagName.toLowerCase(),
       role: element.getAttribute('role') ?? '',
       href,
-      js_href: isScript ? short(written, 160) : '',
+      js_href: runs ? short(written, 160) : '',
       selector: cssPath(element),
       rect: rectOf(element),
       icon: iconOf(element),
