@@ -12,6 +12,7 @@ export interface CaptureFacts {
   pendingUrl: string;
   /** Whether the captured application stands in a window. */
   isOpen: boolean;
+  isOutOfSight?: boolean;
   gaps: Iterable<string>;
   /** Of the last capture that ended. */
   summary: CaptureStatus | null;
@@ -28,6 +29,7 @@ export function captureStatus(facts: CaptureFacts): CaptureStatus {
       status: crawl.status === 'stopped' ? 'finishing' : crawl.status,
       current: displayUrl(crawl.current),
       needs_login: !isOpen || (crawl.pause_reason === 'login' && !pendingUrl),
+      out_of_sight: crawl.status === 'running' && facts.isOutOfSight,
       gaps: [...facts.gaps],
       visual: visualOf(crawl.capture_id),
     };

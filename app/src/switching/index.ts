@@ -1,6 +1,2 @@
-export {
-  makeCaptureService,
-  type CaptureService,
-  type CaptureServiceOptions,
-  type PauseNotice,
-} from './service.ts';
+export { makeCaptureService, type CaptureService, type CaptureServiceOptions } from './service.ts';
+export type { PauseNotice } from './pause-notice.ts';

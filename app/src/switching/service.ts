@@ -9,22 +9,10 @@ import { openOwner, signedInAccount, type CaptureOwner } from './capture-owner.t
 import { setUpCapture, type Capture } from './capture-setup.ts';
 import { captureStatus, IDLE } from './capture-status.ts';
 import type { CrawlSettings } from './core/settings.ts';
+import { pauseNotice, type PauseNotice } from './pause-notice.ts';
 import { openingOf, originToCapture } from './source-choice.ts';
 
 const LONGEST_ARRIVAL_MS = 5000;
-
-/** What the capture waits for: a sign-in to the application or to the platform, or one of the two. */
-export type PauseNotice = 'login' | 'session' | 'failed' | 'unreachable' | 'unfinished' | 'slept';
-
-const notices: Record<string, PauseNotice> = {
-  login: 'login',
-  login_required: 'login',
-  sign_in_required: 'session',
-  finalize_failed: 'unfinished',
-  computer_suspended: 'slept',
-};
-const noticeOf = (reason: string, failure = '') =>
-  notices[reason] ?? (/upload: /.test(failure) ? 'unreachable' : 'failed');
 
 export interface CaptureServiceOptions {
   buildFolder: string;
@@ -60,7 +48,8 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const { summary, visual } = owner;
     const { source, pendingUrl = '' } = capture ?? {};
     const isOpen = Boolean(source?.window);
-    return captureStatus({ crawl: crawl(), pendingUrl, isOpen, gaps: source?.gaps ?? [], summary, visual });
+    const { gaps = [], isOutOfSight = false } = source ?? {};
+    return captureStatus({ crawl: crawl(), pendingUrl, isOpen, isOutOfSight, gaps, summary, visual });
   }
 
   function signedInOwner(): CaptureOwner {
@@ -101,13 +90,18 @@ export function makeCaptureService(options: CaptureServiceOptions) {
         onReturn();
       },
       onRefused: () => void interruptUnseen('sign_in_required').catch(() => {}), // the answer says it too
-      onPaused: (...why) => options.onPaused(noticeOf(...why)),
+      onPaused: tellPaused,
       onFinished: onReturn,
       onEnded: () =>
         void queued(async () => {
           if (isCurrent() && !crawl()) await endCapture();
         }),
     }));
+  }
+
+  function tellPaused(reason: string, failure?: string) {
+    const notice = pauseNotice(reason, failure);
+    if (notice) options.onPaused(notice);
   }
 
   async function act(action: Exclude<BarAction, 'reload'>) {
@@ -193,7 +187,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   async function interruptUnseen(reason: string) {
     const wasRunning = crawl()?.status === 'running';
     await interrupt(reason);
-    if (wasRunning) options.onPaused(noticeOf(reason));
+    if (wasRunning) tellPaused(reason);
   }
 
   async function endCapture() {

@@ -54,6 +54,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     /** The interception of the crawler stands, and was seen to work. */
     isProven: false,
     canary: '',
+    /** Minimised, it holds up the scan. */
+    isOutOfSight: false,
     /** A form of the page holds values that no request may carry away. */
     isFilling: false,
     gaps,
@@ -109,8 +111,11 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     cancelLoading: () => open?.view.stopLoading(),
     /** Time doesn't run for a page that isn't drawn. */
     async untilInSight(patience: AbortSignal) {
-      while (open && !patience.aborted && (await open.window.isMinimisedByNow().catch(() => false)))
+      while (open && !patience.aborted && (await open.window.isMinimisedByNow().catch(() => false))) {
+        source.isOutOfSight = true;
         await pause(500);
+      }
+      source.isOutOfSight = false;
     },
     destroy,
     async dispose() {

@@ -25,6 +25,8 @@ export interface CaptureStatus {
   active: boolean;
   status: string;
   needs_login?: boolean;
+  /** The scan waits for its minimised window. */
+  out_of_sight?: boolean;
   capture_id?: string;
   captured?: number;
   queued?: number;

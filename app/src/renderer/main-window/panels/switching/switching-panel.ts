@@ -158,7 +158,16 @@ function showPanel() {
     const isSigningInAgain = active && guide === 'login';
     const hint = isSigningInAgain ? 'sw_source_login' : (`sw_hint_${guide}` as const);
     write(guideText, coverage ? `sw_${coverage}_hint` : hint);
-    write(status, isLost ? 'sw_status_lost' : isPending ? doing : `sw_${coverage ?? state}`);
+    write(
+      status,
+      isLost
+        ? 'sw_status_lost'
+        : isPending
+          ? doing
+          : current.out_of_sight
+            ? 'sw_minimized'
+            : `sw_${coverage ?? state}`,
+    );
     status.hidden = state === 'idle' && !isPending && !isLost;
     localize(counts, () => `${t('sw_screens')}: ${captured}${origin ? ` · ${origin}` : ''}`);
     counts.hidden = !capture_id;
