@@ -1,6 +1,7 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { card, fromMenu, openLiveTeam, openSchool } from '../support/live-team.ts';
+import { card, director, fromMenu, openLiveTeam, openSchool } from '../support/live-team.ts';
 import { switchTo } from '../support/sidebar.ts';
 
 const agentId = 'agent-school-18';
@@ -60,6 +61,30 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
         ),
       ).length;
     });
+  await press('Grid');
+  await expect.poll(covering).toBe(0);
+
+  // where the owner puts one it stays, also when the first dragged card makes the arrangement their own
+  const middle = async (part: Locator) => {
+    const { x, y, width, height } = (await part.boundingBox())!;
+    return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
+  };
+  const stopped = circle('Wait for me').locator('.orb-btn-round');
+  const [from, over, other] = [
+    await middle(stopped),
+    await middle(card(canvas, director)),
+    await middle(card(canvas, 'agent-school-4')),
+  ];
+  await canvas.mouse.move(from.x, from.y);
+  await canvas.mouse.down();
+  await canvas.mouse.move(over.x, over.y, { steps: 5 });
+  await canvas.mouse.up();
+  await canvas.mouse.move(other.x, other.y);
+  await canvas.mouse.down();
+  await canvas.mouse.move(other.x + 12, other.y + 12, { steps: 4 });
+  await canvas.mouse.up();
+  await canvas.getByRole('button', { name: 'My layout' }).waitFor();
+  await expect.poll(() => middle(stopped)).toEqual(over);
   await press('Grid');
   await expect.poll(covering).toBe(0);
 

@@ -86,10 +86,12 @@ export function freePlace(card: Box, around: Surroundings): Point {
   const withOwn = { ...around, cards: [...cards, card] };
   const isClean = (place: Point, within: Box) =>
     isWithin(boxAt(place, size), within) && hasRoom(place, withOwn);
+  // beside a card that is out of sight its circles wait with it
+  const seen = overlap(card, area) ? area : whole;
   const farther = () => steps.map(([x, y]): [number, number] => [f * x * 60 * size, y * 64 * size]);
   const clean =
-    places.find((place) => isClean(at(place), area)) ??
-    farther().find((place) => isClean(at(place), area)) ??
+    places.find((place) => isClean(at(place), seen)) ??
+    farther().find((place) => isClean(at(place), seen)) ??
     farther().find((place) => isClean(at(place), whole)) ??
     farther().find((place) => hasRoom(at(place), withOwn));
   if (clean) return { x: clean[0], y: clean[1] };
@@ -99,7 +101,7 @@ export function freePlace(card: Box, around: Surroundings): Point {
     const box = boxAt(there, size);
     const covered = cards.filter((other) => overlap(box, other)).length;
     const near = taken.filter((one) => isNear(one, there, size)).length;
-    return index * 0.1 + covered * 2 + near * 20 + (isWithin(box, area) ? 0 : 3);
+    return index * 0.1 + covered * 2 + near * 20 + (isWithin(box, seen) ? 0 : 3);
   });
   const [x, y] = places[costs.indexOf(Math.min(...costs))]!;
   return { x, y };

@@ -9,7 +9,7 @@ import { S } from '../live-model/store.ts';
 import { missionDropped, missionFinished, missionMoved, missionStarted } from '../missions/missions.ts';
 import { ico } from '../page/icons.ts';
 import { toast } from '../page/toasts.ts';
-import { cardsMoved } from '../team-view/team-view.ts';
+import { cardsMoved, shapeLeft } from '../team-view/team-view.ts';
 import { wall } from '../team-view/wall-state.ts';
 import { t } from '../words/words.ts';
 import { ownTellers } from '../writing/tell-owner.ts';
@@ -31,7 +31,7 @@ import {
 } from './circles.ts';
 import { stateWords } from './draw-circle.ts';
 import { forgetCircle, isSeen, paintCircle, paintCircles, placeCircles } from './layer.ts';
-import { layer } from './places.ts';
+import { keepPlaces, layer, lookAnew } from './places.ts';
 import { buildPull, hideHandle, placeHandle } from './pull.ts';
 import { KEPT, restore, saveSoon } from './stored-circles.ts';
 import { buildPicker, closePicker, placePicker } from './task-picker.ts';
@@ -73,6 +73,11 @@ export function offerTaskCircles() {
   buildPicker();
   wall().main.addEventListener('scroll', placePicker, { passive: true });
   for (const change of [cardsMoved, circlesChanged]) change.add(placeAll);
+  shapeLeft.add(({ isKept }) => {
+    if (isKept) keepPlaces();
+    else lookAnew();
+    saveSoon();
+  });
   viewChanged.add(placeAll);
   allChanged.add(() => ORB.on && paintCircles());
   bindMissions();

@@ -5,13 +5,14 @@ import { drawCircle, type Drawn } from './draw-circle.ts';
 import { lineTo, RADIUS } from './free-place.ts';
 import {
   found,
+  goAlong,
   isFar,
   isShown,
   layer,
   lines,
   lookAround,
-  middleOf,
   offsetOf,
+  placeAt,
   sizeNow,
   taken,
 } from './places.ts';
@@ -27,15 +28,11 @@ export function placeCircles() {
   if (!circles.size) return;
   const sight = lookAround();
   const [scale, size] = [wallScale(), sizeNow()];
+  goAlong(sight);
   const places = [...circles.values()].map((circle) => {
     const card = sight.cards.get(circle.agentId);
-    if (!card) {
-      taken.delete(circle.id);
-      return { circle };
-    }
-    const { x, y } = middleOf(card);
-    const { dx, dy } = offsetOf(circle, sight);
-    const place = { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
+    if (!card) return { circle };
+    const place = placeAt(card, offsetOf(circle, sight), scale);
     taken.set(circle.id, place);
     return { circle, place, line: lineTo(card, place, RADIUS * size) };
   });

@@ -5,9 +5,9 @@ import { shownView } from '../chrome/views.ts';
 import { sv } from '../page/svg.ts';
 import { clamp } from '../page/text.ts';
 import { wallPad } from '../team-view/build.ts';
-import { TW, wall, wallScale } from '../team-view/wall-state.ts';
+import { isGliding, TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
-import { ORB, type Circle } from './circles.ts';
+import { circles, ORB, type Circle } from './circles.ts';
 import { freePlace, hasRoom, type Box, type Surroundings } from './free-place.ts';
 
 export interface Offset {
@@ -76,18 +76,41 @@ export function lookAround(): Sight {
   return { cards, area, whole };
 }
 
+const lastOffset = (circle: Circle): Offset =>
+  circle.chosenIn === TW.shape ? circle : (found.get(circle.id) ?? circle);
+const isSet = ({ dx, dy }: Offset) => dx !== 0 || dy !== 0;
+
+/** On the layer, where no circle leaves it at its beginning. */
+export function placeAt(card: Box, { dx, dy }: Offset, scale = wallScale()) {
+  const { x, y } = middleOf(card);
+  return { x: Math.max(50, x + dx * scale), y: Math.max(50, y + dy * scale) };
+}
+
+/**
+ * All circles go along with their cards before one looks for room: it would give way to where another has just been, and
+ * jump, whenever cards glide or the view is scaled.
+ */
+export function goAlong({ cards }: Sight) {
+  taken.clear();
+  const scale = wallScale();
+  for (const circle of circles.values()) {
+    const [card, last] = [cards.get(circle.agentId), lastOffset(circle)];
+    if (card && isSet(last)) taken.set(circle.id, placeAt(card, last, scale));
+  }
+}
+
 /** From the middle of its agent's card, which stands somewhere. */
 export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { id, agentId, chosenIn } = circle;
+  const last = lastOffset(circle);
   if (chosenIn === TW.shape) {
     found.delete(id);
-    return circle;
+    return last;
   }
   const card = sight.cards.get(agentId);
-  const last = found.get(id) ?? circle;
-  const hasPlace = last.dx !== 0 || last.dy !== 0;
-  // a card that is led past takes its circles along and drives no others away
-  if (!card || (hasPlace && TW.dragId)) return last;
+  const hasPlace = isSet(last);
+  // a card that only passes takes its circles along and drives no others away
+  if (!card || (hasPlace && (TW.dragId || isGliding()))) return last;
   const around = surroundingsOf(agentId, sight, id);
   const { x, y } = middleOf(card);
   const scale = wallScale();
@@ -97,6 +120,23 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   found.set(id, offset);
   if (!chosenIn) Object.assign(circle, offset);
   return offset;
+}
+
+/**
+ * The arrangement that is shown becomes the owner's own, and no circle moves: a place that was chosen here counts there
+ * too, and one of their earlier own arrangement has gone with it.
+ */
+export function keepPlaces() {
+  for (const circle of circles.values()) {
+    if (circle.chosenIn === TW.shape) circle.chosenIn = 'free';
+    else if (circle.chosenIn === 'free') Object.assign(circle, found.get(circle.id), { chosenIn: '' });
+  }
+}
+
+/** In another arrangement each circle looks for room beside its card again, unless the owner has chosen its place. */
+export function lookAnew() {
+  found.clear();
+  for (const circle of circles.values()) if (!circle.chosenIn) Object.assign(circle, { dx: 0, dy: 0 });
 }
 
 /** A free spot beside an agent; undefined while its card isn't there. */

@@ -16,6 +16,8 @@ test('a circle stands on the near side of its card, above it when that is taken,
   const first = freePlace(card, free);
   const taken = [{ x: 480 + first.x, y: 390 + first.y }];
   expect(freePlace(card, { ...free, taken })).not.toEqual(first);
+  const belowTheEdge = { ...card, top: 1300, bottom: 1480 };
+  expect(freePlace(belowTheEdge, { ...free, whole: { ...area, bottom: 2000 } })).toEqual(first);
 });
 
 test('among many cards a circle goes where it covers none, with its caption', () => {

@@ -19,7 +19,7 @@ import {
 import { paintWallCard } from './cards.ts';
 import { wallDrawLinks, wallPairs, wallRelations } from './links.ts';
 import { wallModel, wallOrder, type WallModel } from './wall-model.ts';
-import { TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
+import { isGliding, TW, wall, WALL_K, wallPlane, wallSaveFree, type Shape } from './wall-state.ts';
 
 /** Every card has been repainted. */
 export const wallPainted = listeners();
@@ -29,6 +29,8 @@ export const wallMoved = listeners();
 export const cardsMoved = listeners();
 /** Another shape, or another number of them on offer. */
 export const shapesChanged = listeners();
+/** The arrangement that is shown gives way to another one; or, `isKept`, it becomes the owner's own as it stands. */
+export const shapeLeft = listeners<{ isKept: boolean }>();
 
 const FOCUS_REST = 2500;
 
@@ -116,12 +118,14 @@ function wallFlip(before: Rects) {
       { duration: 640, easing: 'cubic-bezier(.22, .9, .24, 1)' },
     );
   }
-  if (moved) followCards(performance.now() + 680);
+  if (!moved) return;
+  TW.glidesUntil = performance.now() + 680;
+  followCards();
 }
 
-function followCards(until: number) {
+function followCards() {
   redrawLinks();
-  if (performance.now() < until && !document.hidden) requestAnimationFrame(() => followCards(until));
+  if (isGliding()) requestAnimationFrame(followCards);
 }
 
 export function wallApplyZoom() {
@@ -183,6 +187,7 @@ export function wallFitWindow() {
 }
 
 export function setShape(shape: Shape) {
+  if (shape !== TW.shape) shapeLeft.tell({ isKept: false });
   TW.shape = shape;
   TW.fitNext = true;
   storeChoice('agentsLive.shape', shape);
@@ -209,7 +214,8 @@ export function wallReveal(id: string) {
 /** The first move by hand makes any layout the owner's own. Nothing moves on the screen. */
 export function wallMakeFree() {
   if (TW.shape === 'free') return;
-  const { content, inner } = wall();
+  shapeLeft.tell({ isKept: true });
+  const { main, content, inner } = wall();
   const before = wallRects();
   const model = wallModel(TW.fold);
   // positions of agents that aren't here belong to another business
@@ -220,7 +226,9 @@ export function wallMakeFree() {
     const left = TW.plane!.getBoundingClientRect().left;
     Object.assign(TW, { freeUniform: uniform, freeS: TW.s, minW: 0, shape: 'free' });
     content.classList.add('free');
-    const shift = (left - TW.plane!.getBoundingClientRect().left) / TW.s;
+    const shifted = () => left - TW.plane!.getBoundingClientRect().left;
+    main.scrollLeft -= shifted(); // in Hebrew it was scrolled from the other side
+    const shift = shifted() / TW.s;
     for (const place of TW.pos.values()) place.x = Math.max(0, place.x + shift);
     for (const [id, place] of TW.pos) TW.free.set(id, { ...place });
     TW.sig = wallSig(model);

@@ -65,6 +65,7 @@ export const TW = {
   fitNext: true,
   justDragged: 0,
   dragId: '',
+  glidesUntil: 0,
   busySig: '',
   busyAt: 0,
   /** A narrow window shows a list, whatever the shape. */
@@ -81,6 +82,9 @@ export const wall = () => ({
 
 export const wallPlane = () => TW.shape !== 'depts' && !TW.listed;
 export const wallScale = () => (wallPlane() ? TW.s || 1 : WALL_K[TW.zoom]!);
+
+/** Cards are on their way to new places. */
+export const isGliding = () => performance.now() < TW.glidesUntil && !document.hidden;
 
 export function wallDim(id: string): Size {
   const el = id === 'owner' ? TW.ownerEl : TW.cards.get(id)?.el;
