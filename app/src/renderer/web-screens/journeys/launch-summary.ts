@@ -3,12 +3,12 @@ import { formatCount } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import type { Speech } from '../runtime/index.ts';
-import type { LaunchBody } from './panels/launch.tsx';
+import type { LaunchBody, LaunchReach } from './launching.ts';
 
 interface Known {
   lists: { id: string; name: string }[];
   senders: WhatsAppNumber[];
-  reach: { people: number; leftOut: number };
+  reach: LaunchReach;
 }
 
 /** What is said before a launch, read off what is sent. */

@@ -56,11 +56,12 @@ async function open(request: ScheduleRequest, answers: Record<string, unknown> =
 const POST = 'POST slots';
 const CHECK = 'POST check';
 const problem = (severity: string) => ({ problems: [{ severity, message: 'Too long' }] });
+const warned = problem('warn');
 
 test.each([
   { found: 'nothing', check: {}, presses: 1, sends: [CHECK, POST] },
-  { found: 'a warning, once', check: problem('warn'), presses: 1, sends: [CHECK] },
-  { found: 'a warning, twice', check: problem('warn'), presses: 2, sends: [CHECK, POST] },
+  { found: 'a warning, once', check: warned, presses: 1, sends: [CHECK] },
+  { found: 'a warning, twice', check: warned, presses: 2, sends: [CHECK, POST] },
   { found: 'a block', check: problem('block'), presses: 2, sends: [CHECK] },
   { found: 'no check', check: refused(404), presses: 1, sends: [CHECK, POST] },
   { found: 'a failure', check: refused(500), presses: 2, sends: [CHECK, CHECK] },
@@ -68,6 +69,7 @@ test.each([
   const { post, made } = await open({ item: 'cake' }, { 'POST /api/content/check': check });
   for (let press = 0; press < presses; press++) await post.send();
   expect(made()).toEqual(sends);
+  expect(post.isOnlyWarned()).toBe(check === warned);
 });
 
 test('another network, form or version asks for a new check', async () => {

@@ -16,6 +16,7 @@ import { BadFile, makePost, nothingMade } from './new-post.ts';
 import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
 const HOUR = 3_600_000;
+const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
 const NOTHING: Draft = { text: '', files: [] };
 
 interface Ways {
@@ -92,12 +93,13 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed,
   });
 
+  const isBlocked = () => !!problems()?.some(({ isBlocking }) => isBlocking);
   const mayBeSent = () =>
     (!slot || isOpen(slot)) &&
     !state.phase &&
     !!where().network &&
     hub.areAccountsRead() &&
-    !problems()?.some(({ isBlocking }) => isBlocking) &&
+    !isBlocked() &&
     !fixes.isUnderWay() &&
     (state.item ? !!kind() || isRead : isWritten());
 
@@ -221,6 +223,12 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     problems,
     fixes,
     mayBeSent,
+    /** Something was found that doesn't keep it from being planned. */
+    isOnlyWarned: () => !!problems()?.length && !isBlocked(),
+    lacksApproval() {
+      const stage = item()?.stage;
+      return !!stage && !APPROVED.includes(stage);
+    },
     isWritten,
     /** Reads what is posted, and what the networks take. */
     async start() {

@@ -17,8 +17,6 @@ import { placeFields } from './place-fields.ts';
 import { planning, type Planning } from './planning.ts';
 import { problemList } from './problems.ts';
 
-const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
-
 export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
   const { slot } = request;
@@ -88,8 +86,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     places.show();
     time.show();
 
-    const stage = post.item()?.stage;
-    notApproved.textContent = stage && !APPROVED.includes(stage) ? t('sched.notApproved') : '';
+    notApproved.textContent = post.lacksApproval() ? t('sched.notApproved') : '';
     tell(progress, post.state.progress);
     tell(trouble, post.state.trouble);
     const problems = post.problems() ?? [];
@@ -99,13 +96,12 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
     });
 
     submit.disabled = !post.mayBeSent();
-    const isWarned = problems.length > 0 && !problems.some(({ isBlocking }) => isBlocking);
     submit.textContent =
       phase === 'creating'
         ? t('sched.compose.creatingShort')
         : phase === 'checking'
           ? t('sched.checking')
-          : t(slot ? 'sched.save' : isWarned ? 'sched.anyway' : 'sched.schedule');
+          : t(slot ? 'sched.save' : post.isOnlyWarned() ? 'sched.anyway' : 'sched.schedule');
     preview.update(previewOf());
   }
 

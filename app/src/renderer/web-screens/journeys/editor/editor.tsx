@@ -40,7 +40,8 @@ import { allIssues, hasErrors, validateJourney } from '../model/checks.ts';
 import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';
 import { JOURNEY_NODE_TYPES, layoutJourney, mirrorForCanvas, normalizeJourneyGraph } from '../model/graph.ts';
 import { launchSummary } from '../launch-summary.ts';
-import { JourneyLaunchPanel, launchBody, newLaunch } from '../panels/launch.tsx';
+import { launchJourney, newLaunch } from '../launching.ts';
+import { JourneyLaunchPanel } from '../panels/launch.tsx';
 import { JourneyPreviewPanel } from '../panels/preview.tsx';
 import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
 import { JourneyValidationPanel, type Validation } from '../panels/validation.tsx';
@@ -169,20 +170,19 @@ export function JourneyEditor(props: EditorProps) {
   const launch = () =>
     run('workflow-launch', async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
-      const issues = allIssues(graph, check(), await api.check(graph), lang);
-      if (hasErrors(issues)) {
-        setValidation({ ran: true, issues });
+      const opened = { journey, graph, ours: check(), lang };
+      const { errors, launched } = await launchJourney(api, opened, launchForm, (body, reach) =>
+        confirm({
+          title: say('Launch this workflow?'),
+          message: launchSummary(body, { lists, senders, reach }, speech),
+          confirmLabel: tx('workflow.launch'),
+        }),
+      );
+      if (errors) {
+        setValidation({ ran: true, issues: errors });
         refuse();
       }
-      const body = launchBody(launchForm, graph);
-      const reach = await api.reach(body.list_id, journey.entry_channel);
-      const isWanted = await confirm({
-        title: say('Launch this workflow?'),
-        message: launchSummary(body, { lists, senders, reach }, speech),
-        confirmLabel: tx('workflow.launch'),
-      });
-      if (!isWanted) return;
-      const launched = await api.launch(journey, body);
+      if (!launched) return;
       doc.replace(launched);
       onChanged(launched);
       showPanel('runs');

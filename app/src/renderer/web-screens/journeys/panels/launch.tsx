@@ -1,42 +1,13 @@
 import { asText } from '../../../screens/host/index.ts';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
-import type { MessageForm } from '../../messages/message-form.ts';
 import { WhatsAppSenderPicker } from '../../messages/whatsapp-sender-picker.tsx';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyCopy } from '../copy.ts';
 import { NumberField, Select } from '../inspector/fields.tsx';
-import { entryTemplateNode, hasSocialNodes, type JourneyGraph } from '../model/graph.ts';
+import type { JourneyLaunchForm } from '../launching.ts';
+import { hasSocialNodes } from '../model/graph.ts';
 import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
-
-export interface JourneyLaunchForm extends MessageForm {
-  list_id: string;
-  transport_mode: 'single' | 'graph_batch';
-  batch_size?: number;
-  spread_hours?: number;
-}
-
-export const newLaunch = (): JourneyLaunchForm => ({
-  list_id: '',
-  transport_mode: 'single',
-  batch_size: 1,
-  spread_hours: 0,
-});
-
-export type LaunchBody = ReturnType<typeof launchBody>;
-
-/** What is sent: the entry message is that of the journey as the platform has it. */
-export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
-  const data = entryTemplateNode({ graph })?.data ?? {};
-  return {
-    ...form,
-    template_name: asText(data.template_name),
-    template_language: asText(data.template_language) || 'he',
-    template_params: Array.isArray(data.template_params) ? data.template_params : [],
-    batch_size: form.transport_mode === 'graph_batch' ? form.batch_size || 25 : 1,
-    spread_hours: Number(form.spread_hours ?? 0),
-  };
-}
 
 interface Props {
   api: JourneyApi;
