@@ -69,6 +69,10 @@ test('tasks pulled out of a card run side by side, keep their places, end with p
     const { x, y, width, height } = (await part.boundingBox())!;
     return { x: Math.round(x + width / 2), y: Math.round(y + height / 2) };
   };
+  await canvas.evaluate(async () => {
+    const all = [...document.querySelectorAll('.wc')].flatMap((one) => one.getAnimations());
+    await Promise.all(all.filter((one) => one.constructor === Animation).map((glide) => glide.finished));
+  });
   const stopped = circle('Wait for me').locator('.orb-btn-round');
   const [from, over, other] = [
     await middle(stopped),
