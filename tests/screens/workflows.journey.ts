@@ -95,6 +95,7 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await card(app, 'Split').focus();
   await keys(app, 'Enter', 'Delete');
   await card(app, 'Split').waitFor({ state: 'detached' });
+  await page.locator('.journey-editor:focus-within').waitFor(); // the step that had it has gone
   await keys(app, 'Control+z');
   await card(app, 'Split').waitFor();
   await box.getByLabel('Name', { exact: true }).first().focus();
