@@ -30,5 +30,6 @@ export const badPages: Pages = {
         <input type="password" name="new" /><button>Save</button>
       </form>`,
     ),
+  'GET /bad/silent': () => ({ never: true }),
   'GET /bad/elsewhere': ({ otherSite }) => ({ goTo: `${otherSite}/other/frame` }),
 };

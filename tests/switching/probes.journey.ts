@@ -1,5 +1,5 @@
 // Behind the buttons of a captured application: what opens is captured, and whatever they write never leaves.
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
 import { until } from '../support/until.ts';
 import { effectsOf, startCrawl } from './crawl.ts';
@@ -115,6 +115,16 @@ test(
     expect(crawl.writes()).toEqual([]);
   },
 );
+
+test('a page that never comes holds up no pause', SLOW, async () => {
+  const crawl = await startCrawl('/trouble/silent');
+  const isAwaited = () => crawl.application.received().some(({ path }) => path === '/bad/silent');
+  await until('the page to be asked for', isAwaited, 120_000);
+  const paused = vi.fn();
+  void crawl.engine.pause().then(paused);
+  await until('the pause', () => paused.mock.calls.length, 20_000);
+  expect(crawl.engine.status()).toMatchObject({ status: 'paused', last_error: '', errors: 0 });
+});
 
 test(
   'paused in the middle of a pass, a screen ends with the same effects; so when its session is cut',
