@@ -107,8 +107,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     const { untold } = crawl.now;
     if (!untold) return;
     if (isEnding(untold)) return void (await finish(untold));
-    await telling.tell('paused').catch(() => {}); // and again, until it is heard
-    await crawl.save();
+    await telling.tell('paused').then(crawl.save, () => {}); // and again, until it is heard
   }
 
   async function publishPause() {
