@@ -28,7 +28,7 @@ test('rows with an id are held once, and gain the columns of later reads', () =>
   });
 });
 
-test('equal rows without ids stay two, and are others on the next page unless that repeats one in whole', () => {
+test('equal rows without ids stay two, and are others on the next page unless that begins with all of them', () => {
   const { deep, rows } = hold();
   const twins = read([
     ['Honey', '1'],
@@ -43,6 +43,7 @@ test('equal rows without ids stay two, and are others on the next page unless th
   expect(rows.take(goods)).toBe(2);
   rows.scope = 'page:3'; // its answer was lost, and the old rows still stand there
   expect(rows.take(goods)).toBe(0);
+  expect(rows.take(read([['Honey'], ['Tea'], ['Salt']]))).toBe(1); // "Load more" adds to them
 });
 
 test('the budget ends it, and the wide sample is drawn evenly', () => {

@@ -69,11 +69,14 @@ export function holdRows(deep: DeepRecord, headers: string[], most: number, scop
   const seenColumns = new Set<number>();
   const places = new Map<string, string>();
 
-  /** A page that repeats an earlier one in whole is that one: its answer was lost, or the pager begins anew. */
+  /**
+   * A page that begins with all rows of an earlier one is that one, whatever its address says by now: its answer was lost,
+   * its pager only looked as if it led on, or it has grown.
+   */
   function placeOf({ keys, idx }: GridRead): string {
     if (idx.some(Boolean) || new Set(keys).size < 2) return rows.scope;
-    const content = keys.join();
-    const place = places.get(content) ?? rows.scope;
+    const content = `${keys.join()},`;
+    const [, place = rows.scope] = [...places].find(([earlier]) => content.startsWith(earlier)) ?? [];
     places.set(content, place);
     return place;
   }
