@@ -54,13 +54,26 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     tell.closed(); // the owner was faster
     throw failure;
   });
-  session.on('Inspector.detached', tell.closed);
-  onProcessEnd(connection, session, targetId, tell.crashed);
+  let isOver = false;
+  session.on('Inspector.detached', () => {
+    isOver = true;
+    tell.closed();
+  });
+  onProcessEnd(connection, session, targetId, (...how) => {
+    isOver = true;
+    tell.crashed(...how);
+  });
   // the page's "leave?" question is answered here before anybody sees it
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type === 'beforeunload')
-      unheard(session.send('Page.handleJavaScriptDialog', { accept: tell.mayClose() }));
+      unheard(session.send('Page.handleJavaScriptDialog', { accept: isOver || tell.mayClose() }));
   });
+  /** Half made it would stand in the way until the app quits; closed, it is made anew when it is next wanted. */
+  const giveUp = (failure: unknown) => {
+    isOver = true;
+    unheard(browser.send('Target.closeTarget', { targetId }));
+    throw failure;
+  };
   const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
   const readPlace = async () => (await browser.send('Browser.getWindowBounds', { windowId })).bounds;
   const setPlace = (bounds: BrowserPlace) => browser.send('Browser.setWindowBounds', { windowId, bounds });
@@ -82,7 +95,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'shellEvent' }),
   ]);
-  await untilReady(session);
+  await untilReady(session, () => isOver).catch(giveUp);
   if (isPanel) unheard(session.call('becomePanel'));
   tell.ready({
     session,
@@ -92,7 +105,7 @@ export async function makeBrowserWindow(wanted: NewWindow, tell: WindowNews) {
     },
   });
 
-  const frame = desktop && (await findFrame(desktop, setTitle));
+  const frame = desktop && (await findFrame(desktop, setTitle).catch(giveUp));
   if (frame) tell.found(frame);
   await setTitle(title);
   if (frame && place.isUnseen()) {
@@ -116,12 +129,10 @@ const finishHost = `if (typeof addView === 'function') {
   'partition' in document.createElement('controlledframe');
 }`;
 
-async function untilReady(session: Session) {
+async function untilReady(session: Session, isOver: () => boolean) {
   let canHoldPages: unknown;
-  let isClosed = false;
-  session.on('Inspector.detached', () => (isClosed = true));
   while ((canHoldPages = await session.run(finishHost).catch(() => undefined)) === undefined) {
-    if (isClosed) throw new Error('The window was closed while its page loaded');
+    if (isOver()) throw new Error('The window was closed while its page loaded');
     await pause();
   }
   if (!canHoldPages) throw new UnfitBrowser(String(await session.run('navigator.userAgent')));

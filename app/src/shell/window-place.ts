@@ -70,7 +70,7 @@ export function makeWindowPlace(size: { width: number; height: number }) {
     show() {
       const was = { hidden: !isShown, minimised: state === 'minimized' };
       isShown = true;
-      if (was.minimised) state = beforeMinimised;
+      place.restore();
       return was;
     },
     /** The states that the browser has to give it then. A desktop that shows windows restores them too. */
@@ -91,6 +91,9 @@ export function makeWindowPlace(size: { width: number; height: number }) {
     minimise() {
       if (state !== 'minimized') beforeMinimised = state;
       state = 'minimized';
+    },
+    restore() {
+      if (state === 'minimized') state = beforeMinimised;
     },
     maximise: () => void (state = 'maximized'),
   };

@@ -1,18 +1,47 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { Session, type Connection } from './browser/pipe.ts';
+import type { Display } from './desktop/x11.ts';
 import { openWindow, type WindowGround } from './windows.ts';
 
-test('one that the owner has brought back by the taskbar can be minimised again', async () => {
-  const states: unknown[] = [];
-  const answer = { targetId: 'window', windowId: 1, result: { value: true } };
+/** What the browser and the desktop were asked for, in order. */
+const asked: unknown[] = [];
+beforeEach(() => void asked.splice(0));
+
+vi.mock('./window-frame.ts', () => {
+  const ask = (what: string) => () => Promise.resolve(void asked.push(what));
+  const frame = { id: 1, addTitleBar() {}, hideAfresh: async () => {}, show: ask('show'), hide: ask('hide') };
+  return { findFrame: () => Promise.resolve(frame) };
+});
+
+function newWindow(display: Display | null) {
+  const bounds = { windowState: 'normal' };
+  const answer = { targetId: 'window', windowId: 1, bounds, result: { value: true } };
   const session = new Session(({ method, params }) => {
-    if (method === 'Browser.setWindowBounds') states.push(Object(params).bounds.windowState);
+    const state = method === 'Browser.setWindowBounds' && Object(params).bounds.windowState;
+    if (state) asked.push(state);
     return Promise.resolve(answer);
   });
   const connection = { browser: session, attach: () => Promise.resolve(session) } as unknown as Connection;
-  const ground = { connection, display: null, screens: { displays: () => [] } } as unknown as WindowGround;
-  const window = openWindow(ground, { title: 'Window', width: 800, height: 600, page: 'main-window' }, () => {});
+  const ground = { connection, display, screens: { displays: () => [] } } as unknown as WindowGround;
+  return openWindow(ground, { title: 'Window', width: 800, height: 600, page: 'main-window' }, () => {});
+}
+
+test('one that the owner has brought back by the taskbar is in sight, and can be minimised again', async () => {
+  const window = newWindow(null);
+  window.show();
   window.minimise();
+  expect(window.isVisible()).toBe(false);
+  window.noteFocus(true);
+  expect(window.isVisible()).toBe(true);
   window.minimise();
-  await vi.waitFor(() => expect(states).toEqual(['minimized', 'minimized']));
+  await vi.waitFor(() => expect(asked).toEqual(['minimized', 'minimized']));
+});
+
+test('one that is put away and wanted again while it is made stays in sight', async () => {
+  const window = newWindow({} as Display);
+  window.show();
+  window.hide();
+  window.show();
+  window.minimise();
+  await vi.waitFor(() => expect(asked).toEqual(['show', 'show', 'minimized']));
 });

@@ -60,6 +60,7 @@ export function openWindow(
   const focus = makeWindowFocus({
     isShown: place.isShown,
     focused() {
+      place.restore(); // nobody tells when the owner brings it back by the taskbar
       onFocus(window);
       events.emit('focused');
     },
@@ -176,13 +177,14 @@ export function openWindow(
       if (!place.hide()) return;
       focus.lose();
       act(async ({ frame }) => {
+        if (place.isShown()) return; // wanted again meanwhile: going away now, it would take itself for left
         await frame?.hide();
         ground.keyboard?.settle();
       });
       events.emit('hidden');
     },
     minimise() {
-      place.minimise(); // also again: nobody tells when the owner has brought it back by the taskbar
+      place.minimise();
       focus.lose();
       act(({ setPlace }) => setPlace({ windowState: 'minimized' }));
     },

@@ -14,14 +14,15 @@ export async function findWindow(
   const { root, atoms } = display;
   const mark = `window-${Math.random()}`;
   await setTitle(mark);
-  for (let attempt = 0; attempt < 200; attempt++) {
+  // half a minute, at ever longer intervals: while the owner signs in, the window manager may have much to do
+  for (let attempt = 0; attempt < 240; attempt++) {
     const windows = await readNumbers(display, root, atoms._NET_CLIENT_LIST);
     const titles = await Promise.all(
       windows.map((id) => readProperty(display, id, atoms._NET_WM_NAME).catch(() => '')), // may close meanwhile
     );
     const found = windows[titles.findIndex((title) => title.toString().includes(mark))];
     if (found !== undefined) return found;
-    await new Promise((resolve) => setTimeout(resolve, 10));
+    await new Promise((resolve) => setTimeout(resolve, 10 + attempt));
   }
   throw new Error('The window manager does not list the window');
 }
