@@ -21,6 +21,8 @@ import { t } from './words.ts';
 const QUOTE_PAUSE_MS = 250;
 const POLL_MS = 5000;
 const CHECKOUT_READS = 25;
+/** Under this key an order waits for its answer, also while the screen is left. */
+const ORDER = 'order';
 
 export type Studio = ReturnType<typeof openStudio>;
 
@@ -191,21 +193,33 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     if (state.isGenerating) return;
     if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
     if (!canGenerate()) return;
-    // as priced: what the owner changes meanwhile is for the next one
+    const order = sendOrder();
+    ctx.keep(ORDER, order);
+    await follow(order);
+  }
+
+  /** As priced: what the owner changes meanwhile is for the next one. */
+  async function sendOrder() {
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     const { references, jobs } = state;
-    state.isGenerating = true;
-    say('');
     await loadReferences().catch(() => {}); // those on screen then hold
     const wrong = wrongReferences({ meta: state.meta, choices }, references, state.references);
+    return wrong ? { wrong: t(wrong) } : routes.generate(choices, texts, references, jobs);
+  }
+
+  /** Also an order from before the screen was left: while it is under way, nobody orders and pays once more. */
+  async function follow(order: ReturnType<typeof sendOrder>) {
+    state.isGenerating = true;
+    say('');
     try {
-      if (wrong) state.error = t(wrong);
+      const made = await order;
+      if ('wrong' in made) state.error = made.wrong;
       else {
-        const { job, credits } = await routes.generate(choices, texts, references, jobs);
+        const { job, credits } = made;
         if (job) {
-          beginJobs(); // a list from before it would take it off the screen again
           // the gallery may have read it before the answer came
           state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
+          void loadJobs(); // a list from before it, still on its way, would take it off the screen again
         }
         if (credits) state.credits = creditsAfter(state.credits, credits);
         else void loadCredits();
@@ -213,6 +227,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     } catch (failure) {
       generationFailed(failure);
     }
+    ctx.forget(ORDER);
     state.isGenerating = false;
     paint();
   }
@@ -284,6 +299,8 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     void loadModels();
     void loadJobs();
     void loadCredits();
+    const underWay = ctx.cached<ReturnType<typeof sendOrder>>(ORDER);
+    if (underWay) void follow(underWay);
     loadReferences().catch(() => {}); // read again before a video is made
     loadPublisher().catch(() => {}); // the player asks again, and says what is wrong
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { lifeOf } from '../host/life.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import { readJob, readModels, readPost, readReferences, type Access } from './records.ts';
@@ -64,21 +64,61 @@ test('a clip-by-clip video is long again, at a length that it can have', () => {
   expect(readPost({ status: '' })).toBeUndefined();
 });
 
-test('a list that was asked for before a video was ordered doesn’t take it out of the gallery', async () => {
-  let answerList = (_: object) => {};
-  const list = new Promise<object>((resolve) => (answerList = resolve));
-  const ctx = {
-    ...lifeOf(new AbortController().signal),
-    ...{ alive: true, cached() {}, onClose() {} },
-    get: (path: string) => (path.includes('/jobs') ? list : Promise.resolve({})),
-    post: () => Promise.resolve({ job: { id: 'new', status: 'pending' } }),
-  } as unknown as MakingContext;
-  const { state, loadJobs, generate } = openStudio(ctx, { isAdmin: true } as Access, () => {});
-  const reading = loadJobs();
-  state.texts.prompt = 'Bread';
-  state.quote = { state: 'unknown' };
-  await generate();
-  answerList({ jobs: [{ id: 'old', status: 'completed' }] });
-  await reading;
-  expect(state.jobs?.map(({ id }) => id)).toEqual(['new']);
+describe('an ordered video', () => {
+  const memory = new Map<string, unknown>();
+  function open(calls: { get(path: string): unknown; post(path: string): unknown }) {
+    const ctx = {
+      ...{ ...lifeOf(new AbortController().signal), alive: true, onClose() {} },
+      cached: (key: string) => memory.get(key),
+      keep: (key: string, value: unknown) => memory.set(key, value),
+      forget: (key: string) => memory.delete(key),
+      ...calls,
+    } as unknown as MakingContext;
+    const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});
+    studio.state.texts.prompt = 'Bread';
+    studio.state.quote = { state: 'unknown' };
+    return studio;
+  }
+  const [old, ordered] = [
+    { id: 'old', status: 'completed' },
+    { id: 'new', status: 'pending' },
+  ];
+  function later() {
+    let arrive = (_: object) => {};
+    return {
+      answer: new Promise<object>((resolve) => (arrive = resolve)),
+      arrive: (it: object) => arrive(it),
+    };
+  }
+  const ids = ({ state }: ReturnType<typeof open>) => state.jobs?.map(({ id }) => id);
+
+  test('stays in the gallery when a list from before it comes late', async () => {
+    const early = later();
+    const lists = [early.answer, { jobs: [ordered, old] }];
+    const studio = open({
+      get: async (path) => (path.includes('/jobs') ? lists.shift() : {}),
+      post: async () => ({ job: ordered }),
+    });
+    const reading = studio.loadJobs();
+    await studio.generate();
+    early.arrive({ jobs: [old] });
+    await reading;
+    expect(ids(studio)).toEqual(['new', 'old']);
+  });
+
+  test('isn’t ordered once more when the screen is left and opened again before the answer', async () => {
+    const order = later();
+    const post = vi.fn((_path: string) => order.answer);
+    const calls = { get: async () => ({ jobs: [old] }), post };
+    const ordering = open(calls).generate();
+    const again = open(calls);
+    again.start();
+    await again.generate();
+    expect(again.state.isGenerating).toBe(true);
+    calls.get = async () => ({ jobs: [ordered, old] });
+    order.arrive({ job: ordered });
+    await ordering;
+    await vi.waitFor(() => expect([again.state.isGenerating, ids(again)]).toEqual([false, ['new', 'old']]));
+    expect(post.mock.calls.filter(([path]) => path.endsWith('/generate'))).toHaveLength(1);
+  });
 });

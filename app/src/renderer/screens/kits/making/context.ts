@@ -114,6 +114,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     cached: host.kept,
     keep: host.keep,
     forget: host.forget,
+    begun: host.begun,
     /** Loads, remembers the answer and gives it. A failure leaves the remembered one. */
     async fresh<Answer>(key: string, load: () => Promise<Answer>): Promise<Answer> {
       const answer = await load();

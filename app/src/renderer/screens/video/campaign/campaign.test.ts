@@ -75,6 +75,7 @@ test('what is being written stays in the box, whichever campaign stands above it
   const ctx = {
     ...{ alive: true, cached: () => 'Half a thought', onClose() {}, every() {} },
     newest: () => () => () => true,
+    begun: (_: string, first: object) => first,
     get: async () => ({}),
     post: () => Promise.reject(new Error('away')),
   };

@@ -46,8 +46,11 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
-  /** Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. */
-  const filming = new Map<string, Work>();
+  /**
+   * Campaigns whose videos are being sent off, by their ids: one that is opened again goes on, and sends none twice. Also
+   * when the screen was left meanwhile.
+   */
+  const filming = ctx.begun('filming', new Map<string, Work>());
   const state = {
     work: newWork(),
     /** What is being written, and the files that go with it: the owner's, whichever campaign stands above it. */

@@ -97,6 +97,7 @@ export function videoForm(studio: Studio) {
           .filter(Boolean)
           .join(' · ');
     if (generate.textContent !== name) fill(generate, name);
+    generate.ariaBusy = isGenerating ? 'true' : null; // also by an order from before the screen was left
     generate.disabled = !isGenerating && !studio.canGenerate();
   }
   studio.onPaint(update);
