@@ -22,6 +22,8 @@ const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 const WORD_END = /[^ \t/\\:=*]$/;
 /** A word with one of these is not what it seems: an empty "$X" makes the next word the program. */
 const REWRITTEN = process.platform === 'win32' ? /["%!^()]/ : /["'\\$(){}[\]]/;
+/** A shell that runs what another command prints: "bash <(echo git push)". */
+const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;
 
 /**
  * "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and options that run a command only as the pattern has
@@ -47,7 +49,7 @@ export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
   const programs = programsIn(line);
-  const feedsShell = /\||>\(/.test(line) && programs.slice(1).some(awaitsLines);
+  const feedsShell = RUNS_OUTPUT.test(line) || (/\||>\(/.test(line) && programs.slice(1).some(awaitsLines));
   return (
     fits(line.trim()) ||
     programs.some((words) =>
