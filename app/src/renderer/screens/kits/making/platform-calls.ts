@@ -32,7 +32,7 @@ let streams = 0;
 export function makingCalls(host: ScreenContext) {
   function call(method: Method, path: string, body?: unknown, headers?: HeaderValues): Promise<unknown> {
     const at = encodedPath(path);
-    return host.send(`${method} ${at}`, headers, (sent) => qv2.create.call(method, at, body, sent));
+    return host.send(`${method} ${at}`, headers, (sent) => qv2.create.call(method, at, body, sent), body);
   }
 
   async function upload(path: string, file: Blob, fields?: FormFields, options: UploadOptions = {}) {
