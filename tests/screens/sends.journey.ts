@@ -34,8 +34,10 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
   await press(app, 'Check connection and resume');
   await page.locator('dialog[open]').getByText('People who still get it: 32').waitFor();
   expect(platform.requests('POST /api/audience/campaigns/{campaign}/run')).toHaveLength(0);
+  (await platform.area('audience')).dropNextAnswer();
   await press(app, 'Resume', 'dialog[open]');
-  await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' });
+  await rowOf(app, 'Friday pickup reminder').waitFor({ state: 'detached' }); // the list shows that it was done
+  await alert(app).toContain('No answer came.');
   await press(app, 'New folder');
   await page.locator('dialog[open]').getByLabel('Folder name').fill('Spring');
   await page.keyboard.press('Enter');

@@ -11,7 +11,6 @@ import {
 } from 'react';
 import { isFocusLost } from '../../controls/lost-focus.ts';
 import { Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
-import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import type { Request } from '../messages/requests.ts';
@@ -20,20 +19,19 @@ import { useI18n } from '../runtime/index.ts';
 import {
   campaignAudienceFilters,
   campaignFormDefaults,
-  campaignSavePayload,
   draftForm,
   isWhatsApp,
   type CampaignForm,
 } from './campaign-form.ts';
+import { openConfirming } from './confirming.ts';
 import { DeliveryFields } from './delivery.tsx';
 import { CloseQuestion, DraftStatus } from './draft-status.tsx';
 import { MessageFields } from './message.tsx';
 import { CampaignPreviewPanel } from './preview.tsx';
-import { openPublishing } from './publishing.ts';
 import { ReplyFields, replySummary, useMayDropFlow, type Named, type OpenFlow } from './reply.tsx';
 import { campaignApi } from './requests.ts';
 import { CampaignReview } from './review.tsx';
-import { firstStep, stepsOf, whatIsMissing, type StepId } from './steps.ts';
+import { firstStep, stepsOf, type StepId } from './steps.ts';
 import { audienceFilterSummary, audienceSourceSummary } from './summaries.ts';
 import { CampaignTimingFields } from './timing.tsx';
 import { useAudienceCount } from './use-audience-count.ts';
@@ -105,8 +103,11 @@ export default function CampaignComposer(props: Props) {
   const isWide = useWideScreen(960);
   const box = useRef<HTMLElement>(null);
   const heading = useRef<HTMLHeadingElement>(null);
-  const isRunning = useRef(false);
-  const [publish] = useState(() => openPublishing((now, at) => api.confirm(leavingNow(now), at)));
+  const [confirmCampaign] = useState(() => {
+    const { id, updated_at } = initial;
+    const planned = isEditing ? { id: String(id), updatedAt: String(updated_at) } : undefined;
+    return openConfirming(api, planned, speech);
+  });
 
   const isLocked = isConfirming || isBusy;
   useFocusBack(isLocked, box);
@@ -163,38 +164,31 @@ export default function CampaignComposer(props: Props) {
     onTemplateCreated: templates.add,
   };
 
-  function fail(sentence: string, where?: StepId) {
-    if (where) goTo(where);
-    setError(sentence);
-  }
-
   async function confirm() {
-    if (isRunning.current) return;
-    const missing = whatIsMissing(form, { audience, isFlowEdited, isEditing }, speech);
-    if (missing) return fail(missing.problem, missing.step);
-    isRunning.current = true;
-    if (leavingOf(campaignSavePayload(form))?.missed.length && !(await mayLeaveNow())) {
-      isRunning.current = false;
-      return goTo('timing');
-    }
-    setConfirming(true);
-    setError('');
-    try {
-      if (isEditing) await api.reschedule(leavingNow(form), String(initial.id), String(initial.updated_at));
-      else if ((await publish(form, keeper.save)) === 'as it was')
-        throw new Error(
-          say('This campaign was already confirmed, without your latest changes. Find it under Campaigns.'),
-        );
+    const outcome = await confirmCampaign(
+      form,
+      { audience, isFlowEdited },
+      {
+        isWantedNow,
+        onSending() {
+          setConfirming(true);
+          setError('');
+        },
+        saveDraft: keeper.save,
+      },
+    );
+    if (!outcome) return;
+    if (outcome === 'confirmed') {
       keeper.abandon(); // all of it has left
       onSaved(form);
-    } catch (failure) {
-      fail(String(Object(failure).message));
+    } else {
+      if (outcome.step) goTo(outcome.step);
+      setError(outcome.problem);
     }
-    isRunning.current = false;
     setConfirming(false);
   }
 
-  const mayLeaveNow = () =>
+  const isWantedNow = () =>
     ask({
       title: say('This time has passed'),
       message: say('What was planned for it would reach people right away.'),

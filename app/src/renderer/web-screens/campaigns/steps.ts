@@ -71,7 +71,7 @@ export function checkComposerStep(
   }
 }
 
-interface Around {
+export interface Around {
   audience: { isLoading: boolean; error: string };
   /** The reply's flow has changes that only its editor holds. */
   isFlowEdited?: boolean;

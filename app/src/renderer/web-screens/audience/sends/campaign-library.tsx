@@ -26,7 +26,7 @@ import { useAudience, useAudienceRead, useKept } from '../audience.ts';
 import { useCopy } from '../copy.ts';
 import { channelLabel, type CampaignFolder } from './campaign-records.ts';
 import { FolderDialog } from './folder-dialog.tsx';
-import { whatIsLeft } from './resuming.ts';
+import { resumeCampaign } from './resuming.ts';
 import { PAGE, type LibraryKind, type LibraryQuery, type sendsApi } from './sends-api.ts';
 
 type Row = Awaited<ReturnType<ReturnType<typeof sendsApi>['library']>>['rows'][number];
@@ -59,6 +59,7 @@ export function CampaignLibrary() {
   const folders = useAudienceRead('folders', api.sends.folders);
   const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
   const failed = [read, folders].filter(({ error: failure }) => failure !== undefined);
+  const readError = failed[0] && String(Object(failed[0].error).message);
   const { shown, isOld } = useKept(read);
   const count = shown?.count ?? 0;
   if (!isOld && ask.page > lastPage(count, PAGE)) setAsk({ ...ask, page: lastPage(count, PAGE) });
@@ -72,39 +73,37 @@ export function CampaignLibrary() {
   async function change(step: () => Promise<unknown>) {
     setBusy(true);
     setError('');
+    let isDone = true;
     try {
       await step();
-      await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
-      return true;
     } catch (failure) {
+      isDone = false;
       setError(String(Object(failure).message));
-      return false;
-    } finally {
-      setBusy(false);
     }
+    // also after a failure: it may have been done, or refused because of a change that isn't shown yet
+    await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
+    setBusy(false);
+    return isDone;
   }
 
-  /** What was to leave on Friday leaves today: nothing goes before the owner has seen to how many. */
-  async function resume({ id }: Row) {
-    await change(async () => {
-      const { campaign } = await api.sends.campaign(id);
-      const { people, at } = whatIsLeft(campaign);
-      const left = formatCount(people, lang);
-      const isWanted = await confirm({
-        title: say('Resume sending?'),
-        message: at
-          ? say('It continues on {0}. People who still get it: {1}', [
-              formatDateOrDash(at, lang, { time: true }),
-              left,
-            ])
-          : say('It continues right away, whatever time it was planned for. People who still get it: {0}', [
-              left,
-            ]),
-        confirmLabel: say('Resume'),
-      });
-      if (isWanted) await api.sends.resume(id);
-    });
-  }
+  const resume = ({ id }: Row) =>
+    change(() =>
+      resumeCampaign(api.sends, id, ({ people, at }) => {
+        const left = formatCount(people, lang);
+        return confirm({
+          title: say('Resume sending?'),
+          message: at
+            ? say('It continues on {0}. People who still get it: {1}', [
+                formatDateOrDash(at, lang, { time: true }),
+                left,
+              ])
+            : say('It continues right away, whatever time it was planned for. People who still get it: {0}', [
+                left,
+              ]),
+          confirmLabel: say('Resume'),
+        });
+      }),
+    );
 
   const nameOf = (row: Row) =>
     isDrafts ? row.name || say('Untitled draft') : row.name || row.subject || row.template_name;
@@ -288,16 +287,13 @@ export function CampaignLibrary() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
-      {error && !dialog && (
+      {error && error !== readError && !dialog && (
         <p className="failure" role="alert">
           {error}
         </p>
       )}
-      {failed[0] && (
-        <ErrorLine
-          text={String(Object(failed[0].error).message)}
-          onRetry={() => Promise.all(failed.map(({ reload }) => reload()))}
-        />
+      {readError !== undefined && (
+        <ErrorLine text={readError} onRetry={() => Promise.all(failed.map(({ reload }) => reload()))} />
       )}
       {!shown ? (
         read.error === undefined && <Placeholder />

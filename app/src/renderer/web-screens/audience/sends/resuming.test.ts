@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
-import { readCampaign } from './campaign-records.ts';
-import { hasMissedItsTime, whatIsLeft } from './resuming.ts';
+import { expect, test, vi } from 'vitest';
+import { readCampaign, readDetails } from './campaign-records.ts';
+import { hasMissedItsTime, resumeCampaign, wayToResume, whatIsLeft } from './resuming.ts';
 
 const noon = Date.UTC(2026, 6, 1, 12);
 
@@ -28,4 +28,38 @@ test('who got it doesn’t get it again, and a time that has passed is none', ()
     { people: 3 },
     { people: 3 },
   ]);
+});
+
+test.each([
+  ['2099-01-01T12:00:00', false, 0, 'as planned'],
+  ['2020-01-01T12:00:00', true, 1, 'as planned'],
+  ['2020-01-01T12:00:00', false, 1, 'plan anew'],
+])('a send planned for %s, wanted now: %s', async (time, isWanted, questions, way) => {
+  const send = readCampaign({ send_strategy: 'scheduled', send_window_start_at: time, total_count: 9 });
+  const ask = vi.fn(async (_people: number) => isWanted);
+  expect(await wayToResume(send, ask)).toBe(way);
+  expect(ask.mock.calls).toEqual(Array(questions).fill([9]));
+});
+
+test.each([
+  { when: 'the owner wants it', asks: 1, leaves: 1 },
+  { when: 'the owner doesn’t', says: false, asks: 1, leaves: 0 },
+  { when: 'it went on after a lost answer', status: 'sending', asks: 0, leaves: 0 },
+  { when: 'somebody has canceled it meanwhile', status: 'cancelled', asks: 0, leaves: 0 },
+  { when: 'nobody can say how many are left', isAway: true, asks: 0, leaves: 0 },
+])('a paused campaign goes on $leaves times when $when', async (given) => {
+  const { status = 'paused', says = true, isAway = false, asks, leaves } = given;
+  const record = { campaign: { id: 'c', status, total_count: 9, delivered_count: 5 } };
+  const api = {
+    campaign: vi.fn(async () => {
+      if (isAway) throw new Error('No answer came');
+      return readDetails(record);
+    }),
+    resume: vi.fn(async () => ({})),
+  };
+  const isWanted = vi.fn(async (_left: object) => says);
+  const outcome = resumeCampaign(api, 'c', isWanted);
+  await (isAway ? expect(outcome).rejects.toThrow('No answer came') : outcome);
+  expect(isWanted.mock.calls).toEqual(Array(asks).fill([{ people: 4 }]));
+  expect(api.resume).toHaveBeenCalledTimes(leaves);
 });

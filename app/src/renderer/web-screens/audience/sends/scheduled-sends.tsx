@@ -21,7 +21,7 @@ import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
 import { ChannelSelect } from './channel-select.tsx';
 import { CampaignDraftsList } from './drafts-list.tsx';
-import { hasMissedItsTime } from './resuming.ts';
+import { wayToResume } from './resuming.ts';
 import { SendActions } from './send-actions.tsx';
 import { SendCard, SendStatus, timeOf } from './send-card.tsx';
 import type { ScheduledQuery } from './sends-api.ts';
@@ -88,18 +88,15 @@ export default function ScheduledSendsAgenda() {
   }
 
   async function resume(send: Campaign) {
-    if (hasMissedItsTime(send)) {
-      const isNow = await confirm({
+    const way = await wayToResume(send, (people) =>
+      confirm({
         title: say('This time has passed'),
-        message: say('It would go out right away. Contacts at last check: {0}', [
-          formatCount(send.total, lang),
-        ]),
+        message: say('It would go out right away. Contacts at last check: {0}', [formatCount(people, lang)]),
         confirmLabel: say('Send now'),
         cancelLabel: say('Choose another time'),
-      });
-      if (!isNow) return open(send, true);
-    }
-    await change(send, 'queued');
+      }),
+    );
+    await (way === 'plan anew' ? open(send, true) : change(send, 'queued'));
   }
 
   const audienceOf = ({ list_name, listIds }: Campaign) => {

@@ -1,0 +1,65 @@
+// A campaign's last steps before it leaves: what is checked, asked, stored and sent, in this order, and what follows from
+// each answer.
+import type { Speech } from '../runtime/index.ts';
+import { leavingNow, leavingOf } from '../messages/leaving.ts';
+import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
+import type { Kept } from './draft-keeper.ts';
+import { openPublishing } from './publishing.ts';
+import type { CampaignApi } from './requests.ts';
+import { whatIsMissing, type Around, type StepId } from './steps.ts';
+
+/** Else what stands in the way, and the part of the composer in which the owner puts it right. */
+type Outcome = 'confirmed' | { problem: string; step?: StepId };
+
+interface Asked {
+  /** A planned time has passed: whether people may get it right away. */
+  isWantedNow(): Promise<boolean>;
+  /** From here on nothing may be changed. */
+  onSending(): void;
+  saveDraft(): Promise<Kept>;
+}
+
+/** `planned` is the send that is changed; without it a draft becomes a campaign, once however often it is tried. */
+export function openConfirming(
+  api: Pick<CampaignApi, 'confirm' | 'reschedule'>,
+  planned: { id: string; updatedAt: string } | undefined,
+  { say }: Pick<Speech, 'say'>,
+) {
+  const publish = openPublishing((form, draft) => api.confirm(leavingNow(form), draft));
+  let isRunning = false;
+
+  async function send(form: CampaignForm, saveDraft: Asked['saveDraft']): Promise<Outcome> {
+    try {
+      if (planned) await api.reschedule(leavingNow(form), planned.id, planned.updatedAt);
+      else if ((await publish(form, saveDraft)) === 'as it was')
+        return {
+          problem: say(
+            'This campaign was already confirmed, without your latest changes. Find it under Campaigns.',
+          ),
+        };
+      return 'confirmed';
+    } catch (failure) {
+      return { problem: String(Object(failure).message) };
+    }
+  }
+
+  /** Nothing while an earlier press is at work. */
+  return async (
+    form: CampaignForm,
+    around: Omit<Around, 'isEditing'>,
+    asked: Asked,
+  ): Promise<Outcome | undefined> => {
+    if (isRunning) return undefined;
+    const missing = whatIsMissing(form, { ...around, isEditing: !!planned }, { say });
+    if (missing) return missing;
+    isRunning = true;
+    try {
+      const hasMissed = !!leavingOf(campaignSavePayload(form))?.missed.length;
+      if (hasMissed && !(await asked.isWantedNow())) return { problem: '', step: 'timing' };
+      asked.onSending();
+      return await send(form, asked.saveDraft);
+    } finally {
+      isRunning = false;
+    }
+  };
+}
