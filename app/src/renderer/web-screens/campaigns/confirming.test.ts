@@ -33,6 +33,7 @@ function composer({
   const confirm = openConfirming(
     {
       confirm: (...given) => call('send', ...given),
+      planned: async () => ({}),
       reschedule: (...given) => call('change', ...given) as never,
     },
     isPlanned ? { id: 'send', updatedAt: 'noon' } : undefined,

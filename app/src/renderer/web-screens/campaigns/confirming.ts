@@ -4,7 +4,7 @@ import type { Speech } from '../runtime/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import { campaignSavePayload, type CampaignForm } from './campaign-form.ts';
 import type { Kept } from './draft-keeper.ts';
-import { openPublishing } from './publishing.ts';
+import { openPublishing, openReplanning, type PlannedSend } from './publishing.ts';
 import type { CampaignApi } from './requests.ts';
 import { whatIsMissing, type Around, type StepId } from './steps.ts';
 
@@ -21,16 +21,17 @@ interface Asked {
 
 /** `planned` is the send that is changed; without it a draft becomes a campaign, once however often it is tried. */
 export function openConfirming(
-  api: Pick<CampaignApi, 'confirm' | 'reschedule'>,
-  planned: { id: string; updatedAt: string } | undefined,
+  api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
+  planned: PlannedSend | undefined,
   { say }: Pick<Speech, 'say'>,
 ) {
   const publish = openPublishing((form, draft) => api.confirm(leavingNow(form), draft));
+  const replan = planned && openReplanning(api, planned);
   let isRunning = false;
 
   async function send(form: CampaignForm, saveDraft: Asked['saveDraft']): Promise<Outcome> {
     try {
-      if (planned) await api.reschedule(leavingNow(form), planned.id, planned.updatedAt);
+      if (replan) await replan(leavingNow(form));
       else if ((await publish(form, saveDraft)) === 'as it was')
         return {
           problem: say(

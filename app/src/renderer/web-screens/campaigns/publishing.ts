@@ -1,6 +1,8 @@
-// A draft is published once. Where an answer was lost, the next try learns from the platform what became of the one before.
-import type { CampaignForm } from './campaign-form.ts';
+// A draft is published once, and a planned send is changed as nobody else has changed it. Where an answer was lost, the next
+// try learns from the platform what became of the one before.
+import { isSaved, type CampaignForm } from './campaign-form.ts';
 import { isPublished, mayHaveBeenDone, type Kept } from './draft-keeper.ts';
+import type { CampaignApi } from './requests.ts';
 
 /** "as it was": an earlier try had worked after all, and what was changed since isn't in it. */
 export type Published = 'as it is' | 'as it was';
@@ -22,6 +24,39 @@ export function openPublishing(send: (form: CampaignForm, draft: Kept) => Promis
       if (isSent && mayHaveBeenDone(failure)) unsure = text;
       if (!unsure || !isPublished(failure)) throw failure;
       return unsure === text ? 'as it is' : 'as it was';
+    }
+  };
+}
+
+export interface PlannedSend {
+  id: string;
+  /** As it was when the owner opened it. */
+  updatedAt: string;
+}
+
+export function openReplanning(
+  api: Pick<CampaignApi, 'planned' | 'reschedule'>,
+  { id, updatedAt }: PlannedSend,
+) {
+  let expected = updatedAt;
+  let unsure: CampaignForm | undefined;
+
+  /** Fails as the platform does. */
+  return async function replan(form: CampaignForm): Promise<void> {
+    try {
+      await api.reschedule(form, id, expected);
+    } catch (failure) {
+      if (mayHaveBeenDone(failure)) unsure = form;
+      else if (unsure) {
+        // what it was refused for may be the owner's own change
+        const there = await api.planned(id);
+        if (there.updated_at !== expected && isSaved(there, unsure)) {
+          expected = String(there.updated_at);
+          unsure = undefined;
+          return isSaved(there, form) ? undefined : replan(form);
+        }
+      }
+      throw failure;
     }
   };
 }

@@ -34,8 +34,13 @@ export function campaignApi(request: Request) {
     },
   };
 
+  const planned = async (id: string) =>
+    asRecord(asRecord(await request(route`/api/audience/campaigns/${id}`)).campaign);
+
   return {
     drafts,
+    /** A send as the platform has it now. */
+    planned,
     writing: messageApi(request),
     /** How many it would reach now. */
     countAudience: (form: CampaignForm) => reachOf(request, campaignAudienceFilters(form), form.channel),
@@ -53,7 +58,7 @@ export function campaignApi(request: Request) {
         path,
         () => request(path, { method: 'PATCH', body }),
         async () => {
-          const now = asRecord(asRecord(await request(route`/api/audience/campaigns/${id}`)).campaign);
+          const now = await planned(id);
           return now.updated_at !== expected_updated_at && isSaved(now, form) ? now : undefined;
         },
       );

@@ -4,7 +4,6 @@ import {
   startPracticePlatform,
   type PracticePlatform,
 } from '../../../../../practice-platform/index.ts';
-import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { asRecord } from '../../screens/host/index.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
@@ -12,6 +11,7 @@ import type { Request } from '../messages/request.ts';
 import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';
+import { openReplanning } from './publishing.ts';
 import { campaignApi } from './requests.ts';
 import { checkComposerStep } from './steps.ts';
 import { leavingSummary, senderSummary } from './summaries.ts';
@@ -34,7 +34,10 @@ beforeAll(async () => {
       headers,
       body: body && JSON.stringify(body),
     });
-    if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`);
+    if (!answer.ok)
+      throw Object.assign(new Error(`${path} answered ${answer.status}: ${await answer.text()}`), {
+        status: answer.status,
+      });
     return answer.json();
   };
 });
@@ -145,11 +148,25 @@ test.each<[string, Partial<CampaignForm>]>([
   const first = { ...begin(fields), name: `${name}, planned` };
   const answer = await api.confirm(first, await api.drafts.put({ id, revision: 0, form: first }));
   const made = asRecord(asRecord(answer).campaign).id as string;
-  const read = async () => asRecord(asRecord(await request(route`/api/audience/campaigns/${made}`)).campaign);
+  const read = () => api.planned(made);
   const before = await read();
   const form = campaignFormDefaults(first.channel, before, { speech, isEditing: true });
   const changed = { ...form, send_window_start_at: inDays(3, 2) };
   expect([isSaved(before, form), isSaved(before, changed)]).toEqual([true, false]);
-  await api.reschedule(changed, made, String(before.updated_at));
+  let isLost = true;
+  const reschedule: typeof api.reschedule = async (...given) => {
+    const saved = await api.reschedule(...given);
+    if (isLost) throw new Error('No answer came');
+    return saved;
+  };
+  const replan = openReplanning({ ...api, reschedule }, { id: made, updatedAt: String(before.updated_at) });
+  await expect(replan(changed)).rejects.toThrow('No answer came');
   expect(isSaved(await read(), changed)).toBe(true);
+  await replan(changed); // the owner's own change doesn't stand in the way
+  const [later, last] = ['later', 'last'].map((when) => ({ ...changed, name: `${name}, ${when}` }));
+  await expect(replan(later!)).rejects.toThrow('No answer came');
+  isLost = false;
+  await replan(last!);
+  expect(isSaved(await read(), last!)).toBe(true);
+  await expect(replan(changed)).rejects.toThrow('changed elsewhere');
 });
