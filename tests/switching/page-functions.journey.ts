@@ -98,8 +98,11 @@ test('help that hangs on the pointer is no change, and the same menu of another 
 test('a clock that ticks is neither loading nor a change', async () => {
   const { page, show, run } = await openMarkup();
   const looks = [];
-  for (const time of ['9:59:59', '10:00:00']) {
-    await show(`<p>Orders <span>open for ${time}</span></p>`);
+  for (const [time, left] of [
+    ['9:59:59', '10:00'],
+    ['10:00:00', '9:59'],
+  ]) {
+    await show(`<p>Orders <span>open for ${time}</span></p><b>Your session ends in ${left}</b>`);
     const { signature, layout_signature } = await run(page.swPageReadiness);
     looks.push([signature, layout_signature, (await run(page.swFingerprint)).hash]);
   }
