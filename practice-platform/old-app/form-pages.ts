@@ -6,10 +6,15 @@ import type { Pages } from './visit.ts';
 const field = (label: string, name: string, more = '') =>
   `<p><label>${label} <input name="${name}" ${more}></label></p>`;
 
+/** Called like what every element of a page has: the form answers with them in its place. */
+const awkward = ['id', 'attributes', 'elements']
+  .map((name) => `<input type="hidden" name="${name}">`)
+  .join('');
+
 const forms: Record<string, [title: string, markup: string]> = {
   'new-customer': [
     'New customer',
-    `<form id="customer" name="customer" method="post" action="/api/new-customers">${field('Name', 'name', 'required')}${field('Town', 'town')}${field('E-mail', 'email', 'type="email"')}${field('Boxes a week', 'boxes', 'type="number" min="5" max="50" step="5"')}${field('Customer number', 'number', 'pattern="[A-Z]{2}-\\d{4}"')}<p><label>Tour <select name="tour"><option value="">Choose</option><option value="x">Cancel</option><option value="n">North</option></select></label></p><button>Save</button></form>`,
+    `<form id="customer" name="customer" method="post" action="/api/new-customers">${awkward}${field('Name', 'name', 'required')}${field('Children’s portions', 'children')}${field('Town', 'town')}${field('E-mail', 'email', 'type="email"')}${field('Boxes a week', 'boxes', 'type="number" min="5" max="50" step="5"')}${field('Customer number', 'number', 'pattern="[A-Z]{2}-\\d{4}"')}<p><label>Tour <select name="tour"><option value="">Choose</option><option value="x">Cancel</option><option value="n">North</option></select></label></p><button>Save</button></form>`,
   ],
   native: [
     'New supplier',

@@ -1,5 +1,6 @@
 // What a screen reader would find.
 import { READOUT } from './shared/deep.ts';
+import { childrenOf } from './shared/plain.ts';
 import { rendered, short } from './shared/text.ts';
 
 const ROLES: Record<string, string> = {
@@ -50,7 +51,7 @@ export function swA11yTree({ maxNodes = 3000 }: { maxNodes?: number } = {}) {
   const nodes: { d: number; role: string; name: string; tag: string; state: string[] }[] = [];
   function walk(parent: Element, depth: number) {
     if (depth > 40) return;
-    for (const child of [...(parent.shadowRoot?.children ?? []), ...parent.children]) {
+    for (const child of [...(parent.shadowRoot?.children ?? []), ...childrenOf(parent)]) {
       if (nodes.length >= most) return;
       const tag = child.tagName.toLowerCase();
       if (tag === READOUT) continue;

@@ -1,5 +1,6 @@
 // Fills one form with values that mean nothing, each marked where it has the room, and takes them out again.
 import { deepQ, rootOf } from './shared/deep.ts';
+import { controlsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { norm, rendered, short } from './shared/text.ts';
 import { patternValue } from './pattern-value.ts';
@@ -189,7 +190,7 @@ function validityOf(form: HTMLFormElement) {
   }
   const failing = valid
     ? undefined
-    : ([...form.elements] as Field[]).find(({ willValidate, validity }) => willValidate && !validity.valid);
+    : (controlsOf(form) as Field[]).find(({ willValidate, validity }) => willValidate && !validity.valid);
   return { valid, validation_message: (failing?.validationMessage ?? '').slice(0, 160) };
 }
 

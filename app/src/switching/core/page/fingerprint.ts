@@ -3,6 +3,7 @@ import { hashString } from '../url-identity.ts';
 import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
 import { withoutClock } from './shared/clock.ts';
 import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
+import { nodesOf } from './shared/plain.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
 /** Nor does it count what only shows because the pointer stands there. */
@@ -11,7 +12,7 @@ const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current'
 
 /** What it shows, and in which state. */
 function entryOf(element: HTMLElement): [mark: string, state: string] {
-  const own = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
+  const own = nodesOf(element).filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
   const text = withoutClock(own.map(({ nodeValue }) => nodeValue).join(' '))
     .replace(/\s+/g, ' ')
     .trim()

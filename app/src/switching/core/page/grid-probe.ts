@@ -2,6 +2,7 @@
 import { inactive, isScript, resolved } from './record/common.ts';
 import { deepClosest, deepContains, deepQ, deepWalk, upOf } from './shared/deep.ts';
 import { discoverGrids, horizontalScrollerOf, scrollerOf, upwards, type Grid } from './shared/grids.ts';
+import { childrenOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { norm, rendered, short } from './shared/text.ts';
 
@@ -125,7 +126,9 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
 
   /** A bare number is as often a page's size as a page. */
   function saysPage(element: Element): boolean {
-    const siblings = [...(upOf(element)?.children ?? [])].filter((one) => one !== element).map(labelOf);
+    const parent = upOf(element);
+    const beside = parent ? childrenOf(parent).filter((one) => one !== element) : [];
+    const siblings = beside.map(labelOf);
     return (
       /page/i.test(element.getAttribute('aria-label') ?? '') ||
       PAGE_IN_ADDRESS.test(element.getAttribute('href') ?? '') ||

@@ -1,6 +1,7 @@
 // Whether a document may be captured now: it has finished drawing, and nobody has to sign in first.
 import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
+import { childrenOf, nodesOf } from './shared/plain.ts';
 
 const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
@@ -25,11 +26,9 @@ function isHidden(element: Element): boolean {
 }
 
 const ownTexts = (element: Element) =>
-  [...element.childNodes].flatMap((node) =>
-    node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').trim() : [],
-  );
+  nodesOf(element).flatMap((node) => (node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').trim() : []));
 
-const childrenOf = (element: Element) => [...(element.shadowRoot?.children ?? []), ...element.children];
+const allBelow = (element: Element) => [...(element.shadowRoot?.children ?? []), ...childrenOf(element)];
 
 /** A page with more than this is taken to show something. */
 function showsNothing(): boolean {
@@ -42,10 +41,10 @@ function showsNothing(): boolean {
       const isFilled = getComputedStyle(element).backgroundImage !== 'none';
       if (SHOWS.test(element.tagName) || isFilled || ownTexts(element).some(Boolean)) return true;
     }
-    return childrenOf(element).some(hasContent);
+    return allBelow(element).some(hasContent);
   }
   const { body } = document;
-  return !body || (!ownTexts(body).some(Boolean) && !childrenOf(body).some(hasContent));
+  return !body || (!ownTexts(body).some(Boolean) && !allBelow(body).some(hasContent));
 }
 
 function makeSignature() {
@@ -96,7 +95,7 @@ export function swPageReadiness(): ReadinessSample {
         checkImage(element as HTMLImageElement);
       if (element.tagName === 'IFRAME') checkFrame(element as HTMLIFrameElement);
     }
-    childrenOf(element).forEach(walk);
+    allBelow(element).forEach(walk);
   }
 
   function checkImage(image: HTMLImageElement) {

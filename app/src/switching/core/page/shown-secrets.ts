@@ -1,6 +1,7 @@
 // Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
 import { isRandom } from '../secrets.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
+import { nodesOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
@@ -78,14 +79,14 @@ export function swShownSecrets(): string[] {
   };
   for (const element of deepQ('*')) {
     if (/^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/.test(element.tagName)) continue;
-    const { value: typed } = element as HTMLInputElement;
-    if (element.matches('input, textarea') && typeof typed === 'string') {
+    if (/^(?:INPUT|TEXTAREA)$/.test(element.tagName)) {
+      const { value: typed } = element as HTMLInputElement;
       if (randomIn(typed).filter(({ 0: value }) => judge(element, value)).length) fields.push(element);
       continue;
     }
     for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
       for (const { 0: value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
-    for (const node of element.childNodes) {
+    for (const node of nodesOf(element)) {
       const text = node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '') : '';
       for (const { 0: value, index } of text.length < 16 ? [] : randomIn(text)) {
         judge(element, value);

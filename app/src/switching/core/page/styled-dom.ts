@@ -1,6 +1,7 @@
 // The skeleton of a document with the styles that make its look.
 import { isSecretKey } from '../secrets.ts';
 import { READOUT } from './shared/deep.ts';
+import { childrenOf, idOf, nodesOf } from './shared/plain.ts';
 import { short } from './shared/text.ts';
 
 const STYLES = (
@@ -84,9 +85,10 @@ function attributesOf(element: Element) {
     if (element.hasAttribute(name) && !(name === 'value' && isSecret))
       kept[name] = short(element.getAttribute(name), 300);
   }
-  for (const { name, value } of element.attributes) {
+  for (const name of element.getAttributeNames()) {
     if (Object.keys(kept).length >= 30) break;
-    if (name.startsWith('data-') && !name.startsWith('data-qve2-swid')) kept[name] = short(value, 60);
+    if (name.startsWith('data-') && !name.startsWith('data-qve2-swid'))
+      kept[name] = short(element.getAttribute(name), 60);
   }
   return kept;
 }
@@ -128,14 +130,14 @@ export function swStyledDom({ maxNodes = 6000 }: { maxNodes?: number } = {}) {
     if ((width < 1 || height < 1) && !isPlaced && !element.childElementCount) return;
     const i = nodes.length;
     const isSvg = element.tagName.toLowerCase() === 'svg';
-    const own = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
+    const own = nodesOf(element).filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
     nodes.push({
       i,
       p: parent,
       t: element.tagName.toLowerCase(),
       b: [left + scrollX, top + scrollY, width, height].map(Math.round),
       s: stylesOf(style),
-      id: element.id || undefined,
+      id: idOf(element) || undefined,
       c: orNothing([...element.classList].slice(0, 8)),
       a: orNothing(attributesOf(element)),
       x: short(own.map(({ nodeValue }) => nodeValue).join(' '), 160) || undefined,
@@ -146,7 +148,7 @@ export function swStyledDom({ maxNodes = 6000 }: { maxNodes?: number } = {}) {
     if (isSvg) return;
     for (const child of element.shadowRoot?.children ?? []) walk(child, i, depth + 1, true);
     const isFolded = element instanceof HTMLDetailsElement && !element.open;
-    for (const child of element.children)
+    for (const child of childrenOf(element))
       if (!isFolded || child.tagName === 'SUMMARY') walk(child, i, depth + 1, isInShadow);
   }
 

@@ -1,6 +1,7 @@
 // One document of a screen as one plain record. It is read in one go, so that the page can't change in between, and
 // changes nothing but the numbers on the controls.
 import { deepQ, deepWalk } from '../shared/deep.ts';
+import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { collectAssets } from './assets.ts';
 import { cssPath, cuts, rectOf, referencedText, type Rect, type Safety } from './common.ts';
@@ -137,5 +138,5 @@ const isUnlabelled = (canvas: Element) =>
 
 function depthOf(element: Element | null, depth = 0): number {
   if (!element || depth >= 61) return depth;
-  return Math.max(depth, ...[...element.children].map((child) => depthOf(child, depth + 1)));
+  return Math.max(depth, ...childrenOf(element).map((child) => depthOf(child, depth + 1)));
 }

@@ -1,5 +1,6 @@
 // How the page's record names and measures an element.
 import { deepClosest, hostOf, rootOf } from '../shared/deep.ts';
+import { childrenOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 
@@ -15,13 +16,13 @@ export function rectOf(element: Element): Rect {
   return [Math.round(left + scrollX), Math.round(top + scrollY), Math.round(width), Math.round(height)];
 }
 
-const hasStableId = ({ id }: Element) => Boolean(id) && !/^\d|\d{4}/.test(id);
+const hasStableId = (element: Element) => idOf(element) !== '' && !/^\d|\d{4}/.test(idOf(element));
 const stableClasses = (element: Element) =>
   [...element.classList].filter((name) => /^[a-z][\w-]{1,30}$/i.test(name) && !/\d{3}/.test(name));
 
 const shallowPath = (element: Element) =>
   hasStableId(element)
-    ? `#${CSS.escape(element.id)}`
+    ? `#${CSS.escape(idOf(element))}`
     : [element.tagName.toLowerCase(), ...stableClasses(element).slice(0, 2).map(CSS.escape)].join('.');
 
 /** The hosts of the shadow roots around it, outermost first. */
@@ -35,7 +36,7 @@ export function hostPrefix(element: Element): string {
 /** For people and for comparing: across a shadow root it is no valid selector. */
 export function cssPath(element: Element | null | undefined): string {
   if (!(element instanceof Element)) return '';
-  const byId = `#${CSS.escape(element.id)}`;
+  const byId = `#${CSS.escape(idOf(element))}`;
   if (hasStableId(element) && rootOf(element).querySelectorAll(byId).length === 1)
     return hostPrefix(element) + byId;
   const steps: string[] = [];
@@ -45,11 +46,12 @@ export function cssPath(element: Element | null | undefined): string {
     at = at.parentElement
   ) {
     if (hasStableId(at)) {
-      steps.unshift(`#${CSS.escape(at.id)}`);
+      steps.unshift(`#${CSS.escape(idOf(at))}`);
       break;
     }
     const { tagName } = at;
-    const siblings = [...((at.parentElement ?? rootOf(at)).children ?? [])].filter(
+    const { parentElement: parent } = at;
+    const siblings = (parent ? childrenOf(parent) : [...rootOf(at).children]).filter(
       (one) => one.tagName === tagName,
     );
     const place = siblings.length > 1 ? `:nth-of-type(${siblings.indexOf(at) + 1})` : '';

@@ -1,5 +1,6 @@
 // Disclosures, trees, progress, labels with their values, and lists of like things.
 import { deepClosest, deepContains, deepQ, upOf } from '../shared/deep.ts';
+import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { capped, cssPath, cuts, inactive, labelOf, rectOf, referenced } from './common.ts';
@@ -123,7 +124,7 @@ export function labelledValues() {
   }
   const rows = '[class*="field" i], [class*="property" i], [class*="detail-row" i], [class*="info-row" i]';
   for (const row of deepQ(rows).filter(visible)) {
-    const [name, value, ...others] = row.children;
+    const [name, value, ...others] = childrenOf(row);
     if (name && value && !others.length && !holdsField(value)) push(rendered(name), rendered(value), row);
   }
   return pairs;
@@ -151,7 +152,7 @@ function signatureOf({ tagName, classList }: Element): string {
 }
 
 function repeatedIn(place: HTMLElement) {
-  const children = [...place.children].filter(visible);
+  const children = childrenOf(place).filter(visible);
   if (children.length < 4) return undefined;
   const counts = new Map<string, number>();
   for (const child of children) counts.set(signatureOf(child), (counts.get(signatureOf(child)) ?? 0) + 1);

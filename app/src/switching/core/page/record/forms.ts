@@ -1,6 +1,7 @@
 // Forms, groups of fields without a form, and what each field takes.
 import { isSecretKey } from '../../secrets.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
+import { controlsOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import {
@@ -38,7 +39,7 @@ export function collectForms() {
   const claimed = new Set<Element>();
   const forms: object[] = deepQ('form').map((form) => {
     const inside = deepQ(FIELDS, form);
-    const associated = [...((form as HTMLFormElement).elements ?? [])].filter((one) => one.matches(FIELDS));
+    const associated = controlsOf(form as HTMLFormElement).filter((one) => one.matches(FIELDS));
     const controls = [...new Set([...inside, ...(associated as HTMLElement[])])].filter((one) => {
       const owner = (one as HTMLInputElement).form;
       return !owner || owner === form;
@@ -49,7 +50,7 @@ export function collectForms() {
       name: short(
         form.getAttribute('name') ||
           form.getAttribute('aria-label') ||
-          form.id ||
+          idOf(form) ||
           rendered(deepQ('legend, h1, h2, h3', form)[0]),
         80,
       ),
@@ -79,7 +80,9 @@ function looseGroups(claimed: Set<Element>) {
     .filter(([, controls]) => controls.length > 1 || controls.some(isRich))
     .map(([place, controls]) => ({
       name: short(
-        place.getAttribute('aria-label') || place.id || rendered(place.querySelector('h1, h2, h3, legend')),
+        place.getAttribute('aria-label') ||
+          idOf(place) ||
+          rendered(place.querySelector('h1, h2, h3, legend')),
         80,
       ),
       selector: cssPath(place),

@@ -2,6 +2,7 @@
 import { deepQ } from '../shared/deep.ts';
 import { gridOwner } from '../shared/grid-shapes.ts';
 import { discoverGrids } from '../shared/grids.ts';
+import { childrenOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
 import { norm, rendered, short } from '../shared/text.ts';
 import { cssPath, cuts, labelOf, rectOf } from './common.ts';
@@ -79,7 +80,7 @@ function nameOf(table: Element): string {
   if (label) return short(label, 80);
   let above = table.parentElement;
   for (let steps = 0; above && steps < 4; steps++, above = above.parentElement) {
-    const heading = [...above.children].find(
+    const heading = childrenOf(above).find(
       (one) => /^H[1-5]$/.test(one.tagName) || /title|header|heading/i.test(one.getAttribute('class') ?? ''),
     );
     if (heading && norm(rendered(heading))) return short(rendered(heading), 80);

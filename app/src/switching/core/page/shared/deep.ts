@@ -1,5 +1,6 @@
 // Finding elements also inside open shadow roots. Each call of a page function has a copy of this module to itself, so the
 // walk is made once for a call and describes that one moment.
+import { childrenOf } from './plain.ts';
 
 const MOST_VISITS = 30_000;
 const MOST_ROOTS_DEEP = 10;
@@ -63,7 +64,7 @@ function visit(element: Element, depth: number, foreign: boolean) {
     walk.scopes.push({ root, foreign: isThird });
     for (const child of root.children) visit(child, depth + 1, isThird);
   }
-  for (const child of element.children) visit(child, depth, foreign);
+  for (const child of childrenOf(element)) visit(child, depth, foreign);
 }
 
 export function deepWalk() {
@@ -90,14 +91,14 @@ function rootsBelow(node: Element): Root[] {
       found.push(root);
       for (const child of root.children) look(child, depth + 1);
     }
-    for (const child of element.children) look(child, depth);
+    for (const child of childrenOf(element)) look(child, depth);
   }
   const own = openRootOf(node);
   if (own && !isForeign(node)) {
     found.push(own);
     for (const child of own.children) look(child, 1);
   }
-  for (const child of node.children) look(child, 0);
+  for (const child of childrenOf(node)) look(child, 0);
   return found;
 }
 

@@ -1,0 +1,11 @@
+// What the browser knows of any element. A form answers with a field of its own where one is called like what it is asked
+// for, such as "children" or "id".
+const read = <Value>(element: Element, name: string, { prototype }: { prototype: object } = Element) =>
+  Reflect.get(prototype, name, element) as Value;
+
+export const childrenOf = (element: Element) => [...read<HTMLCollection>(element, 'children')];
+export const nodesOf = (element: Element) => [...read<NodeListOf<ChildNode>>(element, 'childNodes')];
+export const idOf = (element: Element) => read<string>(element, 'id');
+export const controlsOf = (form: HTMLFormElement) => [
+  ...read<HTMLFormControlsCollection>(form, 'elements', HTMLFormElement),
+];
