@@ -1,9 +1,10 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
 import { fitsWildcards } from '../foundation/wildcards.ts';
-import { commandsIn, holdsLine, readLine, type Word } from './command-line.ts';
+import { commandsIn, holdsLine, readLine, type Command, type Word } from './command-line.ts';
 import {
   MULTIPLEXERS,
   programName,
+  READERS,
   RUN_ON_REQUEST,
   RUNNING_OPTIONS,
   RUNNING_WORDS,
@@ -48,7 +49,7 @@ export function allowsCommand(pattern: string, line: string): boolean {
 export function closesCommand(pattern: string, line: string): boolean {
   const forms = [pattern, pattern.replace(' ', ' -* ')];
   const fits = (command: string, before = '') => forms.some((form) => fitsWildcards(before + form, command));
-  const programs = programsIn(line);
+  const programs = onlyReads(line) ? programsOf(readLine(line)) : programsIn(line);
   const feedsShell = RUNS_OUTPUT.test(line) || (/\||>\(/.test(line) && programs.slice(1).some(awaitsLines));
   return (
     fits(line.trim()) ||
@@ -62,6 +63,13 @@ export function closesCommand(pattern: string, line: string): boolean {
       }),
     )
   );
+}
+
+/** In `grep "git push" notes | head` a quoted line is a text that nobody runs. Any other program might. */
+function onlyReads(line: string): boolean {
+  const commands = line.replace(/2>(&1|\/dev\/null)(?=[\s;&|]|$)/g, '');
+  if (/[$`<>()\r\n]/.test(commands)) return false;
+  return readLine(commands).every(({ words: [program] }) => READERS.has(program?.text ?? ''));
 }
 
 /** A shell that is given options alone: "echo git push | sh -s". */
@@ -123,11 +131,10 @@ function runningOptions(command: string): string[] {
 }
 
 /** Of each command its program and what that is given. */
-function programsIn(line: string): Word[][] {
-  return commandsIn(line)
-    .map(({ words }) => words.slice(programAt(words)))
-    .filter((words) => words.length);
-}
+const programsIn = (line: string) => programsOf(commandsIn(line));
+
+const programsOf = (commands: Command[]): Word[][] =>
+  commands.map(({ words }) => words.slice(programAt(words))).filter((words) => words.length);
 
 /** A shell knows fewer blanks than `trim` does: any other is a letter of the program's name. */
 function withoutOuterBlanks(line: string): string {

@@ -21,6 +21,9 @@ export const WRAPPERS =
   tmux screen ssh-agent gpg-agent noglob nocorrect
   ! { if then elif else while until do trap function coproc`);
 
+/** Nothing that they are given ever runs. */
+export const READERS = names('echo grep egrep fgrep cat head tail wc ls cd pwd');
+
 /** One of their options or arguments runs any command. */
 export const RUN_ON_REQUEST =
   names(`find fd awk gawk mawk sed tar zip rsync sqlite vi vim vimdiff view editor ex ed man gdb forfiles
