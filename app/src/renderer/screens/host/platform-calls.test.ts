@@ -19,16 +19,25 @@ test('what a screen has begun isn’t sent once more while it is under way, when
   };
   const first = open();
   const ordered = first.send({ loaves: 3 });
-  void first.send({ loaves: 3 }); // in sight, twice is what the owner wants
-  expect(api).toHaveBeenCalledTimes(2);
+  const changing = { loaves: 5 };
+  void first.send(changing);
+  void first.send(changing); // in sight, twice is what the owner wants
+  expect(api).toHaveBeenCalledTimes(3);
   first.leave();
-  const again = open().send({ loaves: 3 });
-  expect(api).toHaveBeenCalledTimes(2);
-  void open().send({ loaves: 4 });
-  void open('garden').send({ loaves: 3 });
+  changing.loaves = 4;
+  void first.send({ loaves: 3 }); // a next step of its own
   expect(api).toHaveBeenCalledTimes(4);
+
+  const next = open();
+  const again = next.send({ loaves: 5 });
+  void next.send({ loaves: 5 });
+  expect(api).toHaveBeenCalledTimes(4);
+  void next.send({ loaves: 5 }); // as many as were begun, and one more
+  void next.send({ loaves: 4 });
+  void open('garden').send({ loaves: 3 });
+  expect(api).toHaveBeenCalledTimes(7);
   for (const [at, arrive] of arrivals.entries()) arrive(`order ${at}`);
-  expect([await ordered, await again]).toEqual(['order 0', 'order 0']);
+  expect([await ordered, await again]).toEqual(['order 0', 'order 1']);
   void open().send({ loaves: 3 }); // another order by now
-  expect(api).toHaveBeenCalledTimes(5);
+  expect(api).toHaveBeenCalledTimes(8);
 });

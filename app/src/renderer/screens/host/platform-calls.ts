@@ -9,10 +9,10 @@ import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
 
 interface Change {
-  call: string;
-  business: string;
-  body: unknown;
-  hasLeft: () => boolean;
+  /** What was sent where. The screen may go on with the same body, so it is written down at once. */
+  sent: string;
+  /** The visit that waits for the answer. */
+  visit: AbortSignal;
   answer: Promise<unknown>;
 }
 
@@ -24,7 +24,7 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
    * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
    * goes out, to the business that the screen was opened for. A change that fails then is told here: the screen can't.
    * Opened again, the screen doesn't know what it has begun: the same change, with the same `body`, isn't sent once more
-   * while the first is under way, and gets its answer.
+   * while the first is under way, and gets its answer. Pressed yet another time, it is meant as another one.
    */
   function send<Answer>(
     call: string,
@@ -32,21 +32,25 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
     go: (headers?: HeaderValues) => Promise<Answer>,
     body?: unknown,
   ): Promise<Answer> {
-    const isThis = (one: Change) =>
-      one.hasLeft() && one.call === call && one.business === business && isEqual(one.body, body);
-    const mayBeThis = body !== undefined && call.startsWith('POST ');
-    const begun = mayBeThis ? [...underWay].find(isThis) : undefined;
-    if (begun) return begun.answer as Promise<Answer>;
+    const mayBeBegun = body !== undefined && call.startsWith('POST ');
+    const sent = mayBeBegun ? JSON.stringify([business, call, body]) : '';
+    const begun = [...underWay].find((one) => sent && one.sent === sent && isLeft(one));
+    if (begun) {
+      begun.visit = signal;
+      return begun.answer as Promise<Answer>;
+    }
 
     const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
     if (call.startsWith('GET ')) return answer;
-    const change = { call, business, body, hasLeft: () => signal.aborted, answer };
+    const change: Change = { sent, visit: signal, answer };
     underWay.add(change);
     answer
-      .catch((failure) => signal.aborted && tellUnfinished(t(title), errorText(failure)))
+      .catch((failure) => change.visit.aborted && tellUnfinished(t(title), errorText(failure)))
       .finally(() => underWay.delete(change));
     return answer;
   }
+  /** A screen's own next steps, which go on after the leave, may be alike. */
+  const isLeft = ({ visit }: Change) => visit.aborted && visit !== signal;
 
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, headers, (sent) => qv2.screen.api(method, path, body, sent), body);
@@ -66,5 +70,3 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
 
 /** An address under which the page can show a file of the platform. Any other address stays as it is. */
 const media = (path: string | null | undefined) => (path?.startsWith('/') ? teamOrigin + path : (path ?? ''));
-
-const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
