@@ -1,5 +1,6 @@
 import './journeys.css';
 import { useMemo, useState } from 'react';
+import { useOneAtATime } from '../kit/index.ts';
 import type { Request } from '../messages/requests.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -42,25 +43,24 @@ export default function AudienceWorkflowBuilder(props: Props) {
   const { lang } = useI18n();
   const tx = useJourneyCopy();
   const api = useMemo(() => journeyApi(request), [request]);
-  const [busy, setBusy] = useState('');
+  const { running, run: runAlone } = useOneAtATime();
   const [error, setError] = useState('');
   const [prompt, setPrompt] = useState('');
 
-  async function run(key: string, step: () => Promise<void>) {
-    if (busy) return;
-    setBusy(key);
-    setError('');
-    onBusyChange?.(true);
-    try {
-      await step();
-    } catch (failure) {
-      const text = String(Object(failure).message);
-      setError(text);
-      onMessage(text, 'error');
-    }
-    setBusy('');
-    onBusyChange?.(false);
-  }
+  const run = (key: string, step: () => Promise<void>) =>
+    runAlone(
+      key,
+      async () => {
+        setError('');
+        onBusyChange?.(true);
+        await step().finally(() => onBusyChange?.(false));
+      },
+      (failure) => {
+        const text = String(Object(failure).message);
+        setError(text);
+        onMessage(text, 'error');
+      },
+    );
   function take(journey: JourneyWorkflow) {
     setWorkflows((before) => [journey, ...before.filter(({ id }) => id !== journey.id)]);
     setSelectedWorkflow(journey);
@@ -101,7 +101,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
     return (
       <JourneyLibrary
         api={api}
-        busy={!!busy || disabled}
+        busy={!!running || disabled}
         error={error}
         prompt={prompt}
         onPrompt={setPrompt}
@@ -122,7 +122,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       workflows={props.workflows}
       embedded={embedded}
       disabled={disabled}
-      busy={!!busy}
+      busy={!!running}
       run={run}
       onMessage={onMessage}
       onChanged={take}

@@ -27,6 +27,7 @@ export { Icon } from './icon.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './marks.tsx';
 export { ErrorLine, Placeholder } from './notes.tsx';
+export { useOneAtATime } from './one-at-a-time.ts';
 export { useOwnPosition } from './own-position.ts';
 export { lastPage, Pager } from './pager.tsx';
 export { HeaderActions, Places } from './places.tsx';

@@ -10,6 +10,7 @@ import {
   Placeholder,
   useConfirmDialog,
   useFocusBack,
+  useOneAtATime,
 } from '../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../runtime/index.ts';
 import { AgentSwitcher } from './agent-switcher.tsx';
@@ -39,7 +40,7 @@ export function VoiceFlowsPage() {
   useFocusBack(isLibraryOpen);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
-  const isWorking = useRef(false);
+  const { run: runAlone } = useOneAtATime();
   const editor = useRef<FlowEditorHandle>(null);
 
   const access = useRead('access', async () => {
@@ -73,21 +74,17 @@ export function VoiceFlowsPage() {
     });
 
   /** What creates something leaves once, also on a double click. */
-  async function work(action: () => Promise<void>) {
-    if (isWorking.current) return;
-    isWorking.current = true;
-    try {
-      if (!(await mayLeave())) return;
-      setError('');
-      setBusy(true);
-      await action();
-    } catch (failure) {
-      setError(phoneErrorText(failure, say));
-    } finally {
-      isWorking.current = false;
-      setBusy(false);
-    }
-  }
+  const work = (action: () => Promise<void>) =>
+    runAlone(
+      'work',
+      async () => {
+        if (!(await mayLeave())) return;
+        setError('');
+        setBusy(true); // not before: the question has the focus
+        await action().finally(() => setBusy(false));
+      },
+      (failure) => setError(phoneErrorText(failure, say)),
+    );
   /** To something else, where an earlier failure is no news. */
   function goOn(change: () => void) {
     setError('');

@@ -1,25 +1,21 @@
-import { useRef, useState } from 'react';
-import { useFocusBack } from '../../kit/index.ts';
+import { useState } from 'react';
+import { useFocusBack, useOneAtATime } from '../../kit/index.ts';
 
 /** One action of a panel at a time. What it answers, or why it failed, stands in the panel's own line. */
 export function useOneAction() {
-  const [busy, setBusy] = useState(false);
+  const { running, run } = useOneAtATime();
   const [message, setMessage] = useState('');
-  const isRunning = useRef(false);
-  useFocusBack(busy);
-
-  async function run(step: () => Promise<string | void>) {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
-    setMessage('');
-    try {
-      setMessage((await step()) ?? '');
-    } catch (failure) {
-      setMessage(String(Object(failure).message));
-    }
-    isRunning.current = false;
-    setBusy(false);
-  }
-  return { busy, message, run };
+  useFocusBack(!!running);
+  return {
+    ...{ busy: !!running, message },
+    run: (step: () => Promise<string | void>) =>
+      run(
+        'step',
+        async () => {
+          setMessage('');
+          setMessage((await step()) ?? '');
+        },
+        (failure) => setMessage(String(Object(failure).message)),
+      ),
+  };
 }

@@ -1,4 +1,5 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useState } from 'react';
+import { useOneAtATime } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { FlowTask } from '../panel-props.ts';
@@ -6,27 +7,22 @@ import type { FlowTask } from '../panel-props.ts';
 /** One action at a time for the whole editor, with what it last had to say. */
 export function useFlowTask() {
   const { say } = useI18n();
-  const isRunning = useRef(false);
-  const [busy, setBusy] = useState(false);
+  const { running, run } = useOneAtATime();
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
 
   const task = useCallback<FlowTask>(
-    async (action) => {
-      if (isRunning.current) return;
-      isRunning.current = true;
-      setBusy(true);
-      setError('');
-      setNotice('');
-      try {
-        await action();
-      } catch (failure) {
-        setError(phoneErrorText(failure, say));
-      }
-      isRunning.current = false;
-      setBusy(false);
-    },
-    [say],
+    (action) =>
+      run(
+        'task',
+        async () => {
+          setError('');
+          setNotice('');
+          await action();
+        },
+        (failure) => setError(phoneErrorText(failure, say)),
+      ),
+    [run, say],
   );
-  return { task, busy, error, forgetError: () => setError(''), notice, setNotice };
+  return { task, busy: !!running, error, forgetError: () => setError(''), notice, setNotice };
 }
