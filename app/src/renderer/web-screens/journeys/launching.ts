@@ -1,7 +1,8 @@
 // A journey on its way to customers: what is sent, what has to be so before, and the owner's last word.
 import { asText } from '../../screens/host/index.ts';
 import type { MessageForm } from '../messages/message-form.ts';
-import { allIssues, hasErrors, type JourneyIssue } from './model/checks.ts';
+import { checkJourney, type Checked } from './approving.ts';
+import { hasErrors, type JourneyIssue } from './model/checks.ts';
 import { entryTemplateNode, type JourneyGraph } from './model/graph.ts';
 import type { JourneyApi, JourneyWorkflow } from './requests.ts';
 
@@ -35,24 +36,16 @@ export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   };
 }
 
-interface Opened {
-  journey: JourneyWorkflow;
-  graph: JourneyGraph;
-  /** What we have found wrong with it ourselves. */
-  ours: JourneyIssue[];
-  lang: string;
-}
-
 /** With errors nothing has left. Without a journey the owner didn't want it. */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,
-  { journey, graph, ours, lang }: Opened,
+  { journey, ...opened }: Checked & { journey: JourneyWorkflow },
   form: JourneyLaunchForm,
   isWanted: (body: LaunchBody, reach: LaunchReach) => Promise<boolean>,
 ): Promise<{ errors?: JourneyIssue[]; launched?: JourneyWorkflow }> {
-  const issues = allIssues(graph, ours, await api.check(graph), lang);
+  const issues = await checkJourney(api, opened);
   if (hasErrors(issues)) return { errors: issues };
-  const body = launchBody(form, graph);
+  const body = launchBody(form, opened.graph);
   const reach = await api.reach(body.list_id, journey.entry_channel);
   return (await isWanted(body, reach)) ? { launched: await api.launch(journey, body) } : {};
 }

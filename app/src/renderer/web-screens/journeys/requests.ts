@@ -72,6 +72,12 @@ export function journeyApi(request: Request) {
     return { rows: asList(answer.workflows).map(readJourney), hasMore: answer.has_more === true };
   }
 
+  /** As the platform has it now. */
+  const current = async ({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) =>
+    (await library({ search: name, page: 0, sort: { key: 'updated', direction: 'desc' } })).rows.find(
+      (one) => one.id === id,
+    );
+
   /** A platform that knows no runs of it answers 404. */
   async function runs(id: string): Promise<JourneyRun[]> {
     const answer = await request(route`/api/audience/workflows/${id}/runs`).catch((failure: unknown) => {
@@ -82,16 +88,26 @@ export function journeyApi(request: Request) {
   }
 
   /** It reaches many people at once. When no answer came, its new runs tell that it has begun. */
-  async function launch({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>, body: object) {
+  async function launch(journey: Pick<JourneyWorkflow, 'id' | 'name'>, body: object) {
+    const { id } = journey;
     const path = route`/api/audience/workflows/${id}/launch`;
     const before = new Set((await runs(id)).map((run) => run.id));
     return orFound(
       path,
       async () => journeyIn(await post(path, body)),
+      async () => ((await runs(id)).every((run) => before.has(run.id)) ? undefined : current(journey)),
+    );
+  }
+
+  /** When no answer came, its status tells. */
+  function approve(journey: Pick<JourneyWorkflow, 'id' | 'name'>) {
+    const path = route`/api/audience/workflows/${journey.id}/approve`;
+    return orFound(
+      path,
+      async () => journeyIn(await post(path)),
       async () => {
-        if ((await runs(id)).every((run) => before.has(run.id))) return undefined;
-        const found = await library({ search: name, page: 0, sort: { key: 'name', direction: 'asc' } });
-        return found.rows.find((one) => one.id === id);
+        const now = await current(journey);
+        return now?.status === 'draft' ? undefined : now;
       },
     );
   }
@@ -105,6 +121,7 @@ export function journeyApi(request: Request) {
       ),
     writing: messageApi(request),
     library,
+    current,
     create: async (name: string, graph: Pick<JourneyGraph, 'nodes' | 'edges'>) =>
       journeyIn(await post(route`/api/audience/workflows`, { name, graph })),
     draft: async (body: { prompt: string; name: string; language: string }) =>
@@ -115,7 +132,7 @@ export function journeyApi(request: Request) {
         method: 'PUT',
         body: { name, description, graph, settings },
       }),
-    approve: async (id: string) => journeyIn(await post(route`/api/audience/workflows/${id}/approve`)),
+    approve,
     launch,
     runs,
     controlRun: ({ id, updated_at }: JourneyRun, action: 'pause' | 'resume' | 'stop') =>

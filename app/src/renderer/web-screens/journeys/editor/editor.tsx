@@ -36,9 +36,10 @@ import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyCopy } from '../copy.ts';
 import { SelectionPanel } from '../inspector/selection-panel.tsx';
-import { allIssues, hasErrors, validateJourney } from '../model/checks.ts';
+import { validateJourney } from '../model/checks.ts';
 import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';
 import { JOURNEY_NODE_TYPES, layoutJourney, mirrorForCanvas, normalizeJourneyGraph } from '../model/graph.ts';
+import { approveJourney, checkJourney, saveJourney } from '../approving.ts';
 import { launchSummary } from '../launch-summary.ts';
 import { launchJourney, newLaunch } from '../launching.ts';
 import { JourneyLaunchPanel } from '../panels/launch.tsx';
@@ -46,10 +47,10 @@ import { JourneyPreviewPanel } from '../panels/preview.tsx';
 import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
 import { JourneyValidationPanel, type Validation } from '../panels/validation.tsx';
 import { JourneyVersionsPanel, versionsIn, withVersion, type JourneyVersion } from '../panels/versions.tsx';
-import type { JourneyApi, JourneyFields, JourneyWorkflow } from '../requests.ts';
+import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
 import { journeyMenu } from './menu.ts';
 import { InspectStep, JourneyNodeCard } from './node-card.tsx';
-import { afterSave, type Panel } from './open-journey.ts';
+import type { Panel } from './open-journey.ts';
 import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
 import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
 import { useFigures } from './use-figures.ts';
@@ -136,20 +137,23 @@ export function JourneyEditor(props: EditorProps) {
     run('workflow-validate', async () => {
       const ours = check();
       showPanel('validate');
-      setValidation({ ran: true, issues: allIssues(graph, ours, await api.check(graph), lang) });
+      setValidation({ ran: true, issues: await checkJourney(api, { graph, ours, lang }) });
     });
 
-  async function save(fields: JourneyFields = doc.fields) {
-    await api.save(journey.id, fields);
-    doc.saved(fields);
-    onChanged(afterSave(journey, fields));
+  function keep(saved: JourneyWorkflow) {
+    doc.saved(saved);
+    onChanged(saved);
   }
-  const saveNow = (told: string, fields?: JourneyFields) =>
+  const saveNow = (told: string, fields = doc.fields) =>
     run('workflow-save', async () => {
-      await save(fields);
+      keep(await saveJourney(api, journey, fields));
       onMessage(told);
     });
 
+  function take(answer: JourneyWorkflow) {
+    doc.replace(answer);
+    onChanged(answer);
+  }
   function refuse(): never {
     showPanel('validate');
     throw new Error(tx('workflow.validationBlocked'));
@@ -157,11 +161,9 @@ export function JourneyEditor(props: EditorProps) {
 
   const prepare = () =>
     run('workflow-prepare', async () => {
-      if (hasErrors(check())) refuse();
-      await save();
-      const approved = await api.approve(journey.id);
-      doc.replace(approved);
-      onChanged(approved);
+      const approved = await approveJourney(api, { journey, fields: doc.fields, ours: check() }, keep);
+      if (!approved) refuse();
+      take(approved);
       onPrepared?.(approved);
       if (!embedded) showPanel('launch');
       onMessage(say('Workflow approved'));
@@ -183,8 +185,7 @@ export function JourneyEditor(props: EditorProps) {
         refuse();
       }
       if (!launched) return;
-      doc.replace(launched);
-      onChanged(launched);
+      take(launched);
       showPanel('runs');
       onMessage(say('Workflow launched'));
       await readAgain();

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { speechOf } from '../../runtime/speech.ts';
+import { saveJourney } from '../approving.ts';
 import { makeCopy } from '../copy.ts';
 import { addNode, patchNode } from '../model/edits.ts';
 import type { JourneyGraph } from '../model/graph.ts';
 import { readJourney } from '../requests.ts';
 import {
-  afterSave,
   amendGraph,
   applyEdit,
   changeGraph,
@@ -30,6 +30,7 @@ const rename = (now: OpenJourney, name: string) => changePage(now, (page) => ({ 
 const label = (now: OpenJourney, text: string) =>
   changeGraph(now, (graph) => patchNode(graph, 'a', { label: text }), 'a label');
 const count = (graph: JourneyGraph) => ({ ...graph, analytics: { entered: 1 } });
+const renamed = rename(opened, 'Lunch');
 const fieldsOf = ({ edits, settings }: OpenJourney) => ({ ...edits.present, settings });
 
 test('the letters typed in one field are one step back, until something else is done', () => {
@@ -55,16 +56,24 @@ test.each<[string, OpenJourney, boolean]>([
   ['changed and taken back', undo(rename(opened, 'Lunch')), false],
   ['given new counters', amendGraph(opened, count), false],
   ['changed, then given new counters', amendGraph(rename(opened, 'Lunch'), count), true],
-  ['saved', keepSaved(rename(opened, 'Lunch'), fieldsOf(opened)), false],
-  ['saved and taken back', undo(keepSaved(rename(opened, 'Lunch'), fieldsOf(opened))), true],
+  ['saved', keepSaved(renamed, fieldsOf(renamed)), false],
+  ['saved and taken back', undo(keepSaved(renamed, fieldsOf(renamed))), true],
+  [
+    'saved, and given new counters meanwhile',
+    keepSaved(amendGraph(renamed, count), fieldsOf(renamed)),
+    false,
+  ],
+  ['changed while its save was on the way', keepSaved(renamed, fieldsOf(opened)), true],
 ])('a journey that is %s: does it hold something unsaved?', (_, now, is) => {
   expect(isEdited(now)).toBe(is);
 });
 
-test('an approval outlasts a new name and new counters, and no new step', () => {
-  const statusOf = (now: OpenJourney) => afterSave(journey, fieldsOf(now)).status;
+test('an approval outlasts a new name and new counters, and no new step', async () => {
+  const api = { save: async () => {} };
+  const statusOf = async (now: OpenJourney) => (await saveJourney(api, journey, fieldsOf(now))).status;
   const longer = applyEdit(opened, addNode(opened.edits.present.graph, 'tag', { x: 0, y: 0 }, 'b', tx));
-  expect([rename(amendGraph(opened, count), 'Lunch'), longer].map(statusOf)).toEqual(['approved', 'draft']);
+  const saved = [rename(amendGraph(opened, count), 'Lunch'), longer].map(statusOf);
+  expect(await Promise.all(saved)).toEqual(['approved', 'draft']);
   expect(longer.selected.node).toBe(longer.edits.present.graph.nodes[2]!.id);
 });
 

@@ -93,11 +93,14 @@ export function amendGraph(now: OpenJourney, next: (graph: JourneyGraph) => Jour
   };
 }
 
-/** The platform has what is shown. */
-export const keepSaved = (now: OpenJourney, { settings }: JourneyFields): OpenJourney => ({
-  ...now,
-  ...{ saved: now.edits.present, settings, typing: '' },
-});
+/** The platform has what was sent, and not what was changed while that was on its way. */
+export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney {
+  const { name, description, graph, settings } = fields;
+  const { present } = now.edits;
+  const isShown =
+    present.name === name && present.description === description && sameJourneyGraph(present.graph, graph);
+  return { ...now, saved: isShown ? present : { name, description, graph }, settings, typing: '' };
+}
 
 /** The platform's own answer takes the place of what was sent. */
 export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Copy): OpenJourney {
@@ -107,10 +110,3 @@ export function takeAnswer(now: OpenJourney, answer: JourneyWorkflow, tx: Copy):
     ...{ edits: { ...now.edits, present: page }, saved: page, settings: answer.settings, typing: '' },
   };
 }
-
-/** What a save leaves on the platform: an approval was of the steps as they were. */
-export const afterSave = (journey: JourneyWorkflow, fields: JourneyFields): JourneyWorkflow => ({
-  ...journey,
-  ...fields,
-  status: sameJourneyGraph(fields.graph, journey.graph) ? journey.status : 'draft',
-});

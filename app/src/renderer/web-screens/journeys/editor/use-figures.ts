@@ -6,7 +6,10 @@ import type { JourneyDocument } from './use-open-journey.ts';
 const NEXT_MS = 3000;
 const isUnderWay = ({ status }: { status: string }) => ['active', 'waiting', 'running'].includes(status);
 
-/** The journey's runs and counters: read at the opening, after each change, and again while they are looked at. */
+/**
+ * The journey's runs and counters: read at the opening, after each change, and again while they are looked at. Without an
+ * answer the last ones stay: that says nothing of the change before it.
+ */
 export function useFigures(
   api: JourneyApi,
   { id, status, name }: JourneyWorkflow,
@@ -18,16 +21,12 @@ export function useFigures(
   const { amend } = doc;
   const readAgain = useCallback(async () => {
     await reload({ quiet: true });
-    const { rows } = await api.library({
-      ...{ search: name, page: 0, sort: { key: 'updated', direction: 'desc' } },
-    });
-    const now = rows.find((one) => one.id === id);
+    const now = await api.current({ id, name }).catch(() => undefined);
     if (now) amend((graph) => ({ ...graph, analytics: now.graph.analytics }));
   }, [api, reload, id, name, amend]);
 
   useEvery(NEXT_MS, () => {
-    if (isSeen && status === 'active' && (!read.data || read.data.some(isUnderWay)))
-      return readAgain().catch(() => {}); // the last figures stay
+    if (isSeen && status === 'active' && (!read.data || read.data.some(isUnderWay))) return readAgain();
     return undefined;
   });
   return { runs: read.data ?? [], error: read.error, readAgain };

@@ -25,22 +25,17 @@ import {
   Simulator,
   TestCallDialog,
 } from '../panels.ts';
-import {
-  isSameFlow,
-  type VoiceAgentProfile,
-  type VoiceFlowDocument,
-  type VoiceFlowStep,
-} from '../records.ts';
+import { isSameFlow, type VoiceAgentProfile, type VoiceFlowStep } from '../records.ts';
 import type { SimulationRun } from '../simulation.ts';
-import { needsCheck } from './agent-draft.ts';
 import { AuthorChat, useAuthorChat } from './author-chat.tsx';
 import { FlowBench, type Side } from './flow-bench.tsx';
 import { middleOf } from './flow-canvas.tsx';
 import { FlowDiagnostics } from './flow-diagnostics.tsx';
 import { useFlowTask } from './flow-task.ts';
+import { checkFlow, publishAgent, saveAgent, type CheckedFlow } from './publishing.ts';
 import { ReleasePanel } from './release-panel.tsx';
 import { afterPublishing, shownFirst, type Releases } from './releases.ts';
-import { flows, type FlowValidationReport } from './routes.ts';
+import { flows, type VoiceFlowRevision } from './routes.ts';
 import { StepInspector } from './step-inspector.tsx';
 import { useAgentDraft } from './use-agent-draft.ts';
 
@@ -87,7 +82,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [tab, setTab] = useState<Tab>('flow');
   const [selected, setSelected] = useState(doc.start);
   const [side, setSide] = useState<Side>({ mode: 'author', isOpen: isWide });
-  const [checked, setChecked] = useState<{ doc: VoiceFlowDocument; report: FlowValidationReport }>();
+  const [checked, setChecked] = useState<CheckedFlow>();
   const [releases, setReleases] = useState<Releases>({ all: [] });
   /** With the conversation that is looked at. */
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
@@ -105,10 +100,6 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   useEffect(() => {
     if (!busy) followList(initial);
   }, [initial, busy, followList]);
-  function take(answer: VoiceAgentProfile) {
-    agent.takeAnswer(answer);
-    onSaved(answer);
-  }
 
   // --- tabs and the side panel ---
   const tabs: { id: Tab; label: string }[] = [
@@ -159,38 +150,40 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   }
 
   // --- what is asked of the platform ---
-  async function isValid() {
-    const report = await flows.validate(doc);
-    setChecked({ doc, report });
-    if (!report.valid) await goTo('flow');
-    return report.valid;
-  }
-  const save = () =>
+  const validate = () => task(async () => (await checkFlow(flows, agent.now, setChecked)) || goTo('flow'));
+  /** Without an answer the flow has faults, which are shown beside it. */
+  const change = (
+    send: () => Promise<VoiceAgentProfile | undefined>,
+    told: string,
+    follow?: (answer: VoiceAgentProfile) => void,
+  ) =>
     task(async () => {
-      if (needsCheck(agent.now) && !(await isValid())) return;
-      take(await flows.save(profile, doc, enabled));
-      setNotice(say('Draft saved'));
+      const answer = await send();
+      if (!answer) return goTo('flow');
+      agent.takeAnswer(answer);
+      onSaved(answer);
+      follow?.(answer);
+      setNotice(told);
     });
+  const save = () => change(() => saveAgent(flows, agent.now, setChecked), say('Draft saved'));
+  const publish = () =>
+    change(
+      () => publishAgent(flows, agent.now, setChecked),
+      say('Published for new calls. Active calls keep their revision.'),
+      (published) => setReleases((now) => afterPublishing(now, published)),
+    );
+  const restore = (revision: VoiceFlowRevision) =>
+    change(
+      () => flows.restore(profile, revision),
+      say('Revision restored to draft. It is not published yet.'),
+      () => chat.setProposal(undefined),
+    );
   const review = () =>
     task(async () => {
       const all = await flows.revisions(profile);
       const first = shownFirst(all, profile);
       setReleases({ all, shown: first && (await flows.revision(profile, first.id)) });
       await goTo('revisions');
-    });
-  const publish = () =>
-    task(async () => {
-      if (!(await isValid())) return;
-      const published = await flows.publish(profile);
-      take(published);
-      setReleases((now) => afterPublishing(now, published));
-      setNotice(say('Published for new calls. Active calls keep their revision.'));
-    });
-  const restore = (id: string) =>
-    task(async () => {
-      take(await flows.restore(profile, id));
-      chat.setProposal(undefined);
-      setNotice(say('Revision restored to draft. It is not published yet.'));
     });
   const simulate = () =>
     task(async () => {
@@ -330,7 +323,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               onSelect={inspectStep}
               onAdded={leadTo}
               onTopicSelect={() => void goTo('settings')}
-              onValidate={() => void task(isValid)}
+              onValidate={validate}
               onSide={setSide}
             >
               {side.mode === 'author' && (

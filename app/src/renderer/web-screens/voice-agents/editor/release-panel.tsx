@@ -12,7 +12,7 @@ interface Props {
   doc: VoiceFlowDocument;
   dirty: boolean;
   onChoose(revisionId: string): void;
-  onRestore(revisionId: string): void;
+  onRestore(revision: VoiceFlowRevision): void;
   onPublish(): void;
 }
 
@@ -51,7 +51,7 @@ export function ReleasePanel(props: Props) {
         <FlowChangeList before={selected?.document} after={doc} />
         <div className="ns-row">
           {selected && (
-            <button type="button" disabled={dirty} onClick={() => onRestore(selected.id)}>
+            <button type="button" disabled={dirty} onClick={() => onRestore(selected)}>
               {say('Restore revision to draft')}
             </button>
           )}

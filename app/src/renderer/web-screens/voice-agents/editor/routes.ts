@@ -108,9 +108,12 @@ export const flows = {
     const answer = await ask(route`/profiles/${id}/revisions/${revision}`);
     return { ...readRevision(answer), document: readFlow(asRecord(answer).document) };
   },
-  restore: async ({ id, version }: Agent, revision: string) =>
-    readProfile(
-      await ask(route`/profiles/${id}/revisions/${revision}/restore`, { ...post, body: { version } }),
+  restore: (agent: Agent, { id, document }: VoiceFlowRevision) =>
+    changed(
+      agent,
+      route`/profiles/${agent.id}/revisions/${id}/restore`,
+      { ...post, body: { version: agent.version } },
+      (now) => isAsSent(now.draft, document),
     ),
 
   async author({ id, version }: Agent, message: string, history: ChatMessage[]): Promise<AuthorAnswer> {

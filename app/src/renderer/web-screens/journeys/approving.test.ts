@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import { approveJourney } from './approving.ts';
+import type { JourneyIssue } from './model/checks.ts';
+import { journeyApi, readJourney, type JourneyWorkflow } from './requests.ts';
+
+const step = (id: string) => ({ id, type: 'delay', label: id, position: { x: 0, y: 0 }, data: {} });
+const journey = readJourney({ id: 'j', name: 'Menu', status: 'approved', graph: { nodes: [step('a')] } });
+const fields = { ...journey, name: 'Lunch', graph: { ...journey.graph, nodes: [step('a'), step('b')] } };
+const error: JourneyIssue = { severity: 'error', message: 'No template' };
+const warning: JourneyIssue = { severity: 'warning', message: 'A dead end' };
+
+type Fate = 'answered' | 'answer lost' | 'never arrived' | 'refused';
+
+/** A platform with one journey. */
+function apiOf(saving: Fate, approval: Fate) {
+  let stored: JourneyWorkflow = journey;
+  return journeyApi(async (_path, { method = 'GET', body } = {}) => {
+    if (method === 'GET') return { workflows: [stored] };
+    const fate = method === 'PUT' ? saving : approval;
+    if (fate === 'refused') throw new Error('refused');
+    if (fate !== 'never arrived')
+      stored = method === 'PUT' ? { ...stored, ...body, status: 'draft' } : { ...stored, status: 'approved' };
+    if (fate !== 'answered') throw Object.assign(new Error('no answer'), { code: 'NO_ANSWER' });
+    return { workflow: stored };
+  });
+}
+
+/** What came of it, and what the editor holds to be saved then. */
+test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, saved: string]>([
+  ['all is well', [warning], 'answered', 'answered', 'Lunch approved', 'Lunch draft'],
+  ['we find an error', [error], 'answered', 'answered', 'not sent', ''],
+  ['the save is refused', [], 'refused', 'answered', 'refused', ''],
+  ['the save has no answer', [], 'answer lost', 'answered', 'no answer', ''],
+  ['the approval is refused', [], 'answered', 'refused', 'refused', 'Lunch draft'],
+  ['the approval’s answer is lost', [], 'answered', 'answer lost', 'Lunch approved', 'Lunch draft'],
+  ['the approval never arrives', [], 'answered', 'never arrived', 'no answer', 'Lunch draft'],
+])('an approval when %s', async (_, ours, saving, approval, told, saved) => {
+  vi.stubGlobal('setTimeout', (next: () => void) => queueMicrotask(next)); // it looks again after a while
+  vi.stubGlobal('qv2', { settleWrite: async () => {} });
+  const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
+  const kept: string[] = [];
+  const outcome = await approveJourney(apiOf(saving, approval), { journey, fields, ours }, (now) =>
+    kept.push(words(now)),
+  ).then(
+    (approved) => (approved ? words(approved) : 'not sent'),
+    (failure: Error) => failure.message,
+  );
+  vi.unstubAllGlobals();
+  expect([outcome, kept.join()]).toEqual([told, saved]);
+});
