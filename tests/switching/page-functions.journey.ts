@@ -190,16 +190,20 @@ test('what a page calls a key is known as a secret and painted over, wherever it
   const { page, show, run, look } = await openMarkup();
   const random = (place: number) => `a7f3c9e1b5d20846fe9a${place}b2c4d6e8f01357`;
   const short = 'kUq7ZrTbYhWcXpLmNvEe';
+  const feed = '98cfe0d597f2b9e4.ics';
   await show(`<h2>API access key</h2><div><pre>${random(1)}</pre></div>
     <h2>Contact</h2><p>Till ${random(2)} ${random(2)}</p><p>Token: <b>${random(2)}</b></p><label>Mail secret <input value="${random(3)}"></label>
     <p>Token <i>${short}</i></p>
     <table><tr><th>Name</th><th>Key</th></tr><tr><td>Till</td><td>${random(4)}</td></tr></table>
     <h2>Deliveries</h2><p>Secret: •••• <button data-clipboard-text="${random(7)}" data-id="${random(8)}">Copy</button></p>
     <h2>Changes</h2><p>${'Stock was counted again. '.repeat(12)}<a href="#x">${random(5)}</a></p>
-    <p>request-tracker5-standalone 2026-12-28T04:25:19</p>`);
-  expect((await run(page.swShownSecrets)).sort()).toEqual([...[1, 2, 3, 4, 7].map(random), short]);
+    <p>request-tracker5-standalone 2026-12-28T04:25:19</p>
+    <p>Key: ordersListHeader2Title</p><p>מפתחים: ${random(9)}</p>
+    <p>Secret address: https://office.example.com/ical/${feed}</p>`);
+  const shown = [feed, ...[1, 2, 3, 4, 7].map(random), short];
+  expect((await run(page.swShownSecrets)).sort()).toEqual(shown);
   const covered = `[...CSS.highlights.get('qve2-switching-secret')].map(String)`;
-  expect(await look(covered)).toEqual([...[1, 2, 2, 2].map(random), short, random(4)]);
+  expect(await look(covered)).toEqual([...[1, 2, 2, 2].map(random), short, random(4), feed]);
   expect(await look('getComputedStyle(document.querySelector("input")).webkitTextFillColor')).toBe(
     'rgba(0, 0, 0, 0)',
   );

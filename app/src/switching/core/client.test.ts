@@ -70,6 +70,7 @@ test('no secret goes up, in whatever form it stands', () => {
     list: ['Bearer abc.d'],
     key: 'ORDER-2026-12-28-4007',
     accessKey: 'a7f3c9e1b5d20846',
+    titleKey: 'ordersListHeader2Title',
   };
   expect(scrub(given)).toEqual({
     ...given,
@@ -95,6 +96,21 @@ test('no secret goes up, in whatever form it stands', () => {
   });
   expect(scrub({ sample_html: '<input value=b>' })).toEqual({ sample_html: `<input value="${hidden}">` });
   expect(scrub('<p>Hi<input name="a" value="half a sec')).toBe(`<p>Hi<input name="a" value="${hidden}"`);
+});
+
+test('screens stay two when what tells their addresses apart is hidden', async () => {
+  const sent: string[] = [];
+  const authFetch = async (_url: string, { body }: RequestInit) => {
+    const { screen_key } = JSON.parse(String((body as FormData).get('meta'))) as { screen_key: string };
+    sent.push(screen_key);
+    return new Response('{}');
+  };
+  const client = createClient({ apiBase: () => 'https://p.example', authFetch });
+  for (const page of ['?code=flour', '?code=salt', '?code=salt', ''])
+    await client.uploadScreen('1', { screen_key: `https://shop.example/${page}` }, {});
+  expect(new Set(sent).size).toBe(3);
+  expect(sent[0]).toMatch(/\?code=\[redacted\]#\w+$/);
+  expect(sent[3]).toBe('https://shop.example/');
 });
 
 test('a secret is hidden whole, however a text spells its quotes, and what stands around it stays', () => {

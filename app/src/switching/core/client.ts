@@ -2,6 +2,7 @@
 import { pause } from './crawl-record.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { evidence, scrub } from './secrets.ts';
+import { hashString } from './url-identity.ts';
 
 export interface PlatformFailure extends Error {
   status?: number;
@@ -139,9 +140,13 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
     getCapture: (id: string) => call('GET', of(id)),
     listCaptures: () => call('GET', '/api/switching/captures'),
     updateCapture: (id: string, patch: object, signal?: AbortSignal) => call('PATCH', of(id), patch, signal),
-    uploadScreen(id: string, meta: object, files: ScreenFiles) {
+    uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();
-      form.append('meta', JSON.stringify(scrub(meta)));
+      const safe = scrub(meta) as typeof meta;
+      // with a part hidden, such as that of "?code=flour", it would take the place of another screen
+      if (meta.screen_key && safe.screen_key !== meta.screen_key)
+        safe.screen_key += `#${hashString(meta.screen_key)}`;
+      form.append('meta', JSON.stringify(safe));
       for (const [part, file, type] of PARTS) {
         const names =
           part === 'view_' ? Object.keys(files).filter((name) => /^view_\d{3}$/.test(name)) : [part];

@@ -204,7 +204,10 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       const { record } = crawl;
       if (record?.status !== 'paused') return report.status();
       if (isEnding(record.untold)) record.pause_reason = ''; // it is no longer to end
-      await telling.tell('running');
+      await telling.tell('running').catch(async (failure: unknown) => {
+        await crawl.save(); // that it may have heard so
+        throw failure;
+      });
       Object.assign(record, { status: 'running', pause_reason: '' });
       crawl.lastError = '';
       await crawl.save();

@@ -14,9 +14,14 @@ export const isSecretKey = (key: string) => {
   return SECRET_KEYS.has(name) || /(?:token|secret|password|apikey|csrf)$/.test(name.replace(/[_-]/g, ''));
 };
 
+/** Such as "ordersList2Title", as programs name things. */
+const JOINED_WORDS = /^(?:(?:^|[A-Z]|[\W_])[a-z]{2,}|V?\d|[\W_])+$/;
+
 /** Letters and digits, or small letters and capitals, take turns as in no word, name or date. */
 export const isRandom = (text: string) =>
-  /\d/.test(text) && (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
+  /\d/.test(text) &&
+  !JOINED_WORDS.test(text) &&
+  (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
 /** Behind a page that shows only its last letters. A plain "key" may also be the name of a record. */
 const isKeyValue = (key: string, value: unknown) =>

@@ -7,7 +7,7 @@ import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
 const SAYS_SECRET =
-  /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret|password)s?(?![a-z])|מפתח|טוקן|סוד|סיסמ/i;
+  /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret|password)s?(?![a-z])|מפתח(?!ים|ת)|טוקן|(?<![ימ])סוד|סיסמ/i;
 /** To look at what stands around a value takes its time. All further ones are hidden without it. */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
@@ -15,7 +15,14 @@ const MOST_LABEL = 200;
 /** What a button copies, while the page shows dots. */
 const COPIED = /clip|copy|value|text/i;
 
-const randomIn = (text: string) => [...text.matchAll(VALUE)].filter(([value]) => isRandom(value));
+/** Of an address, only from its random part on: what stands before that leads to other pages too. */
+const randomIn = (text: string) =>
+  [...text.matchAll(VALUE)].flatMap(({ 0: whole, index }) => {
+    const parts = whole.split('/');
+    const first = parts.findIndex(isRandom);
+    const value = parts.slice(first).join('/');
+    return first < 0 || value.length < 12 ? [] : { value, index: index + whole.length - value.length };
+  });
 
 /** What heads the column in which it stands, if it stands in a list. */
 function columnOf(element: Element): Element | undefined {
@@ -81,14 +88,14 @@ export function swShownSecrets(): string[] {
     if (/^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/.test(element.tagName)) continue;
     if (/^(?:INPUT|TEXTAREA)$/.test(element.tagName)) {
       const { value: typed } = element as HTMLInputElement;
-      if (randomIn(typed).filter(({ 0: value }) => judge(element, value)).length) fields.push(element);
+      if (randomIn(typed).filter(({ value }) => judge(element, value)).length) fields.push(element);
       continue;
     }
     for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
-      for (const { 0: value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
+      for (const { value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
     for (const node of nodesOf(element)) {
       const text = node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '') : '';
-      for (const { 0: value, index } of text.length < 16 ? [] : randomIn(text)) {
+      for (const { value, index } of text.length < 16 ? [] : randomIn(text)) {
         judge(element, value);
         random.push({ node, value, index });
       }
