@@ -57,6 +57,10 @@ export function hasRoom(place: Point, { cards, taken, whole, size }: Omit<Surrou
   );
 }
 
+/** Beside a card that is out of sight itself a circle may wait with it. */
+export const isInSight = (place: Point, card: Box, { area, size }: Pick<Surroundings, 'area' | 'size'>) =>
+  !overlap(card, area) || isWithin(boxAt(place, size), area);
+
 /** From the card's middle, in pixels of the screen. The near side comes first, then above and below, then what is near. */
 export function freePlace(card: Box, around: Surroundings): Point {
   const { cards, taken, area, whole, size, rtl } = around;

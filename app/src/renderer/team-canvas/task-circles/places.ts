@@ -8,7 +8,7 @@ import { wallPad } from '../team-view/build.ts';
 import { isGliding, TW, wall, wallScale } from '../team-view/wall-state.ts';
 import { RTL } from '../words/language.ts';
 import { circles, ORB, type Circle } from './circles.ts';
-import { freePlace, hasRoom, type Box, type Surroundings } from './free-place.ts';
+import { freePlace, hasRoom, isInSight, type Box, type Surroundings } from './free-place.ts';
 
 export interface Offset {
   dx: number;
@@ -53,7 +53,7 @@ export const found = new Map<string, Offset>();
 
 /** What stands where on the layer. It is read once for all circles: a read after each write lays the page out anew. */
 export interface Sight extends Pick<Surroundings, 'area' | 'whole'> {
-  /** By their agents' ids. */
+  /** By their agents' ids. The button that brings the folded ones has none; no circle covers it either. */
   cards: Map<string, Box>;
 }
 
@@ -67,6 +67,8 @@ export function lookAround(): Sight {
     const box = el.isConnected && boxIn(el, origin);
     if (box && box.right > box.left) cards.set(id, box);
   }
+  const fold = inner.querySelector('.w-fold');
+  if (fold) cards.set('', boxIn(fold, origin));
   const area = {
     left: Math.max(seen.left, whole.left),
     right: seen.right,
@@ -115,9 +117,11 @@ export function offsetOf(circle: Circle, sight = lookAround()): Offset {
   const { x, y } = middleOf(card);
   const scale = wallScale();
   const place = { x: x + last.dx * scale, y: y + last.dy * scale };
-  const isFree = hasPlace && hasRoom(place, { ...around, cards: [...around.cards, card] });
+  // a place from another arrangement or an earlier day may be out of sight here; later it may be scrolled away
+  const isSeen = found.has(id) || isInSight(place, card, around);
+  const isFree = hasPlace && isSeen && hasRoom(place, { ...around, cards: [...around.cards, card] });
   const offset = isFree ? last : (freeOffset(agentId, sight, id) ?? last);
-  found.set(id, offset);
+  if (!isGliding()) found.set(id, offset);
   if (!chosenIn) Object.assign(circle, offset);
   return offset;
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 vi.stubGlobal('location', { origin: 'http://team.example', search: '', hostname: 'team.example' });
-const { freePlace, hasRoom, lineTo } = await import('./free-place.ts');
+const { freePlace, hasRoom, isInSight, lineTo } = await import('./free-place.ts');
 const { taskIcon } = await import('./task-icons.ts');
 
 const card = { left: 400, right: 560, top: 300, bottom: 480 };
@@ -18,6 +18,8 @@ test('a circle stands on the near side of its card, above it when that is taken,
   expect(freePlace(card, { ...free, taken })).not.toEqual(first);
   const belowTheEdge = { ...card, top: 1300, bottom: 1480 };
   expect(freePlace(belowTheEdge, { ...free, whole: { ...area, bottom: 2000 } })).toEqual(first);
+  const atTheEdge = { x: 480, y: area.bottom };
+  expect([isInSight(atTheEdge, card, free), isInSight(atTheEdge, belowTheEdge, free)]).toEqual([false, true]);
 });
 
 test('among many cards a circle goes where it covers none, with its caption', () => {

@@ -32,8 +32,12 @@ export function buildTeamView() {
   });
   allChanged.add(wallPaintAll);
   facesChanged.add(wallPaintAll);
-  new ResizeObserver(wallTopPad).observe($('toolbar'));
-  new ResizeObserver(() => TW.on && redrawLinks()).observe(wall().inner);
+  const follow = () => TW.on && redrawLinks();
+  new ResizeObserver(() => {
+    wallTopPad();
+    follow(); // what stands below it moves, and may keep its size
+  }).observe($('toolbar'));
+  new ResizeObserver(follow).observe(wall().inner);
 
   return {
     show() {

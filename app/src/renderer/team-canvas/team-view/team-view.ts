@@ -157,7 +157,11 @@ function setScale(scale: number) {
 
 /** Nearer with 1, further with -1; with 0 everybody fits, or stands in full size. */
 export function wallZoom(direction: 1 | -1 | 0) {
-  if (wallPlane()) return setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());
+  if (wallPlane()) {
+    setScale(direction ? clamp(TW.s * 1.2 ** direction, 0.2, 2.2) : wallFitScale());
+    if (!direction) wall().main.scrollTo({ left: 0, top: 0, behavior: 'instant' });
+    return;
+  }
   TW.zoom = direction ? clamp(TW.zoom + direction, 0, WALL_K.length - 1) : 2;
   storeChoice('agentsLive.zoom', String(TW.zoom));
   wallApplyZoom();
