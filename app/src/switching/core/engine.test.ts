@@ -80,6 +80,17 @@ test('a platform that doesn’t answer holds up neither a pause nor going on for
   expect(engine.status()).toMatchObject({ status: 'paused', last_error: '' });
 });
 
+test('finishing a paused capture waits for nothing that the platform was still being told', async () => {
+  stopClock();
+  const { engine, told, onPaused } = await atItsEnd({ unanswered: ['completed', 'paused', 'stopped'] });
+  void engine.pause();
+  await vi.advanceTimersByTimeAsync(30_000);
+  void engine.stop();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told).toEqual(['completed', 'paused', 'paused', 'stopped']);
+  expect(onPaused).toHaveBeenCalledWith('finalize_failed', 'platform_no_answer');
+});
+
 test('what is going up when the owner finishes the capture still arrives', async () => {
   const { engine, told, arrive, onFinished } = await atItsEnd();
   const stopped = engine.stop();

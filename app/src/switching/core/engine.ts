@@ -216,6 +216,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     },
     async stop() {
       if (!crawl.record) return { active: false as const };
+      if (crawl.record.status === 'paused') telling.interrupt();
       crawl.record.status = 'stopped';
       await crawl.save();
       await untilWalked(); // what is going up by now is never sent again, so it may arrive
