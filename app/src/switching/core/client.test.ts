@@ -71,6 +71,7 @@ test('no secret goes up, in whatever form it stands', () => {
     key: 'ORDER-2026-12-28-4007',
     accessKey: 'a7f3c9e1b5d20846',
     titleKey: 'ordersListHeader2Title',
+    imageKey: 'orders/3f2a9c1b7d8e4f60.jpg',
   };
   expect(scrub(given)).toEqual({
     ...given,

@@ -23,9 +23,15 @@ export const isRandom = (text: string) =>
   !JOINED_WORDS.test(text) &&
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
-/** Behind a page that shows only its last letters. A plain "key" may also be the name of a record. */
+const FILE_NAME = /\.[a-z]{2,4}$/i;
+
+/** Behind a page that shows only its last letters. A plain "key" may also be the name of a record, or of a stored file. */
 const isKeyValue = (key: string, value: unknown) =>
-  /key$/i.test(key) && typeof value === 'string' && /^[\w+/=.~-]{16,}$/.test(value) && isRandom(value);
+  /key$/i.test(key) &&
+  typeof value === 'string' &&
+  /^[\w+/=.~-]{16,}$/.test(value) &&
+  isRandom(value) &&
+  !FILE_NAME.test(value);
 
 /** An ampersand and a quote also as HTML and JSON write them inside a text. */
 const IN_QUERY =
