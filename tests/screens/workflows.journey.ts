@@ -65,7 +65,7 @@ test('a workflow is mended, approved and launched, and a contact’s run is paus
 test('the keyboard alone adds, moves, connects and deletes steps, undo brings them back, and a circle is arranged', async () => {
   const app = await sharedApp();
   const box = await openWorkflows(app);
-  const { page } = app;
+  const { page, platform } = app;
   await press(app, 'Catering inquiry');
   await card(app, 'End').waitFor();
   await page.locator('.graph:focus').waitFor(); // nobody is faster than the editor takes the keys
@@ -101,6 +101,15 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await box.getByLabel('Name', { exact: true }).first().focus();
   await keys(app, 'Delete', 'v');
   await expect.poll(() => cards(app)).toContain('Split');
+
+  // a field that was locked while it was saved takes the next letter
+  await card(app, 'End').click();
+  const name = box.getByLabel('Name', { exact: true }).last();
+  await name.focus();
+  platform.answer('PUT /api/audience/workflows/{journey}', { delay: 500, times: 1 });
+  await keys(app, 'End', '1', 'Control+s');
+  await toast(app).toContain('Saved');
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
 test('unsaved edits stay in another place, and are asked about before they would be lost', async () => {

@@ -81,6 +81,8 @@ function bringBack() {
 
 /** The place has the focus, until the control that had it can be used again. */
 function holdFor(place: HTMLElement, control: HTMLElement) {
+  // what locked it may stand around the place
+  const locked = path.findLast((node) => node.matches('fieldset:disabled'));
   const wasStop = place.hasAttribute('tabindex');
   if (!wasStop) place.tabIndex = -1;
   place.focus({ preventScroll: true });
@@ -93,7 +95,7 @@ function holdFor(place: HTMLElement, control: HTMLElement) {
     if (twin) control = twin;
     if (isUsable(control)) control.focus({ preventScroll: true });
   });
-  changes.observe(place, {
+  changes.observe(locked?.contains(place) ? locked : place, {
     subtree: true,
     childList: true,
     attributeFilter: ['disabled', 'hidden', 'class'],
