@@ -106,7 +106,7 @@ export default function CampaignComposer(props: Props) {
   const [confirmCampaign] = useState(() => {
     const { id, updated_at } = initial;
     const planned = isEditing ? { id: String(id), updatedAt: String(updated_at) } : undefined;
-    return openConfirming(api, planned, speech);
+    return openConfirming(api, planned);
   });
 
   const isLocked = isConfirming || isBusy;
@@ -169,7 +169,7 @@ export default function CampaignComposer(props: Props) {
       form,
       { audience, isFlowEdited },
       {
-        isWantedNow,
+        ...{ say, isWantedNow },
         onSending() {
           setConfirming(true);
           setError('');

@@ -37,13 +37,13 @@ function composer({
       reschedule: (...given) => call('change', ...given) as never,
     },
     isPlanned ? { id: 'send', updatedAt: 'noon' } : undefined,
-    speech,
   );
   const press = (form = text(), audience = { isLoading: false, error: '' }) =>
     confirm(
       form,
       { audience },
       {
+        say: speech.say,
         isWantedNow: async () => (steps.push('ask'), says),
         onSending: () => void steps.push('lock'),
         saveDraft: async () => (await call('save'), { id: 'draft', revision: 1 }),

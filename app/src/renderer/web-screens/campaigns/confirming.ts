@@ -12,6 +12,8 @@ import { whatIsMissing, type Around, type StepId } from './steps.ts';
 type Outcome = 'confirmed' | { problem: string; step?: StepId };
 
 interface Asked {
+  /** In the language of the press: it may have changed since the composer was opened. */
+  say: Speech['say'];
   /** A planned time has passed: whether people may get it right away. */
   isWantedNow(): Promise<boolean>;
   /** From here on nothing may be changed. */
@@ -23,13 +25,12 @@ interface Asked {
 export function openConfirming(
   api: Pick<CampaignApi, 'confirm' | 'planned' | 'reschedule'>,
   planned: PlannedSend | undefined,
-  { say }: Pick<Speech, 'say'>,
 ) {
   const publish = openPublishing((form, draft) => api.confirm(leavingNow(form), draft));
   const replan = planned && openReplanning(api, planned);
   let isRunning = false;
 
-  async function send(form: CampaignForm, saveDraft: Asked['saveDraft']): Promise<Outcome> {
+  async function send(form: CampaignForm, { say, saveDraft }: Asked): Promise<Outcome> {
     try {
       if (replan) await replan(leavingNow(form));
       else if ((await publish(form, saveDraft)) === 'as it was')
@@ -51,14 +52,14 @@ export function openConfirming(
     asked: Asked,
   ): Promise<Outcome | undefined> => {
     if (isRunning) return undefined;
-    const missing = whatIsMissing(form, { ...around, isEditing: !!planned }, { say });
+    const missing = whatIsMissing(form, { ...around, isEditing: !!planned }, asked);
     if (missing) return missing;
     isRunning = true;
     try {
       const hasMissed = !!leavingOf(campaignSavePayload(form))?.missed.length;
       if (hasMissed && !(await asked.isWantedNow())) return { problem: '', step: 'timing' };
       asked.onSending();
-      return await send(form, asked.saveDraft);
+      return await send(form, asked);
     } finally {
       isRunning = false;
     }

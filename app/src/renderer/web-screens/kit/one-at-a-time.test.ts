@@ -13,6 +13,13 @@ test('what is pressed again during a slow answer leaves once, and after a failur
   refuse('refused');
   await first;
   expect(failed.mock.calls).toEqual([['refused']]);
+  failed.mockImplementationOnce(() => {
+    throw new Error('no words for it');
+  });
+  await expect(run('save', () => slow, failed)).rejects.toThrow('no words');
   await run('publish', send, failed);
-  expect([send.mock.calls.length, show.mock.calls.flat()]).toEqual([2, ['save', '', 'publish', '']]);
+  expect([send.mock.calls.length, show.mock.calls.flat()]).toEqual([
+    2,
+    ['save', '', 'save', '', 'publish', ''],
+  ]);
 });

@@ -11,9 +11,10 @@ export function oneAtATime(show: (running: string) => void) {
       await action();
     } catch (failure) {
       failed(failure);
+    } finally {
+      isRunning = false;
+      show('');
     }
-    isRunning = false;
-    show('');
   };
 }
 
