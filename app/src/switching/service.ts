@@ -174,9 +174,11 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     const store = owner?.store;
     const engine = capture?.engine;
     const generation = epoch;
-    if (!crawl() || !engine || !store) return;
+    /** Nor does anything pause a capture that the owner is finishing. */
+    const isOver = () => generation !== epoch || !crawl() || crawl()?.status === 'stopped';
+    if (!engine || !store || isOver()) return;
     await engine.pause().catch(() => {});
-    if (generation !== epoch) return;
+    if (isOver()) return;
     const { switching_state: stored } = await store.get(['switching_state']);
     if (!stored) return;
     await store.set({ switching_state: { ...stored, pause_reason: reason } });

@@ -25,6 +25,7 @@ const MOST_ATTEMPTS = 3;
 const LONGEST_WAIT = 30_000;
 const PASSING = [408, 429, 500, 502, 503, 504];
 
+export const NO_ANSWER = 'platform_no_answer';
 /** No status at all: no answer came. */
 export const isPassing = (status: number | undefined) => status === undefined || PASSING.includes(status);
 

@@ -100,6 +100,15 @@ test('what is going up when the owner finishes the capture still arrives', async
   expect(onFinished).toHaveBeenCalledWith(expect.objectContaining({ status: 'completed' }));
 });
 
+test('a capture ends also without room on the disk', async () => {
+  const { engine, arrive, storage, onFinished } = await atItsEnd();
+  storage.local.set = () => Promise.reject(new Error('ENOSPC'));
+  const stopped = engine.stop();
+  setTimeout(arrive, 20);
+  await stopped;
+  expect(onFinished).toHaveBeenCalled();
+});
+
 test.for(['by itself', 'after a restart'])(
   'a capture whose end the platform doesn’t hear of is kept, says so, and ends %s once it answers',
   async (when) => {

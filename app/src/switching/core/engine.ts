@@ -88,7 +88,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
     return walking;
   }
 
-  /** The owner waits for it: no page holds it up, and a platform that doesn't answer for ten seconds at most. */
+  /** The owner waits for it: no page holds it up, and what is going up has ten seconds to arrive. */
   async function untilWalked() {
     host.letGo(true);
     const limit = setTimeout(client.hangUp, LAST_CALL_MS);
@@ -218,7 +218,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (!crawl.record) return { active: false as const };
       if (crawl.record.status === 'paused') telling.interrupt();
       crawl.record.status = 'stopped';
-      await crawl.save();
+      await crawl.save().catch(() => {}); // without room on the disk it ends all the same
       await untilWalked(); // what is going up by now is never sent again, so it may arrive
       const untold = crawl.record?.untold;
       await finish(isEnding(untold) ? untold : 'stopped');

@@ -13,7 +13,7 @@ const ARROW = `(?:${[...FORWARD_ARROWS, ...BACKWARD_ARROWS].join('|')})`;
 /** One of the words, with or without an arrow at either side. */
 const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(?:\\s*${ARROW})?$`;
 
-/** As the common libraries call their arrows. */
+/** As many pages call their arrows. */
 const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
 
 const MORE = ['load more', 'show more', 'view more', 'more results'];

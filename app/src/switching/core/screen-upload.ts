@@ -1,5 +1,12 @@
 // The only way a screen goes up to the platform.
-import type { CaptureClient, PlatformFailure, ScreenAnswer, ScreenFiles } from './client.ts';
+import {
+  isPassing,
+  NO_ANSWER,
+  type CaptureClient,
+  type PlatformFailure,
+  type ScreenAnswer,
+  type ScreenFiles,
+} from './client.ts';
 import { textOf, type Crawl } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import { slimMeta, type ScreenMeta } from './screen-meta.ts';
@@ -29,9 +36,10 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
       });
     } catch (failure) {
       if (!crawl.isRunning()) throw new Error('capture_interrupted', { cause: failure }); // its page is walked again
-      isTooLarge = tooLarge.includes((failure as PlatformFailure).status ?? 0);
+      const { status } = failure as PlatformFailure;
+      isTooLarge = tooLarge.includes(status ?? 0);
       crawl.count('errors');
-      crawl.fail(failure, `${what} upload: `, 160);
+      crawl.fail(isPassing(status) ? NO_ANSWER : failure, `${what} upload: `, 160);
       report.say('warn', `העלאת מסך נכשלה (${what}): ${textOf(failure).slice(0, 70)}`);
       return undefined;
     }

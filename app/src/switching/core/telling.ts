@@ -1,13 +1,12 @@
 // What the platform is told of a capture's status. Whoever waits for its answer waits ten seconds. What it hasn't answered
 // by then is told again until it does, also after a restart of the app.
-import { isPassing, type CaptureClient, type PlatformFailure } from './client.ts';
+import { isPassing, NO_ANSWER, type CaptureClient, type PlatformFailure } from './client.ts';
 import type { Crawl, CrawlRecord, Ending } from './crawl-record.ts';
 import type { Report } from './report.ts';
 
 /** So long the platform has to answer when the owner starts, pauses, resumes or finishes a capture. */
 export const LAST_CALL_MS = 10_000;
 const AGAIN_MS = 15_000;
-const NO_ANSWER = 'platform_no_answer';
 
 export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
   status !== undefined && status !== 'paused';

@@ -36,9 +36,11 @@ function columnOf(element: Element): Element | undefined {
 function isCalledSecret(element: Element, value: string, headings: Element[]): boolean {
   const column = columnOf(element);
   if (column && !column.contains(element) && SAYS_SECRET.test(rendered(column))) return true;
-  const { labels, name = '', id } = element as HTMLInputElement;
-  if ([...(labels ?? [])].some((label) => SAYS_SECRET.test(rendered(label)))) return true;
-  if (element.matches('input, textarea') && SAYS_SECRET.test(`${name} ${id}`)) return true;
+  if (element.matches('input, textarea')) {
+    const { labels, name, id } = element as HTMLInputElement;
+    if ([...(labels ?? [])].some((label) => SAYS_SECRET.test(rendered(label)))) return true;
+    if (SAYS_SECRET.test(`${name} ${id}`)) return true;
+  }
   for (let at: Element | null = element, steps = 0; at && steps < 4; at = at.parentElement, steps++) {
     const around = rendered(at).replace(value, '');
     if (around.length > MOST_LABEL) break;

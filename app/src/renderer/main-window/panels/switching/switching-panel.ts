@@ -1,5 +1,6 @@
 // From the address of an application to its rebuilt copy in four steps: choose, sign in, scan, review.
 import './switching.css';
+import { captureFailureWord, pauseFailure } from '../../../../shared/capture-failure.ts';
 import type { CaptureStatus } from '../../../../shared/records/capture.ts';
 import { takeTyped } from '../../../controls/typed-texts.ts';
 import { button, el } from '../../../shared/element.ts';
@@ -8,7 +9,6 @@ import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type CaptureWord } from '../../../words/capture-words.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { captureFailure, switchingErrorKey } from './failure-words.ts';
 import { createSwitchingLiveView } from './live-view.ts';
 
 export { words } from '../../../words/capture-words.ts';
@@ -178,9 +178,9 @@ function showPanel() {
     paintButtons(state);
     openButton.disabled = isPending;
 
-    const reason = failed || captureFailure(current);
+    const reason = failed || pauseFailure(current);
     error.hidden = !reason && !isLost;
-    write(error, isLost ? 'sw_status_lost' : switchingErrorKey(reason));
+    write(error, isLost ? 'sw_status_lost' : captureFailureWord(reason));
     retry.hidden = !isLost;
     const { phase, pause_reason, queued, errors, gaps, readiness } = current;
     const told = { capture_id, phase, pause_reason, captured, queued, errors, gaps };
