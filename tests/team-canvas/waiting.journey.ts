@@ -43,7 +43,7 @@ test('what waits is counted and listed; a double click decides once, and a read 
     .poll(() => rows.filter({ hasText: /Raise the budget|Pay the agency/ }).count())
     .toBe(approvals - 1);
   // it keeps its place: a second press meets no other approval
-  await expect.poll(() => canvas.locator('.wait-row.ap[inert]').count()).toBe(1);
+  await expect.poll(() => canvas.locator('.wait-row[inert]').count()).toBe(1);
   await canvas.mouse.down({ clickCount: 2 });
   await canvas.mouse.up({ clickCount: 2 });
   await canvas.waitForTimeout(500);

@@ -14,6 +14,9 @@ export interface WaitItem {
   words: string;
 }
 
+/** The same for all that say one thing: a task, its run, and what was noticed here before the platform listed either. */
+export const matterOf = ({ kind, key, convId }: WaitItem) => (convId ? `${kind} ${convId}` : key);
+
 /** Work that stopped longer ago is left alone. */
 const WAIT_STOP_MS = 3 * 24 * 3600_000;
 
@@ -37,9 +40,9 @@ export function waitItems(agentId: string, now = Date.now()): WaitItem[] {
       }),
   ];
   const known = new Set<string>();
-  const once = items.filter(({ kind, key, convId }) => {
-    const same = convId ? `${kind} ${convId}` : key;
-    return !known.has(same) && known.add(same);
+  const once = items.filter((item) => {
+    const matter = matterOf(item);
+    return !known.has(matter) && known.add(matter);
   });
   return once.sort((one, other) => other.at - one.at);
 }

@@ -14,7 +14,7 @@ import type { Agent } from '../live-model/records.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, isOff, S } from '../live-model/store.ts';
 import { UNR, type Unread } from '../live-model/unread.ts';
-import { waitItems, type WaitItem } from '../live-model/wait-items.ts';
+import { matterOf, waitItems, type WaitItem } from '../live-model/wait-items.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { api, failureBehind } from '../page/platform-access.ts';
@@ -261,7 +261,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    key,
+    matterOf(entry),
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],
     'ask',
