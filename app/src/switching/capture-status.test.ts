@@ -30,6 +30,11 @@ test.each<[string, Partial<CaptureFacts>, object]>([
     { crawl: { ...crawl, pause_reason: 'login' }, pendingUrl: address },
     { needs_login: false },
   ],
+  [
+    'its window closed while it ends',
+    { crawl: { ...crawl, status: 'stopped' } as CrawlStatus, isOpen: false },
+    { status: 'finishing', needs_login: false },
+  ],
   ['pictures of another', { crawl: { ...crawl, capture_id: 'c2' } }, { visual: null }],
 ])('told of a capture: %s', (_case, given, expected) => {
   const status = captureStatus({ ...facts, ...given });

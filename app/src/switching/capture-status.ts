@@ -24,11 +24,13 @@ export function captureStatus(facts: CaptureFacts): CaptureStatus {
   const visualOf = (id: string | undefined) => (facts.visual.capture_id === id ? facts.visual : null);
   if (crawl) {
     const { settings: _settings, visited_urls: _visited, remaining_urls: _remaining, ...status } = crawl;
+    const isFinishing = crawl.status === 'stopped';
+    const isSignedOut = !isOpen || (crawl.pause_reason === 'login' && !pendingUrl);
     return {
       ...status,
-      status: crawl.status === 'stopped' ? 'finishing' : crawl.status,
+      status: isFinishing ? 'finishing' : crawl.status,
       current: displayUrl(crawl.current),
-      needs_login: !isOpen || (crawl.pause_reason === 'login' && !pendingUrl),
+      needs_login: isSignedOut && !isFinishing,
       out_of_sight: crawl.status === 'running' && facts.isOutOfSight,
       gaps: [...facts.gaps],
       visual: visualOf(crawl.capture_id),
