@@ -96,6 +96,26 @@ test('a remembered list is called old while the platform is away, and is nobody 
   await (await openScreen(app, 'api_keys')).locator('.load-note').waitFor();
 });
 
+test('a key that comes after its screen was left waits for the next visit', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await openScreen(app, 'api_keys');
+  await press(app, 'New Key');
+  await page.keyboard.type('Till');
+  platform.answer(CREATE, { body: { key: 'qv_late' }, delay: 1500, times: 1 });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => platform.requests(CREATE)).toHaveLength(1);
+  await leaveScreen(app);
+  await page.waitForTimeout(2000);
+  await openScreen(app, 'api_keys');
+  await app.text('.ns-secret code').toBe('qv_late');
+  await press(app, 'Dismiss');
+  await leaveScreen(app);
+  await openScreen(app, 'api_keys');
+  await labels(app).toEqual(READY);
+  expect(await page.content()).not.toContain('qv_late');
+});
+
 test('led elsewhere while the question stands, the owner revokes nothing', async () => {
   const app = await sharedApp();
   await openScreen(app, 'api_keys');

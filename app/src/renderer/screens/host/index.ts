@@ -15,6 +15,8 @@ export { asList, asNumber, asRecord, asText, listIn, texts } from './readers.ts'
 export { drawsPath } from './paths.ts';
 export { partOf } from './part.ts';
 export { repaint } from './repaint.ts';
+export { secretPanel } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';
 export { unsavedText } from './unsaved-text.ts';
+export { mayReplace } from '../../shared/unsaved-work.ts';
 export { wordTable } from '../../words/word-table.ts';

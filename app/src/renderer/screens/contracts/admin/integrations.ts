@@ -1,7 +1,6 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
-import { asText, loadedView, partOf, type ScreenContext } from '../../host/index.ts';
+import { asText, loadedView, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
-import { secretPanel } from '../../../shared/secret-panel.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
 import { errorWords, problem } from '../errors.ts';
@@ -65,8 +64,9 @@ const loadedBox = <Answer>(
   paint: (answer: Answer) => Child,
 ) => loadedView(life, { load, paint, failed: errorWords });
 
-const onceShown = (title: string) =>
-  secretPanel({
+const onceShown = (life: ScreenContext, wid: string, title: string) =>
+  secretPanel(life, {
+    name: `${wid} ${title}`,
     title: t(title),
     dismiss: t('Close'),
     copyButton: (secret) => button(t('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
@@ -75,17 +75,19 @@ const onceShown = (title: string) =>
 function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown('Save this key now. It is shown only once.');
+  const reveal = onceShown(life, wid, 'Save this key now. It is shown only once.');
   const name = textInput('', () => {}, { maxLength: 80, placeholder: t('For example: CRM') });
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
     await shell.attempt(async () => {
       const key = await api.createKey(wid, text);
+      if (key) {
+        name.value = '';
+        reveal.show(key);
+      }
       await list.reload();
       if (!key) throw problem('key_not_shown');
-      name.value = '';
-      reveal.show(key);
     });
   }
   async function revoke({ id }: AccessKey) {
@@ -145,7 +147,7 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
 function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown('Save the verification secret now. It is shown only once.');
+  const reveal = onceShown(life, wid, 'Save the verification secret now. It is shown only once.');
   const box = loadedBox(
     life,
     () => api.webhook(wid),
