@@ -121,4 +121,18 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await press(app, 'Delete automation', 'dialog[open]');
   await expect.poll(() => copy.count()).toBe(0);
   await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
+
+  // "Edit" would put another in the place of what is being written
+  const goal = page.locator(form).getByLabel('Goal', { exact: true });
+  await goal.fill('Half-written');
+  for (const [answer, left] of [
+    ['Keep editing', /^Half-written$/],
+    ['Leave without saving', /^(?!Half-written)/],
+  ] as const) {
+    await renamed.getByRole('button', { name: 'Edit' }).click();
+    await press(app, answer, 'dialog[open]');
+    await expect.poll(() => goal.inputValue()).toMatch(left);
+  }
+  await renamed.getByRole('button', { name: 'Edit' }).click();
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
 });

@@ -79,6 +79,9 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 /** For one editor that is to make room for another. */
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
+/** Before something else takes the place of a half-written text that nobody holds, since its form keeps it. */
+export const mayReplace = (name: string) => question([name]);
+
 async function settle(all: UnsavedWork[]) {
   const before = new Set(held);
   // a save may have taken more with it

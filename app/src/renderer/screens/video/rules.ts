@@ -140,6 +140,18 @@ export function factsLine(job: Job, isAdmin: boolean): string {
     .join(' · ');
 }
 
+/** Whether the owner has written something that no video holds yet. */
+export function isOnlyInForm(
+  { prompt, story, voiceStyle, clips }: Texts,
+  jobs: readonly Job[] = [],
+): boolean {
+  const stored = new Set(
+    jobs.flatMap((job) => [job.prompt, job.summary, job.story, job.voiceStyle, ...job.clips]).map(trimmed),
+  );
+  return [prompt, story, voiceStyle, ...clips].map(trimmed).some((text) => text && !stored.has(text));
+}
+const trimmed = (text: string) => text.trim();
+
 /** A video's choices and texts, to make another like it. */
 export function reused(job: Job, meta: Models): { choices: Choices; texts: Texts } {
   const isLong = !!job.story || !!job.progress || job.isManual;

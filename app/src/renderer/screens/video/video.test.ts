@@ -2,7 +2,17 @@ import { describe, expect, test, vi } from 'vitest';
 import { lifeOf } from '../host/life.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import { readJob, readModels, readPost, readReferences, type Access } from './records.ts';
-import { factsLine, heldDuration, money, reused, seconds, since, withModel, firstChoices } from './rules.ts';
+import {
+  factsLine,
+  heldDuration,
+  isOnlyInForm,
+  money,
+  reused,
+  seconds,
+  since,
+  withModel,
+  firstChoices,
+} from './rules.ts';
 import { openStudio } from './studio.ts';
 import { isEmail } from './waitlist.ts';
 
@@ -62,6 +72,16 @@ test('a clip-by-clip video is long again, at a length that it can have', () => {
     'm · 5s · 480p · AUTO',
   );
   expect(readPost({ status: '' })).toBeUndefined();
+});
+
+test('only what no video says yet would be lost with the form', () => {
+  const jobs = [readJob({ prompt: 'A loaf', long_prompt: '', voice_style: 'calm' })];
+  const written = (prompt: string, clip = '') =>
+    isOnlyInForm({ prompt, story: '', clips: ['', clip], voiceStyle: 'calm' }, jobs);
+  expect([written(''), written('A loaf '), written('Two loaves'), written('A loaf', 'Steam')]).toEqual([
+    ...[false, false],
+    ...[true, true],
+  ]);
 });
 
 describe('an ordered video', () => {

@@ -1,9 +1,9 @@
 // A finished video, large, with all that can be done with it.
 import { endMedia } from '../../../shared/end-media.ts';
-import { partOf } from '../../host/index.ts';
+import { mayReplace, partOf } from '../../host/index.ts';
 import { button, copyText, h } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
-import { factsLine } from '../rules.ts';
+import { factsLine, isOnlyInForm } from '../rules.ts';
 import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
 import { publishPane } from './publish-pane.ts';
@@ -24,6 +24,8 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     await studio.deleteJob(job);
   }
   async function reuse() {
+    const { texts, jobs } = studio.state;
+    if (isOnlyInForm(texts, jobs) && !(await mayReplace(t('w:videoStudio.form.title')))) return;
     opened.close();
     void studio.reuse(job);
     onReuse();

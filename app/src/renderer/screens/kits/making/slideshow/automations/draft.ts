@@ -57,6 +57,9 @@ export function draftOf(
   };
 }
 
+/** What took the owner's time. Notes that are there are saved one by one. */
+export const writtenIn = ({ configuration, note }: Draft) => JSON.stringify([configuration, note]);
+
 export const phoneOf = ({ verifiedPhone, otherPhone }: Draft) => verifiedPhone || otherPhone.trim();
 
 /** What keeps it from being saved, the first thing first. */

@@ -3,12 +3,12 @@ import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
 import { detailText, refusalOf } from '../../generation.ts';
-import { asText, errorText } from '../../../../host/index.ts';
+import { asText, errorText, mayReplace } from '../../../../host/index.ts';
 import type { HistoryItem } from '../records.ts';
 import { slideshowRoutes } from '../routes.ts';
 import { t } from '../words.ts';
 import { configurationOf } from './configuration.ts';
-import { draftOf, newDraft, phoneOf, requestOf, whatIsMissing } from './draft.ts';
+import { draftOf, newDraft, phoneOf, requestOf, whatIsMissing, writtenIn, type Draft } from './draft.ts';
 import type { Automation, Readiness } from './records.ts';
 import { automationRoutes } from './routes.ts';
 import { shownRuns } from './runs.ts';
@@ -26,7 +26,8 @@ export function openPlanner(ctx: MakingContext) {
   const painters = listeners();
   const beginList = ctx.newest();
   /** The owner comes back to it. */
-  const begun = ctx.host.begun('automation', { draft: newDraft(language) });
+  const begun = ctx.host.begun('automation', { draft: newDraft(language), stored: '' });
+  begun.stored ||= writtenIn(begun.draft);
   const state = {
     get draft() {
       return begun.draft;
@@ -119,19 +120,37 @@ export function openPlanner(ctx: MakingContext) {
 
   const edited = () => state.automations.find(({ id }) => id === state.draft.id);
 
+  /** False: the owner keeps what stands in the form and nowhere else. */
+  const mayFill = async () => {
+    const { draft } = state;
+    return writtenIn(draft) === begun.stored || mayReplace(draft.name || t('cr_gr_au_title'));
+  };
+  function fill(draft: Draft) {
+    state.draft = draft;
+    begun.stored = writtenIn(draft);
+  }
+
   const save = () =>
     change(async () => {
       const { draft } = state;
       const { id, note } = draft;
+      const written = writtenIn({ ...draft, note: '' });
       await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
       Object.assign(draft, { id: '', startsNow: false, notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner is writing the next one
+      begun.stored = written;
       return t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
     });
 
-  function startEdit(item: Automation) {
+  /** Answers whether it is in the form now. */
+  async function startEdit(item: Automation): Promise<boolean> {
+    if (!(await mayFill())) return false;
+    edit(item);
+    return true;
+  }
+  function edit(item: Automation) {
     const source = state.slideshows.find(({ id }) => id === item.sourceId);
-    state.draft = draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
+    fill(draftOf(item, source, state.readiness?.verifiedPhones ?? [], language));
     say('');
   }
   /** The form keeps what it holds, so that saving it makes a new automation. */
@@ -142,7 +161,7 @@ export function openPlanner(ctx: MakingContext) {
 
   /** Answers whether its settings are in the form now. */
   async function loadSettings(listed: HistoryItem): Promise<boolean> {
-    if (state.loadingId) return false;
+    if (state.loadingId || !(await mayFill())) return false;
     state.loadingId = listed.id;
     say('');
     const whole = await slideshowRoutes(ctx)
@@ -151,7 +170,7 @@ export function openPlanner(ctx: MakingContext) {
     state.loadingId = '';
     if (whole) {
       leaveEdit();
-      state.draft.configuration = configurationOf(whole, language);
+      fill({ ...state.draft, configuration: configurationOf(whole, language) });
       state.loadedId = listed.id;
     }
     say(t(whole ? 'cr_gr_au_loaded_note' : 'cr_gr_au_load_failed'), !whole);
@@ -198,12 +217,13 @@ export function openPlanner(ctx: MakingContext) {
   }
   /** Answers whether the copy is in the form now. */
   async function duplicate({ id }: Automation): Promise<boolean> {
+    if (!(await mayFill())) return false;
     let copy: Automation | undefined;
     await change(async () => {
       copy = await routes.duplicate(id);
     });
     if (!copy) return false;
-    startEdit(state.automations.find((one) => one.id === copy!.id) ?? copy);
+    edit(state.automations.find((one) => one.id === copy!.id) ?? copy);
     say(t('cr_gr_au_duplicated'));
     return true;
   }

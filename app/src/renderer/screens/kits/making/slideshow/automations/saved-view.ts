@@ -97,9 +97,8 @@ export function savedView(planner: Planner, onEdit: () => void) {
       history,
       button(
         t('cr_gr_sx_edit'),
-        () => {
-          planner.startEdit(item);
-          onEdit();
+        async () => {
+          if (await planner.startEdit(item)) onEdit();
         },
         { ...small, icon: 'edit' },
       ),
