@@ -1,9 +1,11 @@
 // Starts the browser without a window and installs the windows' page as an Isolated Web App, under an id of our own
 // choice: only such a page may hold real page views.
+import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { inTime } from '../../foundation/in-time.ts';
 import { serveFiles } from '../../foundation/serve-files.ts';
 import { launchBrowser, type Connection } from './pipe.ts';
@@ -115,7 +117,7 @@ async function launch(
   userData: string,
   switches: string[],
 ) {
-  const port = await server.port;
+  const [port, letters] = await Promise.all([server.port, lettersOfNames()]);
   const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
   return launchBrowser(
     program,
@@ -141,8 +143,18 @@ async function launch(
           : []),
       ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ],
-    { ...process.env, ...prepareDesktopFiles(userData) },
+    { ...process.env, ...letters, ...prepareDesktopFiles(userData) },
   );
+}
+
+/**
+ * Where the system's locale is missing or not installed, the browser knows only English letters: files with any other in
+ * their names can't be attached, and nobody is told.
+ */
+async function lettersOfNames(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return {};
+  const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
+  return asked && asked.stdout.trim() !== 'UTF-8' ? { LC_ALL: 'C.UTF-8' } : {};
 }
 
 /** Lasts until the browser ends. */
