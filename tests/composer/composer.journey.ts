@@ -200,18 +200,19 @@ test('files and a long text arrive with the message; what fails or hangs can be 
     },
   ]);
 
-  // an upload stays with its draft; a file whose turn hadn't come is dropped by a move
+  // files stay with their draft while the owner looks elsewhere, also those whose turn hadn't come
   const letUploadEnd = holdNext(app, attach);
   await drop(app, [{ name: 'begun.txt' }, { name: 'behind.txt' }]);
   await expect.poll(() => platform.requests(attach)).toHaveLength(4);
   await openAgent(app, 'agent-omar');
   await app.texts(chips).toEqual([]);
   letUploadEnd();
+  await expect.poll(() => platform.requests(attach)).toHaveLength(5);
   await openAgent(app, 'agent-ben');
-  await app.texts(chips).toEqual(['begun.txt']);
+  await app.texts(chips).toEqual(['begun.txt', 'behind.txt']);
 
   // as a note into a run, the chips go with their text
-  await page.getByLabel('Remove: begun.txt').click();
+  for (const name of ['begun.txt', 'behind.txt']) await page.getByLabel(`Remove: ${name}`).click();
   await write(app, '#slow');
   await app.text('.msg.pending').toContain('Piece 1.');
   await paste(app, [], 'x'.repeat(2000));

@@ -1,10 +1,12 @@
 // A file becomes a chip at once and is uploaded in its turn; the platform answers with a text that an agent can work with.
 import { MOST_ATTACHED_BYTES } from '../../../../../shared/records/chat.ts';
+import { onAccountEnd } from '../../../../shared/account.ts';
 import { listeners } from '../../../../shared/listeners.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import type { qv2 } from '../../../../shared/qv2.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t, tf } from '../../../../words/lookup.ts';
-import { keptFor, onPlace, place } from '../../../ground/place/index.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
+import { keptFor, place } from '../../../ground/place/index.ts';
 import { boxDraft } from '../box.ts';
 import { keepInBox } from '../drafts.ts';
 import type { Attachment } from '../outgoing-text.ts';
@@ -23,15 +25,13 @@ const underWay = new Map<Attachment, () => void>();
 export const onAttachmentChanged = changed.add;
 
 export function startAttachments() {
-  onPlace('left', () => {
-    for (const attachment of boxDraft().attachments)
-      if (waiting.has(attachment)) removeAttachment(attachment);
-  });
+  onAccountEnd(() => waiting.clear());
 }
 
 export function addFiles(files: Iterable<File>) {
   const { agentId } = place;
   if (!agentId) return;
+  const own = qv2Here();
   for (const file of files) {
     const kind = file.type.startsWith('image/') ? 'image' : 'file';
     const attachment: Attachment = { kind, filename: file.name, status: 'loading', text: '' };
@@ -42,7 +42,7 @@ export function addFiles(files: Iterable<File>) {
     }
     if (previewed.test(file.type) && file.size < largestPreviewed) change(attachment, { preview: file });
     waiting.add(attachment);
-    line().last = line().last.then(() => upload(agentId, attachment, file));
+    line().last = line().last.then(() => upload(own, agentId, attachment, file));
   }
 }
 
@@ -62,15 +62,15 @@ function add(attachment: Attachment) {
   keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
-async function upload(agentId: string, attachment: Attachment, file: File) {
+async function upload(own: typeof qv2, agentId: string, attachment: Attachment, file: File) {
   if (!waiting.delete(attachment)) return;
   const uploadId = crypto.randomUUID();
-  underWay.set(attachment, () => void qv2.cancelAttachment(uploadId));
+  underWay.set(attachment, () => void own.cancelAttachment(uploadId));
   try {
     const bytes = await file.arrayBuffer().catch(() => undefined);
     if (!bytes) return fail(attachment, () => t('attach_unreadable'));
     const options = { forMessage: true, uploadId };
-    const { kind, text, image_ref } = await qv2.uploadAttachment(
+    const { kind, text, image_ref } = await own.uploadAttachment(
       agentId,
       file.name,
       file.type,
