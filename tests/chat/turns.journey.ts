@@ -181,6 +181,12 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await app.page.locator('#notice-bar .primary').click();
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');
   expect(app.platform.requests(rewind)).toHaveLength(1);
+
+  // what was hidden without an answer doesn't stay in sight
+  app.platform.answer(rewind, { lost: true });
+  await press(app, 'Question 117', '.msg-rewind');
+  await app.text('#messages .msg:last-child .body').toContain('Answer 116');
+  await expect.poll(() => app.page.locator('#input').inputValue()).toContain('Question 117');
 });
 
 test('a closed turn ticks off its plan and offers the next step, also when the close comes late', async () => {

@@ -1,15 +1,26 @@
 // Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. Nothing asks
 // first: the platform keeps what is hidden, and the notice offers to bring it back.
+import type { Qv2 } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
+import { route } from '../../../../shared/platform-path.ts';
+import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { orFound } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
-import { idOf, userTextOf, type MessageRow, type Transcript } from '../transcript/index.ts';
+import {
+  idOf,
+  userTextOf,
+  type MessageRow,
+  type Transcript,
+  type TranscriptPlace,
+} from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
 
 /** A conversation on screen with its own box to write in: the window's, or one beside it. */
@@ -26,10 +37,14 @@ export interface ChatView {
   send(message: string): Promise<{ ok: boolean }>;
 }
 
+type Answer<Name extends 'rewindConversation' | 'restoreConversation'> = Awaited<ReturnType<Qv2[Name]>>;
+
 interface TakenBack {
   agentId: string;
   conversationId: string;
   rewindId: string;
+  /** The first that is hidden. */
+  messageId: string;
   hidden: number;
   name?: string;
   /** Another business knows nothing of it. */
@@ -95,19 +110,35 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
   const inBusiness = stillHere('business');
   const name = view.name?.();
   takingBack.add(view);
-  const answer = await ask(qv2.rewindConversation(agentId, conversationId, idOf(message)));
+  const answer = await ask(takeBack(place, message));
   takingBack.delete(view);
   if (!answer) return undefined;
   const done = {
     agentId,
     conversationId,
     rewindId: answer.rewind_id ?? '',
+    messageId: idOf(message),
     hidden: Number(answer.hidden) || 0,
     name,
     inBusiness,
   };
   if (shows(view, done)) await view.reopen();
   return done;
+}
+
+/** With a lost answer the way back is lost too, but what is hidden doesn't stay in sight as if nothing had happened. */
+function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
+  const writtenAt = serverMs(message.created_at);
+  return orFound<Answer<'rewindConversation'>>(
+    route`/api/agents/${agentId}/conversations/${conversationId}/rewind`,
+    () => qv2.rewindConversation(agentId, conversationId, idOf(message)),
+    async () => {
+      const { messages = [] } = await qv2.listMessages(agentId, conversationId);
+      // it may have stood on an earlier page: only what came after it tells
+      const isHidden = writtenAt > 0 && messages.every((other) => serverMs(other.created_at) < writtenAt);
+      return isHidden ? {} : undefined;
+    },
+  );
 }
 
 /** Also when the owner has gone to another conversation meanwhile: there is no other way to what is hidden. */
@@ -126,8 +157,16 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
 }
 
 async function restore(view: ChatView, done: TakenBack) {
+  const { agentId, conversationId, rewindId, messageId } = done;
   try {
-    const answer = await qv2.restoreConversation(done.agentId, done.conversationId, done.rewindId);
+    const answer = await orFound<Answer<'restoreConversation'>>(
+      route`/api/agents/${agentId}/conversations/${conversationId}/rewind/restore`,
+      () => qv2.restoreConversation(agentId, conversationId, rewindId),
+      async () => {
+        const { messages = [] } = await qv2.listMessages(agentId, conversationId);
+        return messages.some((message) => idOf(message) === messageId) ? {} : undefined;
+      },
+    );
     if (answer.unsupported) return tell({ title: () => t('turns_unsupported') });
   } catch (failure) {
     return offerRestore(view, done, refusal(failure));
