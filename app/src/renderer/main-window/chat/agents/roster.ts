@@ -39,6 +39,7 @@ export function startRoster() {
     begunRuns.delete(conversationId);
     loadQuietly();
   });
+  qv2.onUnsure(loadQuietly);
   startUnreadAgents(renderSidebar);
   startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
   readWithRoster(loadSidebarLayout);

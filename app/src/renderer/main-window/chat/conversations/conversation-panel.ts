@@ -4,6 +4,7 @@ import { loadingNote } from '../../../controls/load-notes.ts';
 import { isHeld, unlessHeld } from '../../../controls/unless-held.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { isChatShown, isOverlayOpen, showChat } from '../../ground/layout/index.ts';
 import { onLocalWaiting } from '../../ground/notices/index.ts';
@@ -50,10 +51,12 @@ export function startConversationPanel(given: RowActions) {
   onPlace('named', renderConversations);
   window.addEventListener('desktop-language-change', renderConversations);
   onRunChanged(showRunThatBegan);
-  whenSettled.fill('conversationList', () => {
+  const readAnew = () => {
     doubtSidebarGroups();
     void refreshConversationPanel();
-  });
+  };
+  whenSettled.fill('conversationList', readAnew);
+  qv2.onUnsure(readAnew);
 }
 
 export const isConversationPanelShown = () => !$('conv-panel').classList.contains('hidden');
