@@ -28,7 +28,7 @@ import { t } from '../words/words.ts';
 import { offSwitch } from '../writing/agent-status.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from '../writing/common-actions.ts';
 import { convOpen as reopen, selectAgent, type OpenOptions } from '../writing/conversation.ts';
-import { draftActs, draftBack, saveDraft } from '../writing/drafts.ts';
+import { draftActs, saveDraft } from '../writing/drafts.ts';
 import { convSubmit, showRefusalsWith, wayChanged } from '../writing/submit.ts';
 import { voxCancel } from '../writing/voice-message.ts';
 import { makeWritingBox } from '../writing/writing-box.ts';
@@ -124,6 +124,7 @@ function build() {
       DEMO && h('small', t('cv_demo')),
     ),
   );
+  ta.oninput = () => saveDraft(RS.agentId, ta.value, box.act);
   ta.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
@@ -160,11 +161,6 @@ function bindNews() {
     const { row } = accepted;
     if (row && !RS.msgs.some(({ id }) => id === row.id)) RS.msgs = [...RS.msgs, row];
     paint();
-  });
-  draftBack.add((agentId) => {
-    if (agentId !== RS.agentId || ta.value || box.act) return;
-    takeDraft();
-    box.paint();
   });
   actsChanged.add((agentId) => agentId === RS.agentId && paintActs());
   missionMoved.add(({ mission }) => ofPanel(mission) && paint());

@@ -12,6 +12,12 @@ test('the next page finds what was written and not sent', () => {
   texts.set('omar', 'Order the flour').set('noa', 'Call the mill');
   texts.delete('noa');
   expect([...keptTexts()]).toEqual([['omar', 'Order the flour']]);
+
+  // a message that the platform hasn't taken yet is there again after a quit
   texts.delete('omar');
+  const arrived = texts.lend('omar', 'Order the flour');
+  expect([...texts]).toEqual([]);
+  expect([...keptTexts()]).toEqual([['omar', 'Order the flour']]);
+  arrived();
   expect(disk.size).toBe(0);
 });

@@ -6,12 +6,31 @@ const PREFIX = 'agentsLive.drafts';
 /** True while something waits, also what an earlier page has left. */
 export const holdsTexts = () => choicesWith(PREFIX).length > 0;
 
+interface KeptTexts extends Map<string, string> {
+  /** For a text that is on its way: only the next page finds it, until the answer lets it go. */
+  lend(place: string, text: string): () => void;
+}
+
 /** `form` is the form that they stand in; without it they are messages. */
-export function keptTexts(form = ''): Map<string, string> {
+export function keptTexts(form = ''): KeptTexts {
   const key = form ? `${PREFIX}.${form}` : PREFIX;
   const texts = new Map<string, string>(stored(key));
-  const store = () => storeChoice(key, texts.size ? JSON.stringify([...texts]) : null);
+  const lent = new Set<[string, string]>();
+  function store() {
+    const all = [...lent, ...texts]; // of two at one place the later one counts
+    storeChoice(key, all.length ? JSON.stringify(all) : null);
+  }
   return Object.assign(texts, {
+    lend(place: string, text: string) {
+      if (!text.trim()) return () => {};
+      const entry: [string, string] = [place, text];
+      lent.add(entry);
+      store();
+      return () => {
+        lent.delete(entry);
+        store();
+      };
+    },
     set(place: string, text: string) {
       Map.prototype.set.call(texts, place, text);
       store();

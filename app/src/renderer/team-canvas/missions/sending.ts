@@ -31,6 +31,8 @@ export interface SendOptions extends MissionOptions {
   files?: CommandExtras;
   /** The agent's remembered conversation stays as it is. */
   apart?: boolean;
+  /** The owner's own words in it, if they aren't the whole text. */
+  typed?: string;
 }
 
 export interface Accepted {
@@ -125,8 +127,10 @@ async function readReceipt(mission: Mission, runId: string, msgId: string) {
 /** By agent: the end of its line. It never fails. */
 const SENDQ = new Map<string, Promise<unknown>>();
 
-function inLine(agentId: string, send: () => Promise<Sent>): Promise<Sent> {
-  const sent = (SENDQ.get(agentId) ?? Promise.resolve()).then(send);
+/** The line may be long and a file slow: whoever quits meanwhile finds the words again. */
+function inLine(agentId: string, typed: string, send: () => Promise<Sent>): Promise<Sent> {
+  const letGo = S.drafts.lend(agentId, typed);
+  const sent = (SENDQ.get(agentId) ?? Promise.resolve()).then(send).finally(letGo);
   SENDQ.set(
     agentId,
     sent.catch(() => {}),
@@ -134,16 +138,17 @@ function inLine(agentId: string, send: () => Promise<Sent>): Promise<Sent> {
   return sent;
 }
 
-export const sendCommand = (agentId: string, text: string, useConv: boolean, options?: SendOptions) =>
-  inLine(agentId, () => sendCommandNow(agentId, text, useConv, options));
+export const sendCommand = (agentId: string, text: string, useConv: boolean, options: SendOptions = {}) =>
+  inLine(agentId, options.typed ?? text, () => sendCommandNow(agentId, text, useConv, options));
 
 /** For a message whose files are still being read. It keeps its place in the line. */
 export const sendCommandWhen = (
   agentId: string,
   ready: Promise<({ text: string; hint?: Mission['hint'] } & CommandExtras) | undefined>,
   useConv: boolean,
+  typed: string,
 ) =>
-  inLine(agentId, async () => {
+  inLine(agentId, typed, async () => {
     const message = await ready;
     if (!message?.text) return { error: '' };
     return sendCommandNow(agentId, message.text, useConv, { files: message, hint: message.hint });

@@ -99,7 +99,9 @@ async function askManager(business: string) {
   Object.assign(NA, { busy: true, problem: '' });
   paint();
   const manager = await findManager();
-  const sent = manager && business ? await sendCommand(manager.id, `${request}\n\n${business}`, false) : true;
+  const words = `${request}\n\n${business}`;
+  // what was typed stays in this form until the manager has it
+  const sent = manager && business ? await sendCommand(manager.id, words, false, { typed: '' }) : true;
   NA.busy = false;
   if (!manager || sent !== true) {
     NA.problem = sent === true ? '' : sent.error;

@@ -16,7 +16,7 @@ import { toast } from '../page/toasts.ts';
 import { F } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import { ACTS, actsChanged, actsLoad } from '../writing/common-actions.ts';
-import { draftActs, saveDraft } from '../writing/drafts.ts';
+import { draftActs, keepDraft, saveDraft } from '../writing/drafts.ts';
 import { attBusy, attGoing, attNothing, attSent } from '../writing/message-files.ts';
 import { sayText } from '../writing/message-blocks.ts';
 import { attLater, outgoing, type Outgoing, type ReadyAction } from '../writing/outgoing.ts';
@@ -109,11 +109,7 @@ export function buildPicker() {
 
 const usual = (agentId: string): Offset => freeOffset(agentId) ?? { dx: F * 150, dy: 0 };
 
-export function openPicker(
-  agentId: string,
-  chosen?: Offset,
-  written = { text: S.drafts.get(agentId) ?? '', act: draftActs.get(agentId) },
-) {
+export function openPicker(agentId: string, chosen?: Offset) {
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent)) return aimAt(undefined);
   leaveLayers('command-box', 'menu', 'linking');
@@ -123,8 +119,8 @@ export function openPicker(
   aimAt({ agentId, offset });
   fill(face, avatarEl(agent));
   name.textContent = roleOf(agent) || agent.name;
-  ta.value = written.text;
-  box.act = written.act;
+  ta.value = S.drafts.get(agentId) ?? '';
+  box.act = draftActs.get(agentId);
   el.hidden = false;
   box.paint();
   paint();
@@ -245,12 +241,13 @@ function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean):
 function send() {
   const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };
+  let letGo = () => {};
   if (attBusy(agentId)) {
     const later = attLater(agentId, written.text, written.act);
     if (!later) return;
     leave();
     toast(t('att_wait'));
-    void later.ready.then((message) => message && deliver(message, true));
+    void later.ready.then((message) => (message ? deliver(message, true) : letGo()));
     return;
   }
   const ready = outgoing(agentId, written.text, written.act);
@@ -265,14 +262,18 @@ function send() {
 
   function leave() {
     saveDraft(agentId, '');
+    letGo = S.drafts.lend(agentId, written.text);
     closePicker(true);
   }
   async function deliver(message: Outgoing, inLine: boolean) {
-    const options = { seed: seedOf(message, offset, isChosen), files: message, hint: message.hint };
+    const seed = seedOf(message, offset, isChosen);
+    const options = { seed, files: message, hint: message.hint, typed: '' };
     const sent: Sent = await (inLine ? sendCommand : sendCommandNow)(agentId, message.text, false, options);
+    letGo();
     if (sent === true) return attSent(agentId, message.files);
     attGoing(agentId, message.files, false);
     if (sent.error) toast(sent.error);
-    if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined, written);
+    keepDraft(agentId, written.text, written.act);
+    if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined);
   }
 }

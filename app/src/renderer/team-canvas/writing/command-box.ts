@@ -22,7 +22,7 @@ import { leaveLayers } from '../chrome/layers.ts';
 import { ACTS, actsChanged, actsList, actsLoad } from './common-actions.ts';
 import type { ReadyAction } from './outgoing.ts';
 import { canConverse, convOpen, selectAgent } from './conversation.ts';
-import { draftActs, draftBack, saveDraft } from './drafts.ts';
+import { draftActs, saveDraft } from './drafts.ts';
 import { convSubmit } from './submit.ts';
 import { voxCancel } from './voice-message.ts';
 import { agentInPanel, boxOn, makeWritingBox, type WritingBox } from './writing-box.ts';
@@ -126,11 +126,6 @@ export function buildCmd(around: Surroundings) {
     event.stopPropagation();
   };
   el.onpointerleave = () => CB.late && positionCmd();
-  draftBack.add((agentId) => {
-    if (agentId !== CB.agentId || ta.value || box.act) return;
-    takeDraft();
-    box.paint();
-  });
   connectionsRead.add(() => CB.open && paintConnections());
   actsChanged.add((agentId) => agentId === CB.agentId && paintActs());
   facesChanged.add(() => CB.open && fill(face, avatarEl(S.byId.get(CB.agentId))));

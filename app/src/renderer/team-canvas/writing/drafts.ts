@@ -5,8 +5,8 @@ import type { ReadyAction } from './outgoing.ts';
 
 export const draftActs = new Map<string, ReadyAction>();
 
-/** A refused message is there again. */
-export const draftBack = listeners<string>();
+/** A refused message is there again: whoever shows the agent's draft puts it before what is written there by now. */
+export const draftBack = listeners<{ agentId: string; text: string; act?: ReadyAction }>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   if (text.trim()) S.drafts.set(agentId, text);
@@ -15,9 +15,17 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   else draftActs.delete(agentId);
 }
 
-/** What couldn't be sent is there when the agent is chosen again, unless something newer is. */
+/** What couldn't be sent is there when the agent is chosen again, before anything newer. */
 export function keepDraft(agentId: string, text: string, act?: ReadyAction) {
-  if (S.drafts.has(agentId) || draftActs.has(agentId)) return;
-  saveDraft(agentId, text, act);
-  draftBack.tell(agentId);
+  saveDraft(agentId, before(text, S.drafts.get(agentId)), draftActs.get(agentId) ?? act);
+  draftBack.tell({ agentId, text, act });
+}
+
+const before = (text: string, newer = '') => [text, newer].filter((one) => one.trim()).join('\n\n');
+
+/** The caret stays at the words that it was at. */
+export function putBefore(ta: HTMLTextAreaElement, text: string) {
+  const fromEnd = [ta.selectionStart, ta.selectionEnd].map((at) => ta.value.length - at) as [number, number];
+  ta.value = before(text, ta.value);
+  ta.setSelectionRange(ta.value.length - fromEnd[0], ta.value.length - fromEnd[1]);
 }

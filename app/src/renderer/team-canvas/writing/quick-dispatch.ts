@@ -20,7 +20,7 @@ import { ACTS, actsChanged, actsLoad, storedActions } from './common-actions.ts'
 import { closeCmd, openCmd } from './command-box.ts';
 import { findManager } from './conversation.ts';
 import type { ReadyAction } from './outgoing.ts';
-import { keepDraft } from './drafts.ts';
+import { draftBack, keepDraft, putBefore } from './drafts.ts';
 
 export type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
@@ -83,6 +83,11 @@ export function palBuild() {
     void palGo();
   });
   actsChanged.add((agentId) => agentId === PAL.agentId && palPaint());
+  draftBack.add(({ agentId, text }) => {
+    if (agentId !== PAL.agentId) return;
+    putBefore(ta, text);
+    palPaint();
+  });
 }
 
 function rowAt({ target }: Event) {

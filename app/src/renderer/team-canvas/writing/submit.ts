@@ -46,7 +46,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
       wayChanged.tell(agentId);
       return outgoingMessage;
     });
-    void settle(message, written, later.files, sendCommandWhen(agentId, ready, useConv));
+    void settle(message, written, later.files, sendCommandWhen(agentId, ready, useConv, text));
     return true;
   }
   const message = outgoing(agentId, text, act);
@@ -56,7 +56,7 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   }
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
-  const sending = sendCommand(agentId, message.text, useConv, { files: message, hint });
+  const sending = sendCommand(agentId, message.text, useConv, { files: message, hint, typed: text });
   void settle(leaves(agentId, message.text, useConv, false), written, files, sending);
   return true;
 }

@@ -6,6 +6,7 @@ import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { taskIcon } from '../task-circles/task-icons.ts';
 import { t } from '../words/words.ts';
+import { draftBack, putBefore } from './drafts.ts';
 import { attIcon, type FileName } from './message-blocks.ts';
 import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
@@ -56,6 +57,7 @@ const chooser = h('input', { type: 'file', multiple: true, hidden: true, tabinde
 let choosingFor: WritingBox | undefined;
 
 export function makeWritingBox(place: Place): WritingBox {
+  const { ta } = place;
   const status = h('span.sr-only', { role: 'status' });
   const attach = h(
     'button.ghost.tiny-btn',
@@ -85,6 +87,13 @@ export function makeWritingBox(place: Place): WritingBox {
   }
   takeFiles(box);
   filesChanged.add((agentId) => agentId === box.who() && paint(box));
+  draftBack.add(({ agentId, text, act }) => {
+    if (boxOn(agentId) !== box) return;
+    box.act ??= act;
+    putBefore(ta, text);
+    ta.dispatchEvent(new Event('input'));
+    paint(box);
+  });
   fileRead.add(({ agentId, file }) => {
     if (boxOn(agentId) === box) status.textContent = file.bad ? `${file.name}: ${file.bad}` : file.name;
   });
