@@ -1,4 +1,5 @@
 // How the box and its button look and answer, with the state of the run and with what is typed.
+import { ARM_DELAY_MS } from '../../../../shared/records/approval.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $ } from '../../../shared/element.ts';
 import { textDirection } from '../../../shared/text-direction.ts';
@@ -64,6 +65,19 @@ function isEmpty() {
 
 const stops = () => state.run.busy && isEmpty();
 
+/** When "Stop" came to be there; 0 while it isn't. */
+let stopSince = 0;
+
+/** Who presses "Send" once more, because the answer takes its time, must not meet the "Stop" that has just taken its place. */
+function isStopArmed(canStop: boolean) {
+  if (!canStop) stopSince = 0;
+  else if (!stopSince) {
+    stopSince = performance.now();
+    setTimeout(paint, ARM_DELAY_MS + 1);
+  }
+  return canStop && performance.now() - stopSince >= ARM_DELAY_MS;
+}
+
 function placeholder() {
   if (state.run.busy) return t('composer_placeholder_live');
   return t(shownMode() === 'plan' ? 'composer_placeholder_plan' : 'composer_placeholder');
@@ -74,7 +88,8 @@ function paint() {
   localize(box(), placeholder, 'placeholder');
 
   const stop = stops();
-  button().disabled = stop ? !state.run.runId : isEmpty();
+  const isArmed = isStopArmed(stop && state.run.runId !== '');
+  button().disabled = stop ? !isArmed : isEmpty();
   if (button().firstChild && button().classList.contains('stop') === stop) return;
   button().classList.toggle('stop', stop);
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
