@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { openAgent } from '../support/chat.ts';
 import { gate, holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { switchTo } from '../support/sidebar.ts';
@@ -48,6 +49,20 @@ test('a webhook’s address starts the agent until it is removed; a watch sends 
     interval_minutes: 5,
     instructions: 'Briefly summarize the new email and who sent it.',
   });
+
+  // what is begun for one agent waits there, and is no other's
+  const name = panel.locator('.webhook-form input').first();
+  for (const [agent, typed] of [
+    ['agent-maya', 'For Maya'],
+    ['agent-ben', 'For Ben'],
+    ['agent-maya', ''],
+  ] as const) {
+    await openAgent(app, agent);
+    await openPanel(app, 'btn-triggers');
+    await press(panel, 'Add webhook');
+    await app.page.keyboard.type(typed);
+    await expect.poll(() => name.inputValue()).toBe(typed || 'For Maya');
+  }
 });
 
 test('goals are added, moved on and finished, while typed text, focus and scroll position stay', async () => {
@@ -71,6 +86,14 @@ test('goals are added, moved on and finished, while typed text, focus and scroll
   await expect
     .poll(async () => [await scrolled(), await forward.evaluate((it) => it === document.activeElement)])
     .toEqual([before, true]);
+
+  // down and up at once: each step begins where the one before it ended
+  await card.evaluate((row) => {
+    for (const step of row.querySelectorAll('button')) if (step.textContent.includes('10%')) step.click();
+  });
+  const progress = () =>
+    bodiesOf(app, 'PUT /api/agents/{agent}/goals/{id}').map((body) => Object(body).progress);
+  await expect.poll(progress).toEqual([10, 0, 10]);
 
   await card.getByRole('button', { name: 'Run now' }).dblclick();
   await card.getByText('Started').waitFor();

@@ -30,14 +30,21 @@ export function goalCard(
   const bar = meter(() => t('goal_progress'));
   const { row, actions, show } = panelCard(bar.element);
 
-  async function send(patch: Written<Goal>) {
-    await change(goal.id, patch);
-    // the next step starts from here, also when the reading fails
-    goal = { ...goal, ...patch };
-    await readAgain();
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  /** One after the other: a step begins where the one before it ended. */
+  function send(patch: () => Written<Goal>) {
+    const sent = lastChange.then(async () => {
+      const changes = patch();
+      await change(goal.id, changes);
+      goal = { ...goal, ...changes }; // also when the reading fails
+    });
+    lastChange = sent.catch(() => {});
+    return sent.then(readAgain);
   }
   function step(text: string, points: number) {
-    const button = actionButton('', text, () => send({ progress: withinBar(progressOf(goal) + points) }));
+    const patch = () => ({ progress: withinBar(progressOf(goal) + points) });
+    const button = actionButton('', text, () => send(patch));
     button.dir = 'ltr';
     return button;
   }
@@ -46,7 +53,7 @@ export function goalCard(
   const finish = actionButton(
     '',
     () => t('mark_done'),
-    () => send({ status: 'done' }),
+    () => send(() => ({ status: 'done' })),
   );
   const runNow = run && runNowButton(() => run(goal.id));
   actions.append(step('-10%', -10), forward);

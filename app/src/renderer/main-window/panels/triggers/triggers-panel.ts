@@ -31,7 +31,7 @@ async function showTriggers() {
 
   const readAgain = (): Promise<void> => reading.read();
   const create = (trigger: Written<Trigger>) => qv2.createTrigger(agentId, trigger).then(readAgain);
-  const forms = h('div');
+  const forms = h('div', { dataset: { record: agentId } }); // what was typed for one agent is no other's
   function adder(key: 'add_watch' | 'add_webhook', makeForm: typeof watchForm) {
     const add = button(
       '',
