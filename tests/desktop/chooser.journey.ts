@@ -95,7 +95,7 @@ test.skipIf(!hasPracticeDesktop)(
     const app = await openApp({ env: desktop.env });
     const { home } = app.computer;
     mkdirSync(join(home, 'Work', 'Old'), { recursive: true });
-    const files = ['letter.txt', 'photo.PNG', 'Work/a.txt', 'Work/Old/b.txt'];
+    const files = ['letter.txt', 'photo.PNG', 'Work/א.txt', 'Work/Old/b.txt'];
     for (const name of files) writeFileSync(join(home, name), name);
     await app.mainView();
     const ask = (wishes: { accept?: string; multiple?: boolean; webkitdirectory?: boolean }) =>
@@ -128,7 +128,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     const folder = ask({ webkitdirectory: true });
     await chooseFolder(app, join(home, 'Work'));
-    expect((await folder).sort()).toEqual(['Work/Old/b.txt: Work/Old/b.txt', 'Work/a.txt: Work/a.txt']);
+    expect((await folder).sort()).toEqual(['Work/Old/b.txt: Work/Old/b.txt', 'Work/א.txt: Work/א.txt']);
 
     const none = ask({ multiple: true });
     await cancelChooser(app);
