@@ -3,7 +3,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { startPracticeApp } from '../tests/support/practice-app.ts';
+import { startOver, startPracticeApp, type PracticeApp } from '../tests/support/practice-app.ts';
 import type { Scene } from '../tests/support/scene.ts';
 import { testFiles } from './test-files.ts';
 
@@ -20,7 +20,22 @@ export async function savePictures(folder: string, names: string[], languages: s
   const pictures = [];
   const scenes = await allScenes();
   const wanted = scenes.filter(({ name }) => !names.length || names.some((part) => name.includes(part)));
-  for (const scene of wanted) pictures.push({ scene, files: await play(scene, folder, languages) });
+  /** As the last scene has left it: starting another takes longer than the pictures. */
+  let resting: PracticeApp | undefined;
+  for (const scene of wanted) {
+    const { signedOut, env } = scene;
+    const isUsual = !signedOut && !env;
+    if (!isUsual) await resting?.stop();
+    const app = isUsual && resting ? await startOver(resting) : await startPracticeApp({ signedOut, env });
+    resting = undefined;
+    try {
+      pictures.push({ scene, files: await play(scene, app, folder, languages) });
+      if (isUsual && (await app.rest())) resting = app;
+    } finally {
+      if (!resting) await app.stop();
+    }
+  }
+  await resting?.stop();
   const page = join(folder, 'index.html');
   writeFileSync(page, sideBySide(pictures));
   return page;
@@ -34,34 +49,30 @@ async function allScenes() {
   return scenes;
 }
 
-async function play(scene: Scene, folder: string, languages: string[]) {
-  const app = await startPracticeApp({ signedOut: scene.signedOut, env: scene.env });
+async function play(scene: Scene, app: PracticeApp, folder: string, languages: string[]) {
   const { page } = app;
   const files: string[] = [];
-  try {
-    if (!scene.signedOut) await app.mainView();
-    await scene.prepare(app);
-    let shown = (await scene.window?.(app)) ?? page;
-    for (const size of shown === page ? sizes : [undefined]) {
-      if (size) await page.setViewportSize(size);
-      for (const language of languages) {
-        const chooser = page.locator('#lang-select');
-        // choosing the same again would build an open screen anew under the scene's hands
-        if ((await chooser.inputValue()) !== language) await chooser.selectOption(language, { force: true });
-        shown = await inLanguage(shown, language);
-        await scene.atEachSize?.(app);
-        for (const theme of themes) {
-          await page.evaluate(`desktopTheme.set('${theme}')`);
-          await scene.switchTheme?.(shown, theme);
-          await shown.locator(`html[data-theme=${theme}]`).waitFor();
-          const file = `${[scene.name, size?.width, language, theme].filter(Boolean).join('-')}.png`;
-          await shown.screenshot({ path: join(folder, file), animations: 'disabled' });
-          files.push(file);
-        }
+  await page.mouse.move(0, 0);
+  if (!scene.signedOut) await app.mainView();
+  await scene.prepare(app);
+  let shown = (await scene.window?.(app)) ?? page;
+  for (const size of shown === page ? sizes : [undefined]) {
+    if (size) await page.setViewportSize(size);
+    for (const language of languages) {
+      const chooser = page.locator('#lang-select');
+      // choosing the same again would build an open screen anew under the scene's hands
+      if ((await chooser.inputValue()) !== language) await chooser.selectOption(language, { force: true });
+      shown = await inLanguage(shown, language);
+      await scene.atEachSize?.(app);
+      for (const theme of themes) {
+        await page.evaluate(`desktopTheme.set('${theme}')`);
+        await scene.switchTheme?.(shown, theme);
+        await shown.locator(`html[data-theme=${theme}]`).waitFor();
+        const file = `${[scene.name, size?.width, language, theme].filter(Boolean).join('-')}.png`;
+        await shown.screenshot({ path: join(folder, file), animations: 'disabled' });
+        files.push(file);
       }
     }
-  } finally {
-    await app.stop();
   }
   return files;
 }

@@ -2,15 +2,19 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
 import { deviceChanged, windowMessages } from '../foundation/event-hub.ts';
-import { openJournal } from '../local-actions/journal.ts';
+import { entries, openJournal, recordClaimed } from '../local-actions/journal.ts';
+import { readAction } from '../local-actions/outbox-action.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { openPolicy, publicView } from '../permissions/policy-file.ts';
 import { apiBase } from '../platform/address.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
+import { api } from '../platform/client.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
+import { askAboutRepetition } from '../platform/unanswered-writes.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, openSettings, saveConfig } from '../settings/settings-record.ts';
 import { partitions } from '../pages/partitions.ts';
+import { NO_ANSWER } from '../shared/no-answer.ts';
 import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { ownPartition } from '../shell/types.ts';
@@ -359,6 +363,26 @@ test('a bypass ends with the owner who chose it; every other mode stays', async 
   setMode('accept_edits');
   await signOut();
   expect(publicView().mode).toBe('accept_edits');
+});
+
+test.each([
+  ['signs out', signOut],
+  ['makes room for another one', () => signInByPassword(...tom)],
+])('what was begun is neither reported nor asked about once its owner %s', async (_, end) => {
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  await signInByPassword(...dana);
+  recordClaimed(readAction({ id: 'a1', kind: 'read_file' }), 'token', 'owner-dana');
+  platform.answer('POST /api/letters', { body: {} });
+  platform.answer('POST /api/letters', { lost: true, times: 1 });
+  const send = () => api('POST', '/api/letters', { to: 'Lia' });
+  await expect(send()).rejects.toMatchObject({ code: NO_ANSWER });
+
+  await end();
+  expect(entries()).toEqual([]);
+  await signInByPassword(...tom);
+  expect(await send()).toEqual({});
+  expect(question).not.toHaveBeenCalled();
 });
 
 test('the owner can sign out while the platform is away', async () => {

@@ -63,7 +63,7 @@ export const DetailSection = ({ title, children }: { title: string; children: Re
 export const DetailRow = ({ label, value }: { label: string; value: ReactNode }) => (
   <div>
     <dt>{label}</dt>
-    <dd dir="auto">{value || '-'}</dd>
+    <dd dir="auto">{value || '—'}</dd>
   </div>
 );
 

@@ -10,7 +10,7 @@ export function formatPlatformTime(value: string, lang: string, { seconds = fals
   return date ? dateFormatter(lang, style).format(date) : value.trim();
 }
 
-export const formatTimeOrDash = (value: string, lang: string) => formatPlatformTime(value, lang) || '-';
+export const formatTimeOrDash = (value: string, lang: string) => formatPlatformTime(value, lang) || '—';
 
 /** The time of day for today, else the day. */
 export function formatMessageTime(value: string, lang: string, now = new Date()): string {
