@@ -24,7 +24,7 @@ function scenesOf(name: ScreenName): Scene[] {
     },
   });
   const playing = (answer: PlayedAnswer) => (app: PracticeApp) => answerAllCalls(app, answer);
-  const loaded = ':not(:has(.load-note:not([hidden])))';
+  const loaded = ':not(:has(:is(.load-note:not([hidden]), .web-placeholder)))';
   return [
     scene('full', loaded),
     scene('empty', loaded, async (app) => {

@@ -1,5 +1,6 @@
 // A table of switches, with an agent in each column. It is built once for an answer; a click marks cells in place. For the
 // keyboard it is one stop: the arrows move in it, Space and Enter switch.
+import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';
 import type { MatrixAgent } from './matrix.ts';
 import { t } from './words.ts';
@@ -38,7 +39,7 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
       { scope: 'col' },
       h('bdi', name),
       isManager && badge(t('acc_perms_manager'), 'warn'),
-      !!status && status !== 'active' && h('span.ns-faint', status),
+      !!status && status !== 'active' && h('span.ns-faint', runStatusText(status) || status),
     );
     column.dataset.tip = role ? `${name} · ${role}` : name;
     return column;
