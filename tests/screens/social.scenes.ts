@@ -8,6 +8,7 @@ const scene = (name: string, shows: string, open: (app: PracticeApp) => unknown)
   prepare: async () => {},
   async atEachSize(app) {
     await openScreen(app, 'social', { view: 'gantt' });
+    await view(1)(app); // it remembers the last one, and a single day may hold no post
     await app.page.locator('.gantt-chip').first().waitFor();
     await open(app);
     await app.page.locator(shows).first().waitFor();

@@ -64,6 +64,7 @@ export function libraryView(library: Library, editor: Editor) {
     update() {
       trouble.update();
       count.textContent = formatNumber(memory.avatars.length);
+      count.hidden = !memory.isKnown && !memory.avatars.length; // none were read, which isn't none
       repaint(list, content);
       if (memory.avatars.length) all.update();
     },
