@@ -49,6 +49,9 @@ const parts: Record<string, Markup> = {
     <div id="deal" role="dialog" aria-modal="true" hidden style="position:fixed;inset:20% 25%;z-index:200;background:#fff;border:2px solid #345;padding:16px">
       <h2>Credit check</h2><p>Waits for the bank</p><button data-write="deal">Close deal</button></div>
     <button data-fold="after">After the credit check</button><p id="after" hidden>Ship on Thursday</p>`),
+  hours:
+    plain(`<button onclick="for (const hour of this.nextElementSibling.children) hour.textContent = hour.dataset.next">Next day</button>
+    <ul><li data-next="8:15">9:00</li><li data-next="9:45">10:30</li><li data-next="13:00">12:00</li></ul>`),
   wizard: plain(`<button data-dialog="plan">Plan a delivery</button>
     <dialog id="plan"><h2>Plan a delivery</h2>
       <section id="step-1"><p>Step 1: which day?</p><button data-step="2">Next step</button></section>
@@ -72,7 +75,10 @@ const parts: Record<string, Markup> = {
 };
 
 /** Corners of several parts. */
-const corners: Record<string, string[]> = { windows: ['wizard', 'stubborn'], away: ['menu', 'elsewhere'] };
+const corners: Record<string, string[]> = {
+  windows: ['wizard', 'stubborn', 'hours'],
+  away: ['menu', 'elsewhere'],
+};
 
 const office = (title: string, part: string, content: Markup) =>
   officePage(

@@ -97,6 +97,7 @@ test(
       'Plan a delivery': 'modal',
       'Credit check': 'modal',
       'After the credit check': 'variant',
+      'Next day': 'variant',
     });
     expect(openedFrom(screens)).toEqual([
       'page  < ',
@@ -105,6 +106,7 @@ test(
       'modal To the driver < Next step',
       'modal Credit check < ',
       'variant After the credit check < ',
+      'variant Next day < ',
     ]);
     // the screen is brought back after that window, and nobody's press has asked for it
     const askedFor = (await crawl.capture()).network

@@ -7,11 +7,21 @@ import type { Report } from './report.ts';
 import { isDestructiveLabel } from './safety.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { Settling } from './settling.ts';
+import { hashString } from './url-identity.ts';
 
 /** A page that has only drawn something, without asking its server for it, has done so within this. */
 const DRAWN_MS = 700;
 
-export type Look = NonNullable<ReturnType<typeof page.swFingerprint>>;
+export type Look = NonNullable<ReturnType<typeof page.swFingerprint>> & { at: number };
+
+type Times = Pick<Look, 'times' | 'at'>;
+
+/** Of a list that has changed further than clocks tick meanwhile. A single time may be a session that lasts longer again. */
+export function newTimes(before: Times, after: Times): number[] {
+  const ticks = (after.at - before.at) / 1000 + 2;
+  const moved = after.times.filter((time, place) => !(Math.abs(time - before.times[place]!) <= ticks));
+  return moved.length > 1 ? moved.filter((time) => !before.times.includes(time)) : [];
+}
 
 export type Trying = ReturnType<typeof makeTrying>;
 
@@ -25,7 +35,20 @@ export function makeTrying(
   { click }: Clicks,
 ) {
   /** Null when the document can't be read. */
-  const look = (frameId?: number) => exec(page.swFingerprint, [], frameId).catch(() => null);
+  async function look(frameId?: number): Promise<Look | null> {
+    const seen = await exec(page.swFingerprint, [], frameId).catch(() => null);
+    return seen && { ...seen, at: Date.now() };
+  }
+
+  /** The hours of another day are a change, and something new, where nothing else tells the two apart. */
+  async function lookAgain(before: Look, frameId?: number): Promise<Look | null> {
+    const after = await look(frameId);
+    const times = after ? newTimes(before, after) : [];
+    if (!after || !times.length) return after;
+    const mark = hashString(times.join());
+    const hash = after.hash === before.hash ? hashString(after.hash + mark) : after.hash;
+    return { ...after, hash, marks: [...after.marks, mark] };
+  }
 
   return {
     look,
@@ -48,13 +71,13 @@ export function makeTrying(
       const wasRefused = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
       const isQuiet = wasRefused || (!maySend && network.version === version);
-      const isIdle = isQuiet && (await look(frameId))?.hash === before.hash;
+      const isIdle = isQuiet && (await lookAgain(before, frameId))?.hash === before.hash;
       if (!isIdle) {
         await settling.settle(frameId, isQuiet ? DRAWN_MS : undefined);
         await seal.flushRefusedWrites(screenId);
       }
       if (!isIdle || network.version !== version) await network.drain(screenId, trigger);
-      const after = await look(frameId);
+      const after = await lookAgain(before, frameId);
       /** The other site for which it wanted to leave. */
       return { after, elsewhere: settling.takeStray() };
     },

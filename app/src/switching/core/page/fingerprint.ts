@@ -1,9 +1,9 @@
 // Whether a screen has changed, and the numbers of its controls after it was loaded again.
 import { hashString } from '../url-identity.ts';
 import { interactiveCandidates, stampCandidates } from './shared/candidates.ts';
-import { withoutClock } from './shared/clock.ts';
+import { plannedTimes, withoutClock } from './shared/clock.ts';
 import { deepClosest, deepQ, deepWalk, READOUT } from './shared/deep.ts';
-import { nodesOf } from './shared/plain.ts';
+import { textsOf } from './shared/plain.ts';
 import { isPlainOverlay, OVERLAYS, topmost } from './shared/stacking.ts';
 
 /** Nor does it count what only shows because the pointer stands there. */
@@ -11,12 +11,8 @@ const UNSEEN = `script, style, noscript, template, [hidden], [aria-hidden="true"
 const STATES = ['aria-expanded', 'aria-selected', 'aria-checked', 'aria-current', 'aria-busy'];
 
 /** What it shows, and in which state. */
-function entryOf(element: HTMLElement): [mark: string, state: string] {
-  const own = nodesOf(element).filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
-  const text = withoutClock(own.map(({ nodeValue }) => nodeValue).join(' '))
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 240);
+function entryOf(element: HTMLElement, shown: string): [mark: string, state: string] {
+  const text = withoutClock(shown).replace(/\s+/g, ' ').trim().slice(0, 240);
   const { className, checked, selected } = element as HTMLElement & { checked?: boolean; selected?: boolean };
   const first = typeof className === 'string' ? `.${className.split(' ')[0]}` : '';
   const states = STATES.map((name) => element.getAttribute(name) ?? '').join(',');
@@ -25,13 +21,18 @@ function entryOf(element: HTMLElement): [mark: string, state: string] {
 
 export function swFingerprint() {
   const entries: ReturnType<typeof entryOf>[] = [];
+  const times: number[] = [];
   for (const element of deepQ('*')) {
     if (entries.length === 1200) break;
     const { width, height } = element.getBoundingClientRect();
     if (width < 2 || height < 2) continue;
     const { display, visibility } = getComputedStyle(element);
     if (display === 'none' || visibility === 'hidden' || deepClosest(element, UNSEEN)) continue;
-    entries.push(entryOf(element));
+    const text = textsOf(element)
+      .map(({ data }) => data)
+      .join(' ');
+    entries.push(entryOf(element, text));
+    times.push(...plannedTimes(text));
   }
   const layers = deepQ(OVERLAYS).filter((layer) => {
     const { width, height } = layer.getBoundingClientRect();
@@ -57,6 +58,8 @@ export function swFingerprint() {
      * the name of a class.
      */
     marks: entries.map(([mark]) => hashString(mark.replace(/^[^:]+/, (kind) => kind.replace(/\d+/g, '')))),
+    /** Left out of all above, since they may tick: how far each has moved tells whether it did. */
+    times,
     overlay: Boolean(top || plain),
     overlay_role: top ? (/menu|listbox/i.test(kind) ? 'menu' : 'dialog') : plain ? 'dialog' : '',
   };

@@ -1,7 +1,7 @@
 // Whether a document may be captured now: it has finished drawing, and nobody has to sign in first.
 import { withoutClock } from './shared/clock.ts';
 import { READOUT } from './shared/deep.ts';
-import { childrenOf, nodesOf } from './shared/plain.ts';
+import { childrenOf, textsOf } from './shared/plain.ts';
 
 const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
@@ -25,8 +25,7 @@ function isHidden(element: Element): boolean {
   return display === 'none' || visibility === 'hidden' || Number(opacity) === 0;
 }
 
-const ownTexts = (element: Element) =>
-  nodesOf(element).flatMap((node) => (node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '').trim() : []));
+const wordsOf = (element: Element) => textsOf(element).map(({ data }) => data.trim());
 
 const allBelow = (element: Element) => [...(element.shadowRoot?.children ?? []), ...childrenOf(element)];
 
@@ -39,12 +38,12 @@ function showsNothing(): boolean {
     const { width, height } = element.getBoundingClientRect();
     if (width > 1 && height > 1) {
       const isFilled = getComputedStyle(element).backgroundImage !== 'none';
-      if (SHOWS.test(element.tagName) || isFilled || ownTexts(element).some(Boolean)) return true;
+      if (SHOWS.test(element.tagName) || isFilled || wordsOf(element).some(Boolean)) return true;
     }
     return allBelow(element).some(hasContent);
   }
   const { body } = document;
-  return !body || (!ownTexts(body).some(Boolean) && !allBelow(body).some(hasContent));
+  return !body || (!wordsOf(body).some(Boolean) && !allBelow(body).some(hasContent));
 }
 
 function makeSignature() {
@@ -80,7 +79,7 @@ export function swPageReadiness(): ReadinessSample {
     if (width > 1 && height > 1) {
       const own = element.ownerDocument.defaultView ?? window;
       content.mix(element.tagName);
-      const texts = ownTexts(element);
+      const texts = wordsOf(element);
       const still = texts.map(withoutClock);
       const place = [left + own.scrollX, top + own.scrollY, width, height].map(Math.round);
       if (still.join() === texts.join()) layout.mix(place.join(',')); // another digit may be wider

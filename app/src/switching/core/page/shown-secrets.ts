@@ -1,7 +1,7 @@
 // Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
 import { isRandom } from '../secrets.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
-import { nodesOf } from './shared/plain.ts';
+import { textsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
@@ -95,9 +95,8 @@ export function swShownSecrets(): string[] {
     }
     for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
       for (const { value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
-    for (const node of nodesOf(element)) {
-      const text = node.nodeType === Node.TEXT_NODE ? (node.nodeValue ?? '') : '';
-      for (const { value, index } of text.length < 16 ? [] : randomIn(text)) {
+    for (const node of textsOf(element)) {
+      for (const { value, index } of node.length < 16 ? [] : randomIn(node.data)) {
         judge(element, value);
         random.push({ node, value, index });
       }

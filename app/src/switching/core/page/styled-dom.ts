@@ -1,7 +1,7 @@
 // The skeleton of a document with the styles that make its look.
 import { isSecretKey } from '../secrets.ts';
 import { READOUT } from './shared/deep.ts';
-import { childrenOf, idOf, nodesOf } from './shared/plain.ts';
+import { childrenOf, idOf, textsOf } from './shared/plain.ts';
 import { short } from './shared/text.ts';
 
 const STYLES = (
@@ -130,7 +130,6 @@ export function swStyledDom({ maxNodes = 6000 }: { maxNodes?: number } = {}) {
     if ((width < 1 || height < 1) && !isPlaced && !element.childElementCount) return;
     const i = nodes.length;
     const isSvg = element.tagName.toLowerCase() === 'svg';
-    const own = nodesOf(element).filter(({ nodeType }) => nodeType === Node.TEXT_NODE);
     nodes.push({
       i,
       p: parent,
@@ -140,7 +139,13 @@ export function swStyledDom({ maxNodes = 6000 }: { maxNodes?: number } = {}) {
       id: idOf(element) || undefined,
       c: orNothing([...element.classList].slice(0, 8)),
       a: orNothing(attributesOf(element)),
-      x: short(own.map(({ nodeValue }) => nodeValue).join(' '), 160) || undefined,
+      x:
+        short(
+          textsOf(element)
+            .map(({ data }) => data)
+            .join(' '),
+          160,
+        ) || undefined,
       pseudo: orNothing(pseudoOf(element)),
       sh: isInShadow || undefined,
       svg: isSvg ? short(element.outerHTML, 4000) : undefined,

@@ -4,7 +4,11 @@ const read = <Value>(element: Element, name: string, { prototype }: { prototype:
   Reflect.get(prototype, name, element) as Value;
 
 export const childrenOf = (element: Element) => [...read<HTMLCollection>(element, 'children')];
-export const nodesOf = (element: Element) => [...read<NodeListOf<ChildNode>>(element, 'childNodes')];
+/** Its own, without what stands in the elements below it. */
+export const textsOf = (element: Element) =>
+  [...read<NodeListOf<ChildNode>>(element, 'childNodes')].filter(
+    (node): node is Text => node.nodeType === Node.TEXT_NODE,
+  );
 export const idOf = (element: Element) => read<string>(element, 'id');
 export const controlsOf = (form: HTMLFormElement) => [
   ...read<HTMLFormControlsCollection>(form, 'elements', HTMLFormElement),
