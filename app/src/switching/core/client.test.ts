@@ -72,6 +72,8 @@ test('no secret goes up, in whatever form it stands', () => {
     accessKey: 'a7f3c9e1b5d20846',
     titleKey: 'ordersListHeader2Title',
     imageKey: 'orders/3f2a9c1b7d8e4f60.jpg',
+    clipKey: '3f2a9c1b7d8e4f60.mp4',
+    calendarKey: '98cfe0d597f2b9e4.ics',
   };
   expect(scrub(given)).toEqual({
     ...given,
@@ -80,6 +82,7 @@ test('no secret goes up, in whatever form it stands', () => {
     authenticity_token: hidden,
     list: [`Bearer ${hidden}`],
     accessKey: hidden,
+    calendarKey: hidden,
   });
   expect(scrub('/x?code=abc&tab=1')).toBe(`/x?code=${hidden}&tab=1`);
   expect(scrub('/feeds/rss/dana/98cfe0d597f2b9e4/orders')).toBe(`/feeds/rss/dana/${hidden}/orders`);

@@ -23,7 +23,9 @@ export const isRandom = (text: string) =>
   !JOINED_WORDS.test(text) &&
   (text.match(/[a-z](?=[A-Z])|[a-zA-Z](?=\d)|\d(?=[a-zA-Z])/g) ?? []).length > 3;
 
-const FILE_NAME = /\.[a-z]{2,4}$/i;
+/** Pictures, documents and recordings. Whoever knows the address of a calendar or a feed reads it without signing in. */
+const FILE_NAME =
+  /\.(?:jpe?g|png|gif|webp|avif|heic|svg|ico|pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4[av]|mov|webm|wav|ogg)$/i;
 
 /** Behind a page that shows only its last letters. A plain "key" may also be the name of a record, or of a stored file. */
 const isKeyValue = (key: string, value: unknown) =>
