@@ -5,13 +5,17 @@ test.each([
   ['', 'capture upload: platform_no_answer', ''], // the owner's own pause, an hour after a lost upload
   ['source_window_closed', '', ''],
   ['capture_failed', 'capture upload: platform_no_answer', 'sw_no_answer'],
-  ['capture_failed', 'capture upload: PATCH /api -> 403', 'sw_error'],
+  ['capture_failed', 'capture upload: POST /api -> 403', 'sw_refused'],
   ['finalize_failed', 'platform_no_answer', 'sw_unfinished'],
-  ['finalize_failed', 'PATCH /api -> 409', 'sw_error'],
-  ['finalize_failed', 'PATCH /api -> 401', 'sw_session_required'],
+  ['finalize_failed', 'platform_refused: PATCH /api -> 409', 'sw_refused'],
+  ['finalize_failed', 'sign_in_required', 'sw_session_required'],
   ['computer_suspended', 'network upload: platform_no_answer', 'sw_slept'],
   ['login', 'source_login', 'sw_login_visible'],
   ['capture_failed', 'source_http_503', 'sw_load_failed'],
+  ['capture_failed', 'ENOSPC: no space left on device, write', 'sw_disk_full'],
+  // a lost upload from before explains none of these
+  ['source_crashed', 'capture upload: platform_no_answer', 'sw_load_failed'],
+  ['login_required', 'network upload: platform_no_answer', 'sw_login_visible'],
 ])('a capture that is paused by "%s" after "%s" says %s', (pause_reason, last_error, word) => {
   const failure = pauseFailure({ status: 'paused', pause_reason, last_error });
   expect(failure && captureFailureWord(failure)).toBe(word);

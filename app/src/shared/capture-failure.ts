@@ -7,15 +7,17 @@ const words = [
   [/computer_suspended/, 'sw_slept'],
   [/platform_no_answer finalize_failed/, 'sw_unfinished'],
   [/platform_no_answer/, 'sw_no_answer'],
+  [/platform_refused|upload: /, 'sw_refused'],
   [/invalid_source_url|credential_in_url|invalid url|platform_is_not_source/i, 'sw_invalid_source'],
-  [/finish_source_login|source_login|login_required/, 'sw_login_visible'],
+  [/source_login|login_required|^login$/, 'sw_login_visible'],
   [/return_to_source_after_login/, 'sw_return_source'],
   [/source_changed/, 'sw_source_changed'],
-  [/open_source_first/, 'sw_source_login'],
+  [/open_source_first|source_window_closed/, 'sw_source_login'],
   [/finish_current_capture/, 'sw_finish_active'],
   [/source_load_failed|source_blank|source_http_|\bERR_|source_crashed|debugger_detached/, 'sw_load_failed'],
   [/source_still_loading|source_visual_unstable/, 'sw_still_loading'],
   [/source_loading/, 'sw_loading'],
+  [/^(?:ENOSPC|EDQUOT)\b/, 'sw_disk_full'],
 ] as const;
 
 export type CaptureFailureWord = (typeof words)[number][1] | 'sw_error';
@@ -26,10 +28,15 @@ export const captureFailureWord = (failure: string): CaptureFailureWord =>
 /** The owner has done it, or sees it at once. */
 const seenReasons = ['', 'restart', 'source_window_closed'];
 
+/** They say only that something failed; what it was stands in the last error, which may be older than any other reason. */
+const bareReasons = ['capture_failed', 'finalize_failed'];
+
 /** What has paused a capture by itself; empty when nothing has. */
 export const pauseFailure = ({
   status,
   pause_reason = '',
   last_error = '',
-}: Pick<CaptureStatus, 'status' | 'pause_reason' | 'last_error'>): string =>
-  status === 'paused' && !seenReasons.includes(pause_reason) ? `${last_error} ${pause_reason}` : '';
+}: Pick<CaptureStatus, 'status' | 'pause_reason' | 'last_error'>): string => {
+  if (status !== 'paused' || seenReasons.includes(pause_reason)) return '';
+  return bareReasons.includes(pause_reason) ? `${last_error} ${pause_reason}` : pause_reason;
+};

@@ -79,15 +79,16 @@ export async function openOwner({ id, credential }: Account) {
       if (calls.signal.aborted) calls = new AbortController();
     },
 
+    /** Without room on the disk, what is shown stays in memory. */
     async keepSummary(ended: CaptureStatus) {
       summary = ended;
-      await store.set({ summary });
+      await store.set({ summary }).catch(() => {});
     },
     /** A screen that the platform has confirmed stays so, whatever becomes of its small picture. */
     async keepScreen(captureId: string, screen: string, meta: Fields, files: ScreenFiles) {
       const image = await smallPicture(String(files['viewport']));
       visual = recordScreen(visual, captureId, screen, meta, image.length <= MOST_IMAGE ? image : '');
-      await store.set({ visual }).catch(() => {}); // what is shown stays in memory
+      await store.set({ visual }).catch(() => {});
     },
   };
 }

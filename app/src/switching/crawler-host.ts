@@ -84,8 +84,9 @@ export function makeCrawlerHost(source: SourceWindow, options: CrawlerHostOption
         origins.every((one) => one === `${source.origin}/*`),
     },
     windows: {
+      /** Only the owner's acts open it: one that they have closed would come back by itself. */
       async create() {
-        await source.open('about:blank');
+        if (!source.window) throw new Error('source_window_closed');
         return { id: WINDOW, tabs: [{ id: tabId() }] };
       },
       async remove(id) {

@@ -163,7 +163,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       else await engine.start({ startUrl, settings: { hud: false, ...options.settings } });
     } catch (failure) {
       // the owner sees their application again, not an empty page; its arrival would wipe out what is said of the failure
-      if (!crawl()) await inTime(LONGEST_ARRIVAL_MS, source.view.load(startUrl));
+      if (!crawl() && source.window) await inTime(LONGEST_ARRIVAL_MS, source.view.load(startUrl));
       throw failure;
     }
     own.pendingUrl = '';
@@ -181,7 +181,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
     if (isOver()) return;
     const { switching_state: stored } = await store.get(['switching_state']);
     if (!stored) return;
-    await store.set({ switching_state: { ...stored, pause_reason: reason } });
+    await store.set({ switching_state: { ...stored, pause_reason: reason } }).catch(() => {}); // read from memory then
     await engine.load();
   }
 

@@ -139,7 +139,7 @@ export function createClient(host: Pick<CaptureHost, 'apiBase' | 'authFetch'>) {
         ...(['POST', '/api/switching/captures', { origin, label, settings }, signal] as const),
       ),
     getCapture: (id: string) => call('GET', of(id)),
-    listCaptures: () => call('GET', '/api/switching/captures'),
+    listCaptures: (signal?: AbortSignal) => call('GET', '/api/switching/captures', undefined, signal),
     updateCapture: (id: string, patch: object, signal?: AbortSignal) => call('PATCH', of(id), patch, signal),
     uploadScreen(id: string, meta: { screen_key?: string }, files: ScreenFiles) {
       const form = new FormData();

@@ -1,4 +1,5 @@
 // The one record of a capture that is kept on disk, and who reads and writes it.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import type { CrawlSettings } from './settings.ts';
 
@@ -199,11 +200,13 @@ export function openCrawl({ storage }: CaptureHost) {
       record.last_error = crawl.lastError;
       await storage.local.set({ [KEY]: record });
     },
+    /** For what the owner has asked for, which is done also without room on the disk. The walk itself pauses without it. */
+    keep: () => crawl.save().catch(() => {}),
     async clear() {
       crawl.record = undefined;
       crawl.pressed.clear();
       crawl.rowsRead.clear();
-      await storage.local.remove([KEY]);
+      await storage.local.remove([KEY]).catch(() => {}); // the next write takes it from the disk too
     },
     count(name: Counter, by = 1) {
       const { record } = crawl;
@@ -215,15 +218,13 @@ export function openCrawl({ storage }: CaptureHost) {
       return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0 });
     },
     fail(failure: unknown, before = '', most = 200) {
-      crawl.lastError = before + textOf(failure).slice(0, most);
+      crawl.lastError = before + messageOf(failure).slice(0, most);
     },
   };
   return crawl;
 }
 
-export const textOf = (failure: unknown) => String((failure as Error | undefined)?.message ?? failure);
-
 /** Ends the screen; any other failure of a step is only noted. */
-export const endsScreen = (failure: unknown) => /^source_|^capture_interrupted$/.test(textOf(failure));
+export const endsScreen = (failure: unknown) => /^source_|^capture_interrupted$/.test(messageOf(failure));
 
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

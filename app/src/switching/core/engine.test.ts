@@ -21,6 +21,7 @@ async function atItsEnd({ unanswered = ['completed'] } = {}) {
   const told: string[] = [];
   let arrive = () => {};
   const client = {
+    createCapture: async () => ({ capture: { id: 'c2' } }),
     updateCapture(_id: string, { status }: { status: string }, signal: AbortSignal) {
       told.push(status);
       if (!unanswered.includes(status)) return Promise.resolve({});
@@ -40,6 +41,8 @@ async function atItsEnd({ unanswered = ['completed'] } = {}) {
       },
     },
     diagnostics: () => [],
+    permissions: { contains: async () => true },
+    windows: { create: () => Promise.reject(new Error('source_window_closed')), remove: async () => {} },
     onPaused: vi.fn(),
     onFinished: vi.fn(async () => {}),
   };
@@ -100,13 +103,32 @@ test('what is going up when the owner finishes the capture still arrives', async
   expect(onFinished).toHaveBeenCalledWith(expect.objectContaining({ status: 'completed' }));
 });
 
-test('a capture ends also without room on the disk', async () => {
-  const { engine, arrive, storage, onFinished } = await atItsEnd();
-  storage.local.set = () => Promise.reject(new Error('ENOSPC'));
-  const stopped = engine.stop();
-  setTimeout(arrive, 20);
-  await stopped;
+test('without room on the disk a capture that goes on says so, and ends all the same', async () => {
+  const { engine, storage, unanswered, onFinished } = await atItsEnd();
+  unanswered.length = 0;
+  await engine.pause();
+  storage.local.set = storage.local.remove = () =>
+    Promise.reject(new Error('ENOSPC: no space left on device'));
+  await engine.resume();
+  await vi.waitFor(() =>
+    expect(engine.status()).toMatchObject({
+      pause_reason: 'capture_failed',
+      last_error: expect.stringContaining('ENOSPC'),
+    }),
+  );
+  await engine.stop();
   expect(onFinished).toHaveBeenCalled();
+  expect(engine.status()).toEqual({ active: false });
+});
+
+test('a window that was closed while the platform made the capture stays closed until its owner comes back', async () => {
+  const { engine, arrive } = await atItsEnd();
+  arrive();
+  await vi.waitFor(() => expect(engine.status()).toEqual({ active: false }));
+  await engine.start({ startUrl: 'https://shop.example/' });
+  await vi.waitFor(() =>
+    expect(engine.status()).toMatchObject({ status: 'paused', pause_reason: 'source_window_closed' }),
+  );
 });
 
 test.for(['by itself', 'after a restart'])(

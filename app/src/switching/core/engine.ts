@@ -3,7 +3,7 @@ import { makeAdvisor } from './advisor.ts';
 import type { CaptureClient } from './client.ts';
 import { makeClicks } from './clicks.ts';
 import { makeCodeIntelligence } from './code-intelligence.ts';
-import { newRecord, openCrawl, textOf, type CrawlItem, type Ending } from './crawl-record.ts';
+import { newRecord, openCrawl, type CrawlItem, type Ending } from './crawl-record.ts';
 import { makeExploration } from './exploration.ts';
 import { makeFailedPages } from './failed-pages.ts';
 import type { CaptureHost, Fields } from './host.ts';
@@ -12,6 +12,7 @@ import { makeGridHarvest } from './grid-harvest.ts';
 import { makeKnownControls } from './known-controls.ts';
 import { makeLoop } from './loop.ts';
 import { makeNetworkEvidence } from './network-evidence.ts';
+import { makeNewCapture } from './new-capture.ts';
 import { makeOverlayProbing } from './overlay-probing.ts';
 import { makePageCalls } from './page-calls.ts';
 import { makePictures } from './pictures.ts';
@@ -101,13 +102,14 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const telling = makeTelling(crawl, client, report, () => {
     if (!crawl.isWalking && crawl.record?.status === 'paused') walking = tellAgain().catch(crawl.fail);
   });
+  const newCapture = makeNewCapture(client, telling);
   const warnOfGaps = () => host.diagnostics().forEach((gap) => report.warn(gap));
 
   async function tellAgain() {
     const { untold } = crawl.now;
     if (!untold) return;
     if (isEnding(untold)) return void (await finish(untold));
-    await telling.tell('paused').then(crawl.save, () => {}); // and again, until it is heard
+    await telling.tell('paused').then(crawl.keep, () => {}); // and again, until it is heard
   }
 
   async function publishPause() {
@@ -138,7 +140,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       }
       Object.assign(record, { status: 'paused', pause_reason: 'finalize_failed' });
       crawl.fail(failure);
-      await crawl.save();
+      await crawl.keep();
       return report.status();
     }
     if (record.settings.hud) await readout.remove();
@@ -167,19 +169,16 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
         const mayRead = await host.permissions.contains({ origins: [`${origin}/*`] }).catch(() => false);
         if (!mayRead) throw new Error(`no site access to ${origin} — allow the extension on this site first`);
         const merged = { ...DEFAULTS, ...settings };
-        const { capture } = await telling.ask((signal) =>
-          client.createCapture(origin, label || name, merged, signal),
-        );
-        if (!capture?.id) throw new Error('Invalid server response');
+        const captureId = await newCapture(origin, label || name, merged);
         crawl.lastError = '';
         crawl.record = newRecord({
-          captureId: capture.id,
+          captureId,
           origin,
           allowedOrigins: [...new Set([origin, ...allowedOrigins])],
           settings: merged,
           startUrl,
         });
-        await crawl.save();
+        await crawl.keep();
         void walk();
         return report.status();
       } finally {
@@ -192,7 +191,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
         report.say('control', 'הושהה');
         client.interrupt(); // at once: its page is walked again
         telling.interrupt();
-        await crawl.save();
+        await crawl.keep();
       }
       await untilWalked(); // its end tells the platform
       return report.status();
@@ -205,12 +204,12 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (record?.status !== 'paused') return report.status();
       if (isEnding(record.untold)) record.pause_reason = ''; // it is no longer to end
       await telling.tell('running').catch(async (failure: unknown) => {
-        await crawl.save(); // that it may have heard so
+        await crawl.keep(); // that it may have heard so
         throw failure;
       });
       Object.assign(record, { status: 'running', pause_reason: '' });
       crawl.lastError = '';
-      await crawl.save();
+      await crawl.keep();
       void walk();
       return report.status();
     },
@@ -218,7 +217,7 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
       if (!crawl.record) return { active: false as const };
       if (crawl.record.status === 'paused') telling.interrupt();
       crawl.record.status = 'stopped';
-      await crawl.save().catch(() => {}); // without room on the disk it ends all the same
+      await crawl.keep();
       await untilWalked(); // what is going up by now is never sent again, so it may arrive
       const untold = crawl.record?.untold;
       await finish(isEnding(untold) ? untold : 'stopped');
@@ -240,10 +239,11 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   };
 }
 
-function endingOf({ captured, network, assets, writes_blocked, clicks_blocked }: Fields): string {
+function endingOf(summary: Fields): string {
+  const { captured, network, assets, writes_blocked, clicks_blocked } = summary as Record<string, number>;
   const more = [
     [writes_blocked, 'כתיבות נחסמו'],
     [clicks_blocked, 'פקדים דולגו'],
-  ].flatMap(([count, what]) => (count ? ` · ${textOf(count)} ${textOf(what)}` : []));
-  return `${textOf(captured)} מסכים, ${textOf(network)} קריאות רשת, ${textOf(assets)} נכסים${more.join('')}`;
+  ].flatMap(([count, what]) => (count ? ` · ${count} ${what}` : []));
+  return `${captured} מסכים, ${network} קריאות רשת, ${assets} נכסים${more.join('')}`;
 }

@@ -1,6 +1,7 @@
 // Whose fault it is that a page can't be had. The page's own: it is tried once more at the end, and then passed over. The
 // whole application's, or ours: the capture pauses.
-import { textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import { messageOf } from '../../shared/error-mark.ts';
+import type { Crawl, CrawlItem } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import type { Settling } from './settling.ts';
 import { folderOf, normalizeUrl } from './url-identity.ts';
@@ -23,7 +24,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
         await settling.navigate({ url });
         return '';
       } catch (again) {
-        failure = textOf(again);
+        failure = messageOf(again);
       }
     }
     return failure;

@@ -1,7 +1,8 @@
 // Only where a capture asked for it: fills a form with marked values, presses its submit and keeps what it wanted to send.
 // From the first letter until the filled document is gone, nothing at all leaves the page.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
-import { pause, textOf, type Crawl } from './crawl-record.ts';
+import { pause, type Crawl } from './crawl-record.ts';
 import { mayFillForm, type FillField, type FormDescription } from './fill-rules.ts';
 import type { CaptureHost } from './host.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
@@ -161,7 +162,7 @@ export function makeFormFilling(
     }
     await cleanUp(pass, told, storage);
     if (!crawl.isRunning()) throw new Error('capture_interrupted');
-    if (failure && !textOf(failure).startsWith('source_')) crawl.fail(failure, 'fill: ');
+    if (failure && !messageOf(failure).startsWith('source_')) crawl.fail(failure, 'fill: ');
   }
 
   async function fillAndSubmit(pass: Pass, form: FormRecord, formIndex: number, told: FillRecord) {
@@ -178,7 +179,7 @@ export function makeFormFilling(
     };
     const answer = await exec(page.swFillForm, [options], frameId).catch((failure: unknown) => ({
       ok: false as const,
-      reason: `inject: ${textOf(failure).slice(0, 60)}`,
+      reason: `inject: ${messageOf(failure).slice(0, 60)}`,
     }));
     if (!answer?.ok) {
       told.reason = answer?.reason || 'fill-failed';

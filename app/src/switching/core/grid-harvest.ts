@@ -1,7 +1,8 @@
 // Reads the grids of a screen past the rows that its page happens to hold: by scrolling, and under the seal by turning
 // their pages. Afterwards the screen stands there as before.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { Clicks } from './clicks.ts';
-import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
 import { makeGridPictures, noteLost, type GridPictures } from './grid-pictures.ts';
 import { makeGridReading, type Look } from './grid-reading.ts';
 import { fillTable, wereReadElsewhere, type GridResult, type TableRecord } from './grid-rows.ts';
@@ -99,7 +100,7 @@ export function makeGridHarvest(
       if (!crawl.isRunning() || !endsScreen(failure)) throw failure;
       // what was read of the list stays; whether the application is still there shows as the screen comes back
       await bringBack(pass, settling);
-      report.warn(`list_ended_early:${textOf(failure)}`);
+      report.warn(`list_ended_early:${messageOf(failure)}`);
       walk.breakOff();
     });
     // paused meanwhile, it is read again
@@ -175,7 +176,7 @@ export function makeGridHarvest(
     const refused = refusals();
     walk.noteRefused(refused);
     // a page whose request was refused may wait for it for ever
-    if (unrest && (!refused || textOf(unrest) !== 'source_still_loading')) throw unrest;
+    if (unrest && (!refused || messageOf(unrest) !== 'source_still_loading')) throw unrest;
     if (!hasLanded) return 'pager-click-failed';
     crawl.budget(pass.screen.id).pagerClicks++;
     crawl.count('probes');

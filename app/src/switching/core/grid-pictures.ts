@@ -1,5 +1,5 @@
 // Pictures of what each grid shows as it is walked through, within what one screen may take.
-import { textOf } from './crawl-record.ts';
+import { messageOf } from '../../shared/error-mark.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Pass } from './pass.ts';
 import type { Pictures } from './pictures.ts';
@@ -80,7 +80,7 @@ export function makeGridPictures(
       if (isFull) return skip('visual_budget');
       await exec(page.swGridRead, [{ metaIndex: grid, reveal: true }], pass.frameId).catch(() => null);
       const { data, quality } = await stable(false).catch((failure: unknown) => {
-        if (textOf(failure) !== 'source_visual_unstable') throw failure;
+        if (messageOf(failure) !== 'source_visual_unstable') throw failure;
         return { data: '', quality: {} }; // what never stands still has been read all the same
       });
       const size = Math.ceil((data.slice(data.indexOf(',') + 1).length * 3) / 4);

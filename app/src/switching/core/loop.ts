@@ -1,6 +1,7 @@
 // The walk: one address after the other, each kind of page before a second one of its kind.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { Advisor } from './advisor.ts';
-import { pause, textOf, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';
+import { pause, type Crawl, type CrawlItem, type CrawlRecord, type Ending } from './crawl-record.ts';
 import type { FailedPages } from './failed-pages.ts';
 import type { CaptureHost } from './host.ts';
 import type { Queue } from './queue.ts';
@@ -11,7 +12,10 @@ import { kindOfPage, normalizeUrl, sameOrigin } from './url-identity.ts';
 
 const MOST_ADVICE_MS = 3000;
 
+const CLOSED = 'source_window_closed';
 const pauseReasons: Record<string, string> = {
+  [CLOSED]: CLOSED,
+  'capture tab closed': CLOSED,
   source_login: 'login',
   source_redirect_out_of_scope: 'login_required',
 };
@@ -67,7 +71,7 @@ export function makeLoop(
     } catch (failure) {
       // cut off by the owner, it may have failed in any way
       if (record.status === 'running') {
-        const reason = textOf(failure);
+        const reason = messageOf(failure);
         crawl.count('errors');
         report.say('error', `שגיאה: ${reason.slice(0, 80)}`);
         const verdict = await failedPages.judge(item, reason);
@@ -130,16 +134,13 @@ export function makeLoop(
       await takeUpAgain(record);
       while (crawl.isRunning() && (await next(record)));
     } catch (failure) {
-      crawl.fail(failure);
-      if (crawl.record) {
-        crawl.count('errors');
-        Object.assign(crawl.record, { status: 'paused', pause_reason: 'capture_failed' });
-        await crawl.save().catch(() => {}); // the reason stays in memory
-      }
+      crawl.count('errors');
+      stop(record, messageOf(failure));
+      await crawl.keep();
     } finally {
       await ends.publishPause().catch(async (failure: unknown) => {
         if (!crawl.lastError) crawl.fail(failure); // what has paused it matters more
-        await crawl.save().catch(() => {});
+        await crawl.keep();
       });
       crawl.isWalking = false;
       host.release();

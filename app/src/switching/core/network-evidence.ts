@@ -1,5 +1,6 @@
 // Every request that a page of the captured application makes, as evidence of the screen that caused it.
-import { endsScreen, pause, textOf, type Crawl } from './crawl-record.ts';
+import { messageOf } from '../../shared/error-mark.ts';
+import { endsScreen, pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -321,7 +322,7 @@ export function makeNetworkEvidence(
       const answer = await client.uploadNetwork(crawl.now.captureId, batch);
       if (Number.isInteger(answer.stored)) stored = Math.min(batch.length, Math.max(0, answer.stored!));
     } catch (failure) {
-      crawl.lastError = `network upload: ${textOf(failure)}`;
+      crawl.lastError = `network upload: ${messageOf(failure)}`;
     }
     crawl.count('network', stored);
     if (stored === batch.length) return;

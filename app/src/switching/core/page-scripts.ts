@@ -1,6 +1,7 @@
 // What runs in every document of the captured application before its own code: a hook that hears its requests where no
 // debugger does, and the guard without which no form is filled.
-import { textOf, type Crawl } from './crawl-record.ts';
+import { messageOf } from '../../shared/error-mark.ts';
+import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
 import type { Report } from './report.ts';
 
@@ -54,7 +55,7 @@ export function makePageScripts(
         if (!hasHook) report.say('warn', 'מאזין הרשת לא נרשם');
       } catch (failure) {
         hasHook = false;
-        report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${textOf(failure).slice(0, 60)}`);
+        report.say('warn', `לא הצלחתי להתקין מאזין רשת מוקדם: ${messageOf(failure).slice(0, 60)}`);
       }
     },
     /** Better than nothing: what the page sent while it loaded is missing. */

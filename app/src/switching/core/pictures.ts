@@ -1,5 +1,6 @@
 // Pictures of a screen, taken only when it provably stood still.
-import { endsScreen, textOf, type Crawl } from './crawl-record.ts';
+import { messageOf } from '../../shared/error-mark.ts';
+import { endsScreen, type Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
 import type { NetworkEvidence } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
@@ -27,7 +28,7 @@ export function makePictures(
         const { data } = await seal.command('Page.captureScreenshot', { format: 'jpeg', quality: 80 });
         if (data) return `data:image/jpeg;base64,${String(data)}`;
       } catch (failure) {
-        report.say('warn', `צילום דרך הדיבאגר נכשל: ${textOf(failure).slice(0, 60)}`);
+        report.say('warn', `צילום דרך הדיבאגר נכשל: ${messageOf(failure).slice(0, 60)}`);
       }
     }
     try {
@@ -38,7 +39,7 @@ export function makePictures(
       if (!picture) report.say('warn', 'צילום המסך חזר ריק');
       return picture;
     } catch (failure) {
-      report.say('warn', `צילום מסך נכשל: ${textOf(failure).slice(0, 80)}`);
+      report.say('warn', `צילום מסך נכשל: ${messageOf(failure).slice(0, 80)}`);
       return '';
     }
   }

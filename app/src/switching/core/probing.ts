@@ -1,7 +1,8 @@
 // Tries every control of a captured screen once, under the seal, and captures what each one opens. Plain links are never
 // pressed: their addresses wait in the queue already.
+import { messageOf } from '../../shared/error-mark.ts';
 import { inTurn, mayClick } from './control-rules.ts';
-import { endsScreen, pause, textOf, type Crawl, type CrawlItem } from './crawl-record.ts';
+import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts';
 import type { FormFilling } from './form-filling.ts';
 import type { KnownControls } from './known-controls.ts';
 import type { OverlayProbing } from './overlay-probing.ts';
@@ -259,7 +260,7 @@ export function makeProbing(
       throw failure;
     }
     await pause(300); // a page that was on its way has arrived then
-    report.warn(`control_led_nowhere:${textOf(failure)}`);
+    report.warn(`control_led_nowhere:${messageOf(failure)}`);
     await seal.flushRefusedWrites(pass.screen.id);
     const address = await settling.leftFor(pass.item);
     if (address) return followMove(pass, control, address);

@@ -1,6 +1,7 @@
 // What the captured application wanted to change, and which control wanted it: held until its screen takes it along.
+import { messageOf } from '../../shared/error-mark.ts';
 import type { CaptureClient } from './client.ts';
-import { textOf, type Crawl } from './crawl-record.ts';
+import type { Crawl } from './crawl-record.ts';
 import type { CaptureHost } from './host.ts';
 import { headerNames, type NetworkEvidence, type Trigger } from './network-evidence.ts';
 import type { Report } from './report.ts';
@@ -93,7 +94,7 @@ export function makeRefusedWrites(
         await client.uploadNetwork(crawl.now.captureId, rows);
         crawl.count('network', rows.length);
       } catch (failure) {
-        crawl.lastError = `blocked-write upload: ${textOf(failure)}`;
+        crawl.lastError = `blocked-write upload: ${messageOf(failure)}`;
       }
       return rows.length;
     },

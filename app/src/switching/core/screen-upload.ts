@@ -1,4 +1,5 @@
 // The only way a screen goes up to the platform.
+import { messageOf } from '../../shared/error-mark.ts';
 import {
   isPassing,
   NO_ANSWER,
@@ -7,7 +8,7 @@ import {
   type ScreenAnswer,
   type ScreenFiles,
 } from './client.ts';
-import { textOf, type Crawl } from './crawl-record.ts';
+import type { Crawl } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import { slimMeta, type ScreenMeta } from './screen-meta.ts';
 
@@ -40,7 +41,7 @@ export function makeScreenUpload(crawl: Crawl, client: Pick<CaptureClient, 'uplo
       isTooLarge = tooLarge.includes(status ?? 0);
       crawl.count('errors');
       crawl.fail(isPassing(status) ? NO_ANSWER : failure, `${what} upload: `, 160);
-      report.say('warn', `העלאת מסך נכשלה (${what}): ${textOf(failure).slice(0, 70)}`);
+      report.say('warn', `העלאת מסך נכשלה (${what}): ${messageOf(failure).slice(0, 70)}`);
       return undefined;
     }
   }

@@ -11,6 +11,8 @@ const AGAIN_MS = 15_000;
 export const isEnding = (status: CrawlRecord['untold']): status is Ending =>
   status !== undefined && status !== 'paused';
 
+export type Telling = ReturnType<typeof makeTelling>;
+
 /** `again` is called while there is something that the platform hasn't heard. */
 export function makeTelling(
   crawl: Crawl,
@@ -29,8 +31,10 @@ export function makeTelling(
       try {
         return await question(own.signal);
       } catch (failure) {
-        if (!isPassing((failure as PlatformFailure).status)) throw failure;
-        throw new Error(NO_ANSWER, { cause: failure });
+        const { status, message } = failure as PlatformFailure;
+        if (status === 401) throw new Error('sign_in_required', { cause: failure });
+        if (isPassing(status)) throw new Error(NO_ANSWER, { cause: failure });
+        throw Object.assign(new Error(`platform_refused: ${message}`, { cause: failure }), { status });
       } finally {
         clearTimeout(limit);
       }

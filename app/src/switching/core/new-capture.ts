@@ -1,0 +1,41 @@
+// The platform's own record of a capture, which begins with a start. It is never asked for twice: one that was made although
+// its answer was lost would stay there, empty.
+import { messageOf } from '../../shared/error-mark.ts';
+import { NO_ANSWER, type CaptureClient } from './client.ts';
+import type { Fields } from './host.ts';
+import type { CrawlSettings } from './settings.ts';
+import type { Telling } from './telling.ts';
+
+export function makeNewCapture(
+  client: Pick<CaptureClient, 'createCapture' | 'listCaptures'>,
+  { ask }: Pick<Telling, 'ask'>,
+) {
+  /** The last that was asked for without an answer. Its time is among its settings, by which it is known again. */
+  let unheard: { origin: string; asked_at: number } | undefined;
+
+  async function madeBefore(asked_at: number): Promise<string | undefined> {
+    const { captures } = await ask(client.listCaptures).catch((failure: unknown): Fields => {
+      if (messageOf(failure) === NO_ANSWER) throw failure;
+      return {}; // without a list there is nothing to take up
+    });
+    const list = Array.isArray(captures) ? (captures as Fields[]) : [];
+    const found = list.find(({ settings }) => (Object(settings) as Fields)['asked_at'] === asked_at);
+    return found && String(found['id']);
+  }
+
+  return async function newCapture(origin: string, label: string, settings: CrawlSettings): Promise<string> {
+    const earlier = unheard?.origin === origin && (await madeBefore(unheard.asked_at));
+    if (earlier) {
+      unheard = undefined;
+      return earlier;
+    }
+    const asked_at = Date.now();
+    unheard = { origin, asked_at };
+    const { capture } = await ask((signal) =>
+      client.createCapture(origin, label, { ...settings, asked_at }, signal),
+    );
+    if (!capture?.id) throw new Error('Invalid server response');
+    unheard = undefined;
+    return capture.id;
+  };
+}
