@@ -117,7 +117,7 @@ async function launch(
   userData: string,
   switches: string[],
 ) {
-  const [port, letters] = await Promise.all([server.port, lettersOfNames()]);
+  const [port, letters] = await Promise.all([server.port, lettersOfNames(locale)]);
   const isRoot = process.getuid?.() === 0; // the sandbox cannot run as root
   return launchBrowser(
     program,
@@ -151,10 +151,11 @@ async function launch(
  * Where the system's locale is missing or not installed, the browser knows only English letters: files with any other in
  * their names can't be attached, and nobody is told.
  */
-async function lettersOfNames(): Promise<NodeJS.ProcessEnv> {
+async function lettersOfNames(locale: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   const asked = await promisify(execFile)('locale', ['charmap']).catch(() => undefined);
-  return asked && asked.stdout.trim() !== 'UTF-8' ? { LC_ALL: 'C.UTF-8' } : {};
+  if (!asked || asked.stdout.trim() === 'UTF-8') return {};
+  return { LC_ALL: 'C.UTF-8', LANGUAGE: locale.replace('-', '_') }; // the one would else decide the language too
 }
 
 /** Lasts until the browser ends. */
