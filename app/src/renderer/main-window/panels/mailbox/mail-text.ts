@@ -9,23 +9,45 @@ import { t } from './words.ts';
 
 /** By the email's id, so that no listing reads the same markup again. */
 const htmlTexts = keptFor('business', () => new Map<string, string>());
+const beginnings = keptFor('business', () => new Map<string, string>());
+const PREVIEW_LENGTH = 160;
 
 const isOutgoing = ({ direction }: MailMessage) => direction === 'outbound';
 
 export const isUnread = (mail: MailMessage) => !isOutgoing(mail) && mail.is_read !== true;
 
 export function mailText(mail: MailMessage): string {
-  if (mail.content_redacted) return mail.safe_body ?? '';
-  if (needsParsing(mail)) htmlTexts().set(mail.id, htmlAsText(mail.html_body ?? ''));
-  return mail.text_body || (htmlTexts().get(mail.id) ?? '');
+  const { id, safe_body, text_body, html_body } = mail;
+  if (!isOnlyMarkup(mail)) return (mail.content_redacted ? safe_body : text_body) ?? '';
+  const text = htmlTexts().get(id) ?? htmlAsText(html_body ?? '');
+  htmlTexts().set(id, text);
+  return text;
 }
 
-/** Whether `mailText` would take its time. */
-export const needsParsing = ({ id, content_redacted, text_body, html_body }: MailMessage) =>
-  !content_redacted && !text_body && !!html_body && !htmlTexts().has(id);
+const isOnlyMarkup = ({ content_redacted, text_body, html_body }: MailMessage) =>
+  !content_redacted && !text_body && !!html_body;
 
-export const mailPreview = (mail: MailMessage) =>
-  mailText(mail).trimStart().slice(0, 4000).replace(/\s+/g, ' ').trim().slice(0, 160);
+/** Whether `mailPreview` would take its time. */
+export const needsParsing = (mail: MailMessage) => isOnlyMarkup(mail) && !beginnings().has(mail.id);
+
+export function mailPreview(mail: MailMessage): string {
+  if (!isOnlyMarkup(mail))
+    return inOneLine(mailText(mail).trimStart().slice(0, 4000)).slice(0, PREVIEW_LENGTH);
+  const beginning = beginnings().get(mail.id) ?? beginningOf(mail.html_body ?? '');
+  beginnings().set(mail.id, beginning);
+  return beginning;
+}
+
+/** Of markup that can be long, only as much is read as a row shows. */
+function beginningOf(html: string): string {
+  for (let length = 4000; ; length *= 4) {
+    const words = inOneLine(htmlAsText(html.slice(0, length)));
+    // what the cut has broken stands at the end
+    if (words.length > 2 * PREVIEW_LENGTH || length >= html.length) return words.slice(0, PREVIEW_LENGTH);
+  }
+}
+
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 export const mailSubject = ({ subject }: MailMessage) => subject || t('no_title');
 
