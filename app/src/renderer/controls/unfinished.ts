@@ -3,11 +3,17 @@ import { isolated } from '../words/isolated.ts';
 import { tf } from '../words/lookup.ts';
 import { failuresTold, toast } from './toast.ts';
 
+let inPlaces = 0;
+const told = () => failuresTold() + inPlaces;
+
+/** The owner has come back, and reads there of the failure that was just heard of. */
+export const saidInItsPlace = () => void inPlaces++;
+
 /** Unless the place's own code still says it, which may hear of the failure after us. */
 export function tellUnfinished(place: string, why: string) {
-  const before = failuresTold();
+  const before = told();
   setTimeout(() => {
-    if (failuresTold() > before) return;
+    if (told() > before) return;
     toast(tf('screen_left_unfinished', { name: isolated(place), why }), 'error');
   });
 }

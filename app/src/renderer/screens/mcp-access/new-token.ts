@@ -6,7 +6,16 @@ import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { orFound } from '../../shared/unanswered.ts';
 import { isolated } from '../../words/isolated.ts';
-import { asList, asRecord, asText, errorText, fill, h, type ScreenContext } from '../host/index.ts';
+import {
+  asList,
+  asRecord,
+  asText,
+  errorText,
+  fill,
+  h,
+  openOrder,
+  type ScreenContext,
+} from '../host/index.ts';
 import { copyButton, copyText, field, status, statusLine, type Named } from '../kits/account/index.ts';
 import {
   DEFAULT_ACCOUNT,
@@ -110,8 +119,25 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     const now = effective();
     fill(reachLine, reach());
     fill(scopeLine, isFull(now, mode) ? t('mcp.preset.full') : literal(now.join(', ')));
-    submit.disabled = mode === 'app' && !chosenApp();
+    const isMaking = making.isUnderWay();
+    fill(submit, t(isMaking ? 'mcp.create.working' : 'mcp.create.button'));
+    submit.disabled = isMaking ? !submit.ariaBusy : mode === 'app' && !chosenApp();
   }
+
+  /** Its text for the AI client; empty when the token didn't arrive. */
+  const making = openOrder<string>(ctx, 'token', {
+    changed: paintSummary,
+    done(text) {
+      if (text) showPaste(text);
+      status(
+        line,
+        text ? t('mcp.msg.created') : t('mcp_no_token', { tab: t('mcp.tokens.title') }),
+        text ? 'ok' : 'error',
+      );
+      onMade();
+    },
+    failed: (failure) => status(line, errorText(failure, t('mcp.msg.createFailed')), 'error'),
+  });
 
   async function create() {
     status(line);
@@ -119,13 +145,12 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     const [app, scopes, label] = [mode === 'app' ? chosenApp() : undefined, effective(), reach()];
     if (mode === 'app' && !app) return status(line, t('mcp.msg.chooseApp'), 'error');
     if (!scopes.length) return status(line, t('mcp.msg.choosePermission'), 'error');
-    fill(submit, t('mcp.create.working'));
-    try {
-      const wish = {
-        label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
-        app_id: app?.id ?? '',
-        scopes,
-      };
+    const wish = {
+      label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
+      app_id: app?.id ?? '',
+      scopes,
+    };
+    await making.place(async () => {
       const answer = asRecord(
         await orFound<unknown>(
           TOKENS,
@@ -133,22 +158,10 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
           async () => ({}),
         ),
       );
-      if (ctx.signal.aborted) return;
       const token = asText(answer.token);
       const granted = asList(answer.scopes).map(asText);
-      if (token) showPaste(connectionText(token, label, granted.length ? granted : scopes));
-      status(
-        line,
-        token ? t('mcp.msg.created') : t('mcp_no_token', { tab: t('mcp.tokens.title') }),
-        token ? 'ok' : 'error',
-      );
-      onMade();
-    } catch (failure) {
-      status(line, errorText(failure, t('mcp.msg.createFailed')), 'error');
-    } finally {
-      fill(submit, t('mcp.create.button'));
-      paintSummary();
-    }
+      return token && connectionText(token, label, granted.length ? granted : scopes);
+    });
   }
 
   /** Written for the AI client, in the language that all of them read. */

@@ -1,6 +1,7 @@
 // What all parts of the video studio share, and what the platform is asked for it.
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
+import { openOrder } from '../host/index.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './before-making.ts';
 import {
@@ -21,8 +22,6 @@ import { t } from './words.ts';
 const QUOTE_PAUSE_MS = 250;
 const POLL_MS = 5000;
 const CHECKOUT_READS = 25;
-/** Under this key an order waits for its answer, also while the screen is left. */
-const ORDER = 'order';
 
 export type Studio = ReturnType<typeof openStudio>;
 
@@ -190,12 +189,10 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   }
 
   async function generate() {
-    if (state.isGenerating) return;
+    if (order.isUnderWay()) return;
     if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
     if (!canGenerate()) return;
-    const order = sendOrder();
-    ctx.keep(ORDER, order);
-    await follow(order);
+    await order.place(sendOrder);
   }
 
   /** As priced: what the owner changes meanwhile is for the next one. */
@@ -207,30 +204,26 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     return wrong ? { wrong: t(wrong) } : routes.generate(choices, texts, references, jobs);
   }
 
-  /** Also an order from before the screen was left: while it is under way, nobody orders and pays once more. */
-  async function follow(order: ReturnType<typeof sendOrder>) {
-    state.isGenerating = true;
-    say('');
-    try {
-      const made = await order;
-      if ('wrong' in made) state.error = made.wrong;
-      else {
-        const { job, credits } = made;
-        if (job) {
-          // the gallery may have read it before the answer came
-          state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
-          void loadJobs(); // a list from before it, still on its way, would take it off the screen again
-        }
-        if (credits) state.credits = creditsAfter(state.credits, credits);
-        else void loadCredits();
+  const order = openOrder<Awaited<ReturnType<typeof sendOrder>>>(ctx.host, 'video', {
+    changed() {
+      state.isGenerating = order.isUnderWay();
+      if (state.isGenerating) state.error = '';
+      paint();
+    },
+    done(made) {
+      if ('wrong' in made) return say(made.wrong);
+      const { job, credits } = made;
+      if (job) {
+        // the gallery may have read it before the answer came
+        state.jobs = [job, ...(state.jobs ?? []).filter(({ id }) => id !== job.id)];
+        void loadJobs(); // a list from before it, still on its way, would take it off the screen again
       }
-    } catch (failure) {
-      generationFailed(failure);
-    }
-    ctx.forget(ORDER);
-    state.isGenerating = false;
-    paint();
-  }
+      if (credits) state.credits = creditsAfter(state.credits, credits);
+      else void loadCredits();
+    },
+    failed: generationFailed,
+  });
+  state.isGenerating = order.isUnderWay();
 
   function generationFailed(failure: unknown) {
     const { detail, code } = refusalOf(failure);
@@ -299,8 +292,6 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     void loadModels();
     void loadJobs();
     void loadCredits();
-    const underWay = ctx.cached<ReturnType<typeof sendOrder>>(ORDER);
-    if (underWay) void follow(underWay);
     loadReferences().catch(() => {}); // read again before a video is made
     loadPublisher().catch(() => {}); // the player asks again, and says what is wrong
     ctx.every(POLL_MS, () => state.jobs?.some(isRunning) && loadJobs());

@@ -87,11 +87,14 @@ test('only what no video says yet would be lost with the form', () => {
 describe('an ordered video', () => {
   const memory = new Map<string, unknown>();
   function open(calls: { get(path: string): unknown; post(path: string): unknown }) {
+    const life = lifeOf(new AbortController().signal);
     const ctx = {
-      ...{ ...lifeOf(new AbortController().signal), alive: true, onClose() {} },
+      ...{ ...life, alive: true, onClose() {} },
       cached: (key: string) => memory.get(key),
-      keep: (key: string, value: unknown) => memory.set(key, value),
-      forget: (key: string) => memory.delete(key),
+      host: {
+        ...life,
+        begun: (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first),
+      },
       ...calls,
     } as unknown as MakingContext;
     const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});
@@ -129,13 +132,14 @@ describe('an ordered video', () => {
   test('isn’t ordered once more when the screen is left and opened again before the answer', async () => {
     const order = later();
     const post = vi.fn((_path: string) => order.answer);
-    const calls = { get: async () => ({ jobs: [old] }), post };
+    let jobs = [old];
+    const calls = { get: async () => ({ jobs }), post };
     const ordering = open(calls).generate();
     const again = open(calls);
     again.start();
     await again.generate();
     expect(again.state.isGenerating).toBe(true);
-    calls.get = async () => ({ jobs: [ordered, old] });
+    jobs = [ordered, old];
     order.arrive({ job: ordered });
     await ordering;
     await vi.waitFor(() => expect([again.state.isGenerating, ids(again)]).toEqual([false, ['new', 'old']]));

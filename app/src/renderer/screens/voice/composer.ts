@@ -1,5 +1,6 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
 import { isUnanswered } from '../../shared/unanswered.ts';
+import { openOrder } from '../host/index.ts';
 import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
 import { formatNumber } from '../../words/figures.ts';
 import type { Studio, Voice } from './studio.ts';
@@ -159,7 +160,6 @@ export function composer(studio: Studio) {
   // its price, and the recording
   const line = h('p.ns-faint', { role: 'status' });
   const generate = button(t('w:voiceStudio.generate'), speak, { kind: 'primary', icon: 'play' });
-  let isSpeaking = false;
 
   function paintFooter() {
     const words = {
@@ -168,10 +168,21 @@ export function composer(studio: Studio) {
       known: () => t('w:voiceStudio.cost', { credits: quote.state === 'known' ? quote.credits : '' }),
       failed: () => (quote.state === 'failed' ? quote.why : ''),
     };
+    const isSpeaking = speech.isUnderWay();
     line.textContent = isSpeaking ? t('w:voiceStudio.generating') : words[quote.state]();
     line.classList.toggle('ck-error', quote.state === 'failed' && !isSpeaking);
-    generate.disabled = !isSpeaking && quote.state !== 'known';
+    // the one that began it keeps the focus
+    generate.disabled = isSpeaking ? !generate.ariaBusy : quote.state !== 'known';
   }
+
+  const speech = openOrder<Spoken>(ctx.host, 'speech', {
+    changed: paintFooter,
+    done: show,
+    failed(failure) {
+      const why = isUnanswered(failure) ? t('w:voiceStudio.unknownOutcome') : failureWords(failure);
+      ctx.host.toast(why, 'error');
+    },
+  });
 
   async function speak() {
     const voice = studio.speaker();
@@ -179,28 +190,14 @@ export function composer(studio: Studio) {
     if (!voice || quote.state !== 'known') return;
     const { credits } = quote;
     const isCustom = settings.isOn;
-    isSpeaking = true;
-    paintFooter();
-    try {
-      const made = await studio.speak(
-        voice,
-        text,
-        isCustom
-          ? { stability: 1 - settings.variation / 100, similarity_boost: settings.similarity / 100 }
-          : undefined,
-      );
-      if (!ctx.alive) return;
-      show({ ...made, voice, text, isCustom, credits: made.headers['x-voice-credits'] || credits });
-    } catch (failure) {
-      const why = isUnanswered(failure) ? t('w:voiceStudio.unknownOutcome') : failureWords(failure);
-      ctx.host.toast(why, 'error');
-    }
-    isSpeaking = false;
-    paintFooter();
+    const own = { stability: 1 - settings.variation / 100, similarity_boost: settings.similarity / 100 };
+    await speech.place(async () => {
+      const { blob, headers } = await studio.speak(voice, text, isCustom ? own : undefined);
+      return { blob, voice, text, isCustom, credits: headers['x-voice-credits'] || credits };
+    });
   }
 
   interface Spoken {
-    url: string;
     blob: Blob;
     voice: Voice;
     text: string;
@@ -208,7 +205,8 @@ export function composer(studio: Studio) {
     credits: string;
   }
 
-  function show({ url, blob, voice, text, isCustom, credits }: Spoken) {
+  function show({ blob, voice, text, isCustom, credits }: Spoken) {
+    const url = ctx.objectUrl(blob);
     results.prepend(
       h(
         'section.vo-card',

@@ -1,5 +1,6 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
 import { listeners } from '../../../../shared/listeners.ts';
+import { openOrder } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { newBrief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
 import { slideshowRoutes } from './routes.ts';
@@ -86,20 +87,25 @@ export function openMaker(ctx: MakingContext) {
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
       return say(t('cr_gr_ss_err_featured'));
     beginShow(); // one that is being loaded is no longer wanted
-    Object.assign(state, { isGenerating: true, show: undefined });
-    say('');
-    try {
+    state.show = undefined;
+    await order.place(async () => {
       const { photos } = brief;
       const made = await routes.generate(brief, mode);
       begun.madeOf = photos;
-      present(made);
-    } catch (failure) {
-      state.error = failureWords(failure);
-    }
-    state.isGenerating = false;
-    paint();
-    void loadHistory();
+      return made;
+    });
   }
+  const order = openOrder<Slideshow>(ctx.host, 'slideshow', {
+    changed() {
+      state.isGenerating = order.isUnderWay();
+      if (state.isGenerating) return say('');
+      paint();
+      void loadHistory();
+    },
+    done: present,
+    failed: (failure) => void (state.error = failureWords(failure)),
+  });
+  state.isGenerating = order.isUnderWay();
 
   function roll() {
     Object.assign(state.brief, variation(state.brief));

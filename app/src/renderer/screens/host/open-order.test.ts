@@ -1,0 +1,65 @@
+import { expect, test, vi } from 'vitest';
+import type { ScreenContext } from './context.ts';
+import { lifeOf } from './life.ts';
+import { openOrder } from './open-order.ts';
+import { rememberedAnswers } from './remembered-answers.ts';
+
+const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
+vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
+
+function visit(key: string) {
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  const heard: unknown[] = [];
+  const whose = { owner: 'dana', business: 'bakery', name: 'voice' } as const;
+  const ctx = { signal, ...lifeOf(signal), ...rememberedAnswers(whose, signal) } as unknown as ScreenContext;
+  const order = openOrder<string>(ctx, key, {
+    changed() {},
+    done: (answer) => void heard.push(answer),
+    failed: (failure) => void heard.push(failure),
+  });
+  return { order, heard, leave: () => leaving.abort() };
+}
+
+test.each(['stays', 'is back before its end', 'is back after its end'])(
+  'an order is placed once and its answer shown once when the owner %s',
+  async (how) => {
+    const first = visit(how);
+    let arrive = (_: string) => {};
+    const work = vi.fn(() => new Promise<string>((resolve) => (arrive = resolve)));
+    const placed = first.order.place(work);
+    const isLeft = how !== 'stays';
+    if (isLeft) first.leave();
+    let now = how === 'is back before its end' ? visit(how) : first;
+    expect(now.order.isUnderWay()).toBe(true);
+    await now.order.place(work);
+    expect(work).toHaveBeenCalledTimes(1);
+
+    arrive('speech');
+    await placed;
+    if (how === 'is back after its end') now = visit(how);
+    await vi.waitFor(() => expect(now.heard).toEqual(['speech']));
+    if (isLeft) expect(first.heard).toEqual([]);
+    expect(now.order.isUnderWay()).toBe(false);
+    now.leave();
+    const later = visit(how);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    expect(later.heard).toEqual([]);
+  },
+);
+
+test('a failure is said by the visit that is open, and left to the ground when there is none', async () => {
+  for (const isBack of [true, false]) {
+    saidInItsPlace.mockClear();
+    const first = visit('failing');
+    let refuse = (_: string) => {};
+    const placed = first.order.place(() => new Promise((_, reject) => (refuse = reject)));
+    first.leave();
+    const next = isBack ? visit('failing') : undefined;
+    refuse('no credits');
+    await placed;
+    expect(saidInItsPlace).toHaveBeenCalledTimes(isBack ? 1 : 0);
+    expect([first.heard, next?.heard]).toEqual([[], isBack ? ['no credits'] : undefined]);
+    next?.leave();
+  }
+});
