@@ -180,3 +180,28 @@ test('a saved card fills the balance that calls draw down, until it is declined'
     .waitFor();
   await balance(app).toBe('$1.00');
 });
+
+test('a number on its way stays in sight: Escape or a look at the balance offers no second one', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  (await openNumbers(app)).setBalance(DANA, 3000);
+  await inDialog(app, 'Get a number');
+  await inDialog(app, 'Find numbers');
+  let arrive = () => {};
+  const until = new Promise<void>((go) => (arrive = go));
+  platform.answer('POST /api/voice-flows/numbers', { until, times: 1 });
+  await dialogOf(app)
+    .getByRole('button', { name: /^Buy .* a month$/ })
+    .click();
+  await answer(app, 'Buy number');
+  const buying = dialogOf(app).getByRole('button', { name: 'Buying…' });
+  await buying.waitFor();
+  await page.keyboard.press('Escape');
+  await dialogOf(app).getByRole('tab', { name: 'Balance and payments' }).click();
+  await dialogOf(app).getByRole('tab', { name: 'Your phone numbers' }).click();
+  await buying.waitFor();
+  arrive();
+  await app.text('dialog.vn-numbers [role=status]').toContain('is yours');
+  await page.keyboard.press('Escape');
+  await dialogOf(app).waitFor({ state: 'detached' });
+});

@@ -17,12 +17,14 @@ interface Props {
   balance?: number;
   incrementSeconds?: number;
   onClose(): void;
+  onBuying(isBuying: boolean): void;
   onBought(number: PhoneNumberRecord): void;
   onAddBalance(): void;
 }
 
 /** A country is chosen, a free number found, and bought from the call balance. */
-export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, onAddBalance }: Props) {
+export function GetNumberPanel(props: Props) {
+  const { balance, incrementSeconds, onClose, onBuying, onBought, onAddBalance } = props;
   const { say } = useI18n();
   const confirm = useConfirmDialog();
   const offers = useRead('offers', phoneNumbers.offers);
@@ -31,6 +33,11 @@ export function GetNumberPanel({ balance, incrementSeconds, onClose, onBought, o
   const [search, setSearch] = useState<{ of: NumberOffer; found: AvailableNumber[] }>();
   const [picked, setPicked] = useState('');
   const { running, alert, setAlert, run } = useActs((failure) => numberActionErrorText(failure, say));
+  useEffect(() => {
+    if (running !== 'buy') return undefined;
+    onBuying(true);
+    return () => onBuying(false);
+  }, [running]);
   // the button that led here is disabled meanwhile
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);

@@ -20,6 +20,8 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const { say } = speech;
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
+  /** A number is being bought, paid or released. Shown anew, its tab would offer the same once more. */
+  const [isBusy, setBusy] = useState(false);
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     // the other tab may have been read to its end, and a button in it may have led here
@@ -77,7 +79,12 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   }, []);
 
   return (
-    <CallDialog title={say('Phone numbers and balance')} className="wide vn-numbers" onClose={onClose}>
+    <CallDialog
+      title={say('Phone numbers and balance')}
+      className="wide vn-numbers"
+      busy={isBusy}
+      onClose={onClose}
+    >
       <TabList
         label={say('Phone numbers and balance')}
         items={[
@@ -95,7 +102,18 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         />
       )}
       <div ref={panel} role="tabpanel" tabIndex={-1} id={`vn-numbers-${tab}`}>
-        {tab === 'wallet' ? (
+        {(tab === 'numbers' || isBusy) && (
+          <div hidden={tab !== 'numbers'}>
+            <NumbersPanel
+              wallet={wallet.data}
+              round={round}
+              onWalletChanged={() => wallet.reload({ quiet: true })}
+              onAddBalance={() => setTab('wallet')}
+              onBusy={setBusy}
+            />
+          </div>
+        )}
+        {tab === 'wallet' && (
           <WalletPanel
             wallet={wallet.data}
             hasFailed={wallet.error !== undefined}
@@ -103,13 +121,6 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
             round={round}
             onChanged={() => wallet.reload({ quiet: true })}
             onCheckout={leave}
-          />
-        ) : (
-          <NumbersPanel
-            wallet={wallet.data}
-            round={round}
-            onWalletChanged={() => wallet.reload({ quiet: true })}
-            onAddBalance={() => setTab('wallet')}
           />
         )}
       </div>

@@ -32,10 +32,12 @@ interface Props {
   round: number;
   onWalletChanged(): unknown;
   onAddBalance(): void;
+  /** Something is being paid for or given up: this panel alone knows of it. */
+  onBusy(isBusy: boolean): void;
 }
 
 /** The account's phone numbers: one is bought, paid again or released. */
-export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: Props) {
+export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onBusy }: Props) {
   const speech = useI18n();
   const { say } = speech;
   const confirm = useConfirmDialog();
@@ -44,6 +46,8 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
   const acts = useActs((failure) => numberActionErrorText(failure, say), box);
   const { running, notice, alert, setNotice, setAlert, run } = acts;
   const [isGetting, setGetting] = useState(false);
+  const [isBuying, setBuying] = useState(false);
+  useEffect(() => onBusy(isBuying || !!running), [isBuying, running]);
   const getButton = useRef<HTMLButtonElement>(null);
   const wasGetting = useRef(false);
   useEffect(() => {
@@ -187,6 +191,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance }: P
           balance={balance}
           incrementSeconds={wallet?.billing_increment_seconds}
           onClose={() => setGetting(false)}
+          onBuying={setBuying}
           onBought={bought}
           onAddBalance={onAddBalance}
         />
