@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { listeners } from '../../../../shared/listeners.ts';
+import { lifeOf } from '../../../host/life.ts';
 import { editing } from './editing.ts';
 import type { Maker } from './maker.ts';
 import { publishing, tikTokWay } from './publishing.ts';
@@ -17,10 +18,15 @@ const showOf = (history_id: string) =>
   });
 
 /** The part of the maker that these rules need, over routes that answer as told. */
-function open(routes: object) {
+function open(routes: object, memory = new Map<string, object>()) {
   const shown = listeners<Slideshow>();
+  const visit = new AbortController();
+  const begun = (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first);
   const ctx = {
-    host: { toast: vi.fn() },
+    host: { toast: vi.fn(), begun, ...lifeOf(visit.signal) },
+    get alive() {
+      return !visit.signal.aborted;
+    },
     openOutside: vi.fn(),
     every: vi.fn(() => () => {}),
     whenUnsure() {},
@@ -31,7 +37,7 @@ function open(routes: object) {
     state.show = showOf(id);
     shown.tell(state.show);
   }
-  return { ctx, state, present, maker: maker as unknown as Maker };
+  return { ctx, state, present, maker: maker as unknown as Maker, leave: () => visit.abort() };
 }
 
 test('what stands in the open text is saved before anything is made of it', async () => {
@@ -101,6 +107,28 @@ test('what became of a slideshow is told, also when another is shown by then', a
   await refused;
   expect([publish.state.post, publish.tikTok.message]).toEqual([undefined, '']);
   expect(ctx.host.toast).toHaveBeenCalledWith(expect.any(String), 'error');
+});
+
+test('a post on its way isn’t sent once more when the screen was left and opened again, and is told at its end', async () => {
+  let answer = (_: object) => {};
+  const publishInstagram = vi.fn(() => new Promise<object>((told) => (answer = told)));
+  const memory = new Map<string, object>();
+  const visit = () => {
+    const opened = open({ publishInstagram }, memory);
+    const publish = publishing(opened.maker);
+    publish.toggleAccount('a');
+    return { ...opened, publish, post: () => publish.publishInstagram(opened.state.show) };
+  };
+  const first = visit();
+  const posted = first.post();
+  first.leave();
+  const next = visit();
+  await next.post();
+  expect([publishInstagram.mock.calls.length, next.publish.instagram.isWorking]).toEqual([1, true]);
+  answer({ isAccepted: true, targets: [] });
+  await posted;
+  expect(first.ctx.host.toast).toHaveBeenCalledWith(expect.any(String), 'ok');
+  expect(next.publish.instagram.isWorking).toBe(false);
 });
 
 test('accounts on Instagram are chosen once, and none is a choice too', async () => {

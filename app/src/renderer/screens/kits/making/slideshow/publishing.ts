@@ -1,6 +1,6 @@
 // From a saved slideshow to TikTok and Instagram: on which accounts, when, and what became of it. Sign-ins happen in the
 // browser, and are noticed here.
-import { asRecord, asText, errorText, listIn } from '../../../host/index.ts';
+import { asRecord, asText, errorText, listIn, openOrder } from '../../../host/index.ts';
 import { detailText } from '../generation.ts';
 import type { Maker } from './maker.ts';
 import type { Slideshow } from './records.ts';
@@ -19,16 +19,27 @@ interface Account {
 }
 
 /** What the owner has set for one network, and how the last try went. */
-const newOutlet = (mostInCaption: number) => ({
-  mostInCaption,
-  caption: '',
-  isScheduled: false,
-  /** As the field has it. */
-  time: '',
-  isWorking: false,
-  message: '',
-  isTrouble: false,
-});
+function newOutlet({ ctx, paint }: Maker, name: string, mostInCaption: number) {
+  /** Nothing is posted once more while the first is under way, also when the screen was left meanwhile. */
+  const order = openOrder<void>(ctx.host, `publishing: ${name}`, { changed, done() {}, failed() {} });
+  const outlet = {
+    mostInCaption,
+    caption: '',
+    isScheduled: false,
+    /** As the field has it. */
+    time: '',
+    isWorking: order.isUnderWay(),
+    message: '',
+    isTrouble: false,
+    place: order.place,
+  };
+  function changed() {
+    outlet.isWorking = order.isUnderWay();
+    if (outlet.isWorking) Object.assign(outlet, { message: '', isTrouble: false });
+    paint();
+  }
+  return outlet;
+}
 export type Outlet = ReturnType<typeof newOutlet>;
 
 /** A refusal in words for the owner. */
@@ -38,8 +49,8 @@ export type Publishing = ReturnType<typeof publishing>;
 
 export function publishing(maker: Maker) {
   const { ctx, routes } = maker;
-  const tikTok = newOutlet(2100);
-  const instagram = newOutlet(2200);
+  const tikTok = newOutlet(maker, 'TikTok', 2100);
+  const instagram = newOutlet(maker, 'Instagram', 2200);
   const state = {
     connection: undefined as Record<string, unknown> | undefined,
     /** The slideshow on TikTok. */
@@ -78,23 +89,19 @@ export function publishing(maker: Maker) {
     maker.paint();
   }
 
-  /** One thing at a time. What is told of a slideshow that isn't shown any more comes over whatever is. */
-  async function working(on: Outlet, act: () => Promise<string>, show?: Slideshow) {
-    if (on.isWorking) return;
-    Object.assign(on, { isWorking: true, message: '', isTrouble: false });
-    maker.paint();
-    const told = await act().then(
-      (message) => ({ message, isTrouble: false }),
-      (failure: unknown) => ({
-        message: failure instanceof Refused ? failure.message : detailText(failure) || errorText(failure),
-        isTrouble: true,
-      }),
-    );
-    on.isWorking = false;
-    if (!show || isShown(show)) Object.assign(on, told);
-    else ctx.host.toast(told.message, told.isTrouble ? 'error' : 'ok');
-    maker.paint();
-  }
+  /** One thing at a time. What became of a slideshow that isn't shown any more is told over whatever is. */
+  const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
+    on.place(async () => {
+      const told = await act().then(
+        (message) => ({ message, isTrouble: false }),
+        (failure: unknown) => ({
+          message: failure instanceof Refused ? failure.message : detailText(failure) || errorText(failure),
+          isTrouble: true,
+        }),
+      );
+      if (!show || (ctx.alive && isShown(show))) Object.assign(on, told);
+      else ctx.host.toast(told.message, told.isTrouble ? 'error' : 'ok');
+    });
   function refuse(on: Outlet, message: string) {
     Object.assign(on, { message, isTrouble: true });
     maker.paint();
