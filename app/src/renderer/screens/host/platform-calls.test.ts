@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { platformCalls } from './platform-calls.ts';
 import type { ScreenOpening } from './screen.ts';
 
-const { api } = vi.hoisted(() => ({ api: vi.fn() }));
-vi.mock('../../shared/qv2.ts', () => ({ qv2: { screen: { api } } }));
+const { api, upload } = vi.hoisted(() => ({ api: vi.fn(), upload: vi.fn() }));
+vi.mock('../../shared/qv2.ts', () => ({ qv2: { screen: { api, upload } } }));
 vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished() {} }));
 
 test('what a screen has begun isn’t sent once more while it is under way, when it was left and opened again', async () => {
@@ -40,4 +40,21 @@ test('what a screen has begun isn’t sent once more while it is under way, when
   expect([await ordered, await again]).toEqual(['order 0', 'order 1']);
   void open().send({ loaves: 3 }); // another order by now
   expect(api).toHaveBeenCalledTimes(8);
+});
+
+test('the same holds for a file, which is told from another one by what is in it', async () => {
+  upload.mockReturnValue(new Promise(() => {}));
+  const file = (text: string) => [
+    { name: 'voice.webm', type: 'audio/webm', data: new TextEncoder().encode(text) },
+  ];
+  const visit = new AbortController();
+  const open = (signal = new AbortController().signal) =>
+    platformCalls({ business: 'bakery' } as ScreenOpening, signal);
+  void open(visit.signal).upload('/api/voices', file('Good morning'), { name: 'Dana' });
+  visit.abort();
+  void open().upload('/api/voices', file('Good evening'), { name: 'Dana' });
+  void open().upload('/api/voices', file('Good morning'), { name: 'Ben' });
+  expect(upload).toHaveBeenCalledTimes(3);
+  void open().upload('/api/voices', file('Good morning'), { name: 'Dana' });
+  expect(upload).toHaveBeenCalledTimes(3);
 });

@@ -11,6 +11,8 @@ import type { ScreenOpening } from './screen.ts';
 interface Change {
   /** What was sent where. The screen may go on with the same body, so it is written down at once. */
   sent: string;
+  /** That went along. */
+  files: Uint8Array[];
   /** The visit that waits for the answer. */
   visit: AbortSignal;
   answer: Promise<unknown>;
@@ -31,10 +33,13 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
     headers: HeaderValues | undefined,
     go: (headers?: HeaderValues) => Promise<Answer>,
     body?: unknown,
+    files: Uint8Array[] = [],
   ): Promise<Answer> {
     const mayBeBegun = body !== undefined && call.startsWith('POST ');
     const sent = mayBeBegun ? JSON.stringify([business, call, body]) : '';
-    const begun = [...underWay].find((one) => sent && one.sent === sent && isLeft(one));
+    const begun = [...underWay].find(
+      (one) => sent && one.sent === sent && isLeft(one) && areSame(one.files, files),
+    );
     if (begun) {
       begun.visit = signal;
       return begun.answer as Promise<Answer>;
@@ -42,7 +47,7 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
 
     const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
     if (call.startsWith('GET ')) return answer;
-    const change: Change = { sent, visit: signal, answer };
+    const change: Change = { sent, files, visit: signal, answer };
     underWay.add(change);
     answer
       .catch((failure) => change.visit.aborted && tellUnfinished(t(title), errorText(failure)))
@@ -60,13 +65,26 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
     api,
     get: (path: string, headers?: HeaderValues) => api('GET', path, undefined, headers),
     upload: (path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues) =>
-      send(`POST ${path}`, headers, (sent) => qv2.screen.upload(path, files, fields, sent)),
+      send(
+        `POST ${path}`,
+        headers,
+        (sent) => qv2.screen.upload(path, files, fields, sent),
+        { fields, names: files.map(({ name }) => name) },
+        files.map(({ data = new Uint8Array() }) => data),
+      ),
     /** For a kit whose calls take another door: the rule of `send` holds for them too. */
     send,
     filesOf,
     media,
   };
 }
+
+const areSame = (some: Uint8Array[], others: Uint8Array[]) =>
+  some.length === others.length &&
+  some.every((one, at) => {
+    const other = others[at]!;
+    return one.length === other.length && one.every((byte, place) => byte === other[place]);
+  });
 
 /** An address under which the page can show a file of the platform. Any other address stays as it is. */
 const media = (path: string | null | undefined) => (path?.startsWith('/') ? teamOrigin + path : (path ?? ''));

@@ -42,8 +42,12 @@ export function makingCalls(host: ScreenContext) {
       type: file.type || 'application/octet-stream',
       bytes: new Uint8Array(await file.arrayBuffer()),
     };
-    return host.send(`POST ${at}`, options.headers, (headers) =>
-      qv2.create.upload(at, sent, fields, headers, options.fieldName),
+    return host.send(
+      `POST ${at}`,
+      options.headers,
+      (headers) => qv2.create.upload(at, sent, fields, headers, options.fieldName),
+      { fields, name: sent.name },
+      [sent.bytes],
     );
   }
 
