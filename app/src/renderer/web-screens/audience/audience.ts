@@ -22,13 +22,12 @@ export interface AudienceContext extends ComposingContext {
   revision: number;
   /** Something was changed without `run`: all that is shown is read again. */
   changed(): Promise<void>;
-  /** The key of the action that runs, or empty. */
-  busy: string;
+  busy: boolean;
   goToSection: GoToSection;
-  /** One at a time: a second one fails. So does an action that fails. */
-  run(key: string, step: () => Promise<ActionResult>): Promise<void>;
-  /** The same, with a failure told as a toast. */
-  tryRun(key: string, step: () => Promise<ActionResult>): Promise<void>;
+  /** One action of the page at a time, which is `busy` meanwhile. A toast tells how it went. */
+  run(step: () => Promise<ActionResult>): Promise<unknown>;
+  /** The same for a dialog, which has a lock of its own and tells the failure itself. */
+  carryOut(step: () => Promise<ActionResult>): Promise<void>;
 }
 
 export const Audience = createContext<AudienceContext | null>(null);

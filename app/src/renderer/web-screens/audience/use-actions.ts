@@ -1,6 +1,5 @@
-import { useRef, useState } from 'react';
 import { isUnanswered } from '../../shared/unanswered.ts';
-import { useFocusBack } from '../kit/index.ts';
+import { useOneAction } from '../kit/index.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
 import type { ActionResult } from './audience.ts';
 import type { Copy } from './copy.ts';
@@ -8,18 +7,13 @@ import type { Copy } from './copy.ts';
 /** Long enough for two sentences. */
 const TOLD_MS = 8000;
 
-/** Runs one action of the page at a time. `changed` reads again what it may have changed. */
+/** What the page's actions have in common: all tell by toasts, and `changed` reads again what they may have changed. */
 export function useActions(tx: Copy, changed: () => Promise<unknown>) {
   const { toast } = useScreen();
   const { t } = useI18n();
-  const [busy, setBusy] = useState('');
-  const isRunning = useRef(false);
-  useFocusBack(!!busy);
+  const { busy, run: runAlone } = useOneAction();
 
-  async function run(key: string, step: () => Promise<ActionResult>) {
-    if (isRunning.current) throw new Error(tx('status.loading'));
-    isRunning.current = true;
-    setBusy(key);
+  async function carryOut(step: () => Promise<ActionResult>) {
     try {
       const result = await step();
       if (result === false) return;
@@ -28,19 +22,11 @@ export function useActions(tx: Copy, changed: () => Promise<unknown>) {
     } catch (failure) {
       if (isUnanswered(failure)) await changed(); // the owner sees at once whether it was done
       throw failure;
-    } finally {
-      isRunning.current = false;
-      setBusy('');
     }
   }
+  const tell = (failure: unknown) =>
+    toast(Object(failure).message || tx('error.actionFailed'), 'error', TOLD_MS);
+  const run = (step: () => Promise<ActionResult>) => runAlone(() => carryOut(step).catch(tell));
 
-  async function tryRun(key: string, step: () => Promise<ActionResult>) {
-    try {
-      await run(key, step);
-    } catch (failure) {
-      toast(Object(failure).message || tx('error.actionFailed'), 'error', TOLD_MS);
-    }
-  }
-
-  return { busy, run, tryRun };
+  return { busy, run, carryOut };
 }

@@ -1,6 +1,7 @@
 import { useState, type ComponentProps } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
-import { deferredFeature, useConfirmDialog } from '../kit/index.ts';
+import { deferredFeature, useConfirmDialog, useOneAction } from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import type { Request } from '../messages/requests.ts';
 import { SelectionSection } from '../messages/selection-section.tsx';
@@ -151,7 +152,7 @@ function FlowChoice(props: Props) {
   const mayDropFlow = useMayDropFlow(props.isFlowEdited, props.onFlowEdited);
   const [isOpen, setOpen] = useState(false);
   const [wasOpened, setOpened] = useState(false);
-  const [isLoading, setLoading] = useState(false);
+  const { busy, run } = useOneAction();
   const draft = asRecord(value.reply_flow_draft);
   const options = workflows.filter(isUsable);
   const chosen = value.reply_workflow_id;
@@ -159,22 +160,16 @@ function FlowChoice(props: Props) {
 
   /** The editor needs the whole flow, of which the campaign may know only the id. */
   async function open() {
-    setLoading(true);
-    try {
-      const { journeyApi, readJourney } = await import('../journeys/requests.ts');
-      if (draft.id) setFlow(readJourney(draft));
-      else if (chosen && flow?.id !== chosen) {
-        const search = workflows.find(({ id }) => id === chosen)?.name ?? '';
-        const sort = { key: 'updated', direction: 'desc' } as const;
-        const { rows } = await journeyApi(request).library({ search, page: 0, sort });
-        setFlow(rows.find(({ id }) => id === chosen));
-      }
-      setOpened(true);
-      setOpen(true);
-    } catch (failure) {
-      onError(String(Object(failure).message));
+    const { journeyApi, readJourney } = await import('../journeys/requests.ts');
+    if (draft.id) setFlow(readJourney(draft));
+    else if (chosen && flow?.id !== chosen) {
+      const search = workflows.find(({ id }) => id === chosen)?.name ?? '';
+      const sort = { key: 'updated', direction: 'desc' } as const;
+      const { rows } = await journeyApi(request).library({ search, page: 0, sort });
+      setFlow(rows.find(({ id }) => id === chosen));
     }
-    setLoading(false);
+    setOpened(true);
+    setOpen(true);
   }
 
   /** Whoever only looks at the chosen one keeps it. One that is opened and ready to be used is chosen by that. */
@@ -221,8 +216,10 @@ function FlowChoice(props: Props) {
       <button
         type="button"
         aria-expanded={isOpen}
-        disabled={isLoading}
-        onClick={() => (isOpen ? setOpen(false) : void open())}
+        disabled={busy}
+        onClick={() =>
+          isOpen ? setOpen(false) : run(() => open().catch((failure) => onError(messageOf(failure))))
+        }
       >
         {isOpen ? say('Back to campaign setup') : say('Open the flow editor here')}
       </button>

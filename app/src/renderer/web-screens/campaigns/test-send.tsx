@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { Field, Ltr, Own, TextInput, useFocusBack } from '../kit/index.ts';
+import { Field, Ltr, Own, TextInput, useOneAction } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n, useLife } from '../runtime/index.ts';
@@ -23,37 +23,25 @@ export function CampaignTestSend({ api, value, senders, disabled }: Props) {
   const [phone, setPhone] = useState('');
   const [name, setName] = useState('');
   const [picked, setPicked] = useState('');
-  const [isSending, setSending] = useState(false);
   const [result, setResult] = useState<TestSend>();
-  const [error, setError] = useState('');
-  const isRunning = useRef(false);
+  const { busy: isSending, error, setError, run } = useOneAction();
   /** Whoever repeats the same request doesn't send twice. */
   const last = useRef({ id: '', text: '' });
-  useFocusBack(isSending);
 
   const chosen = selectedSenderIds(value);
   const sender = chosen.includes(picked) ? picked : (chosen[0] ?? '');
 
-  async function send() {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setSending(true);
-    setError('');
-    const { template_name, template_language, template_params, header_media_url = '' } = value;
-    const body = {
-      ...{ phone, first_name: name, sender_phone_number_id: sender },
-      ...{ template_name, template_language, template_params, header_media_url },
-    };
-    const text = JSON.stringify(body);
-    if (result || last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-    try {
+  const send = () =>
+    run(async () => {
+      const { template_name, template_language, template_params, header_media_url = '' } = value;
+      const body = {
+        ...{ phone, first_name: name, sender_phone_number_id: sender },
+        ...{ template_name, template_language, template_params, header_media_url },
+      };
+      const text = JSON.stringify(body);
+      if (result || last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
       setResult(await api.sendTest({ ...body, request_id: last.current.id }));
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    isRunning.current = false;
-    setSending(false);
-  }
+    });
 
   async function refresh(isWanted = () => true) {
     if (!result) return;

@@ -1,6 +1,7 @@
 import './journeys.css';
 import { useMemo, useState } from 'react';
-import { useOneAtATime } from '../kit/index.ts';
+import { messageOf } from '../../../shared/error-mark.ts';
+import { useOneAction, type RunAction } from '../kit/index.ts';
 import type { Request } from '../messages/requests.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -43,30 +44,27 @@ export default function AudienceWorkflowBuilder(props: Props) {
   const { lang } = useI18n();
   const tx = useJourneyCopy();
   const api = useMemo(() => journeyApi(request), [request]);
-  const { running, run: runAlone } = useOneAtATime();
-  const [error, setError] = useState('');
+  const { busy, error, ...one } = useOneAction();
   const [prompt, setPrompt] = useState('');
 
-  const run = (key: string, step: () => Promise<void>) =>
-    runAlone(
-      key,
-      async () => {
-        setError('');
-        onBusyChange?.(true);
-        await step().finally(() => onBusyChange?.(false));
-      },
-      (failure) => {
-        const text = String(Object(failure).message);
-        setError(text);
-        onMessage(text, 'error');
-      },
-    );
+  const run: RunAction = (step) =>
+    one.run(async () => {
+      onBusyChange?.(true);
+      try {
+        return await step();
+      } catch (failure) {
+        onMessage(messageOf(failure), 'error');
+        throw failure;
+      } finally {
+        onBusyChange?.(false);
+      }
+    });
   function take(journey: JourneyWorkflow) {
     setWorkflows((before) => [journey, ...before.filter(({ id }) => id !== journey.id)]);
     setSelectedWorkflow(journey);
   }
   const create = (name: string, graph: Pick<JourneyGraph, 'nodes' | 'edges'>) =>
-    run('workflow-blank', async () => take(await api.create(name, graph)));
+    run(async () => take(await api.create(name, graph)));
 
   function createBlank() {
     const step = (id: string, type: string, x: number, data: Data) => ({
@@ -92,7 +90,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
     });
   }
   const draft = () =>
-    run('workflow-draft', async () => {
+    run(async () => {
       take(await api.draft({ prompt, name: prompt.slice(0, 60), language: lang }));
       setPrompt('');
     });
@@ -101,7 +99,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
     return (
       <JourneyLibrary
         api={api}
-        busy={!!running || disabled}
+        busy={busy || disabled}
         error={error}
         prompt={prompt}
         onPrompt={setPrompt}
@@ -122,7 +120,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
       workflows={props.workflows}
       embedded={embedded}
       disabled={disabled}
-      busy={!!running}
+      busy={busy}
       run={run}
       onMessage={onMessage}
       onChanged={take}

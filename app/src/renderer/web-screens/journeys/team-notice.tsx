@@ -3,7 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
-import { Field, TextInput } from '../kit/index.ts';
+import { Field, TextInput, type RunAction } from '../kit/index.ts';
 import type { Request } from '../messages/requests.ts';
 import { useI18n } from '../runtime/index.ts';
 import AdvancedStepFields from './inspector/advanced-fields.tsx';
@@ -16,8 +16,7 @@ interface Props {
   /** Gives the message its contact values; it isn't sent there. */
   contactId: string;
   busy: boolean;
-  /** Runs one action of the panel and shows what it answers. */
-  run(step: () => Promise<string | void>): Promise<void>;
+  run: RunAction;
 }
 
 /** One message to the owner or the team, now or later. */

@@ -1,8 +1,9 @@
 // Which columns the owner wants to see in each table. The platform keeps it for the account.
-import { createContext, useContext, useState, type ReactNode } from 'react';
+import { createContext, useContext, type ReactNode } from 'react';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { useWideScreen } from './box-width.ts';
 import { Icon } from './icon.tsx';
+import { useOneAction } from './one-action.ts';
 import { Popover } from './popover.tsx';
 
 /** By table, the ids of the chosen columns. */
@@ -35,31 +36,21 @@ interface ProviderProps {
 /** Around all tables of a screen. Without it, and until the choice has come, they show their usual columns. */
 export function ColumnPreferencesProvider({ load, save, children }: ProviderProps) {
   const read = useRead('columns', load);
-  const [isSaving, setSaving] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  const { busy, error, run } = useOneAction();
   const views = read.data ?? {};
-
-  async function keep(tableId: string, columns: string[]) {
-    if (isSaving || !read.data) return;
-    setSaving(true);
-    setFailed(false);
-    try {
-      await save(tableId, columns);
-      read.put({ ...views, [tableId]: columns });
-    } catch {
-      setFailed(true);
-    }
-    setSaving(false);
-  }
 
   return (
     <Preferences
       value={{
         views,
         isLoaded: !!read.data,
-        isSaving,
-        hasFailed: hasFailed || read.error !== undefined,
-        save: (tableId, columns) => void keep(tableId, columns),
+        isSaving: busy,
+        hasFailed: !!error || read.error !== undefined,
+        save: (tableId, columns) =>
+          void run(async () => {
+            await save(tableId, columns);
+            read.put({ ...views, [tableId]: columns });
+          }),
       }}
     >
       {children}

@@ -36,3 +36,15 @@ export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
     </div>
   );
 };
+
+/** What an action has answered, or why it failed. */
+export const Outcome = ({ notice, error }: { notice: string; error: string }) => (
+  <>
+    {notice && <p role="status">{notice}</p>}
+    {error && (
+      <p className="failure" role="alert">
+        {error}
+      </p>
+    )}
+  </>
+);

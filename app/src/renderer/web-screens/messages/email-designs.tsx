@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, TextInput, useFocusBack } from '../kit/index.ts';
+import { Field, TextInput, useOneAction } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { noteOpenedDesign } from './opened-designs.ts';
@@ -20,22 +20,9 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
   const [selectedId, setSelected] = useState('');
   const [name, setName] = useState('');
   const [isConfirming, setConfirming] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  useFocusBack(isBusy);
+  const { busy, error, run } = useOneAction();
   const selected = designs.find(({ id }) => id === selectedId);
-  const canSave = !isBusy && !!name.trim();
-
-  async function work(step: () => Promise<void>) {
-    setBusy(true);
-    setError('');
-    try {
-      await step();
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    setBusy(false);
-  }
+  const canSave = !busy && !!name.trim();
 
   function choose(id: string) {
     setSelected(id);
@@ -48,7 +35,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
   }
 
   const save = (updates?: EmailDesign) =>
-    work(async () => {
+    run(async () => {
       const { subject = '', body_html = '', body_text = '', email_options = {} } = value;
       const saved = await api.saveEmailDesign({
         ...{ name: name.trim(), subject, body_html, body_text, email_options },
@@ -59,7 +46,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
     });
 
   const remove = ({ id }: EmailDesign) =>
-    work(async () => {
+    run(async () => {
       await api.removeEmailDesign(id);
       read.put(designs.filter((one) => one.id !== id));
       setSelected('');
@@ -72,7 +59,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
       <summary>{say('My email templates')}</summary>
       <div className="web-grid">
         <Field label={say('Choose a saved design')}>
-          <select value={selectedId} disabled={isBusy} onChange={({ target }) => choose(target.value)}>
+          <select value={selectedId} disabled={busy} onChange={({ target }) => choose(target.value)}>
             <option value="">{say('New message')}</option>
             {designs.map((one) => (
               <option key={one.id} value={one.id}>
@@ -97,7 +84,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
             <button
               type="button"
               className={isConfirming ? 'danger' : 'ghost'}
-              disabled={isBusy}
+              disabled={busy}
               onClick={() => (isConfirming ? remove(selected) : setConfirming(true))}
             >
               {isConfirming ? say('Confirm deletion') : say('Delete template')}

@@ -1,6 +1,6 @@
 import './messages.css';
 import { useMemo, useRef, useState } from 'react';
-import { deferredFeature, Field, TextInput, useConfirmDialog, useFocusBack } from '../kit/index.ts';
+import { deferredFeature, Field, TextInput, useConfirmDialog, useOneAction } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { holdsInDesign, imageParagraph } from './design-html.ts';
 import { EmailTemplateLibrary } from './email-designs.tsx';
@@ -172,40 +172,26 @@ function AddImage({ onInsert }: { onInsert(html: string): void }) {
 /** The same content is sent under the same id, so that it reaches the owner once. */
 function TestSend({ value, api }: { value: MessageForm; api: MessageApi }) {
   const { say } = useI18n();
-  const [isBusy, setBusy] = useState(false);
-  const [outcome, setOutcome] = useState('');
-  const isRunning = useRef(false);
+  const { busy, notice, error, run } = useOneAction();
   const request = useRef({ id: '', content: '' });
-  useFocusBack(isBusy);
   const { subject = '', body_html = '', app_id = '', email_options = {} } = value;
 
-  async function send() {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    const body = { app_id, subject, body_html, email_options };
-    const content = JSON.stringify(body);
-    if (request.current.content !== content) request.current = { id: crypto.randomUUID(), content };
-    setBusy(true);
-    setOutcome('');
-    try {
+  const send = () =>
+    run(async () => {
+      const body = { app_id, subject, body_html, email_options };
+      const content = JSON.stringify(body);
+      if (request.current.content !== content) request.current = { id: crypto.randomUUID(), content };
       const { status, to } = await api.sendTestEmail({ request_id: request.current.id, ...body });
-      setOutcome(
-        status === 'suppressed'
-          ? say('The test address is suppressed. No message was sent.')
-          : say('Test queued for {0}', [to]),
-      );
-    } catch (failure) {
-      setOutcome(String(Object(failure).message));
-    }
-    isRunning.current = false;
-    setBusy(false);
-  }
+      return status === 'suppressed'
+        ? say('The test address is suppressed. No message was sent.')
+        : say('Test queued for {0}', [to]);
+    });
   return (
     <div className="ns-row">
-      <button type="button" disabled={isBusy || !subject || !body_html} onClick={send}>
+      <button type="button" disabled={busy || !subject || !body_html} onClick={send}>
         {say('Send a test to me')}
       </button>
-      <span role="status">{outcome}</span>
+      <span role="status">{notice || error}</span>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, formatCount, TextInput, useFocusBack } from '../kit/index.ts';
+import { Field, formatCount, TextInput, useOneAction } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { EmailSender, GmailSetup } from './email-senders.ts';
 import type { MessageApi } from './requests.ts';
@@ -19,11 +19,9 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
     ...initialValues,
     accept_permission_based_sending: false,
   });
-  const [isWorking, setWorking] = useState(false);
   const [consentPage, setConsentPage] = useState('');
-  const [error, setError] = useState('');
-  const isBusy = isWorking || (!read.data && read.error === undefined);
-  useFocusBack(isWorking);
+  const { busy, error, run } = useOneAction();
+  const isBusy = busy || (!read.data && read.error === undefined);
 
   const connections = read.data?.connections ?? [];
   const chosen = connections.find(({ connection_id }) => connection_id === form.connection_id);
@@ -35,19 +33,9 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
     texts.every((text) => !!text.trim());
   const limit = read.data?.dailyLimit;
 
-  async function work(step: () => Promise<unknown>) {
-    setWorking(true);
-    setError('');
-    try {
-      await step();
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    setWorking(false);
-  }
-  const connect = () => work(async () => setConsentPage(await api.connectGmail()));
+  const connect = () => run(async () => setConsentPage(await api.connectGmail()));
   const activate = () =>
-    work(async () => {
+    run(async () => {
       await api.activateGmail({ app_id: appId, ...form });
       await onActivated();
     });
@@ -96,7 +84,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
         </p>
       )}
       <div className="ns-row">
-        <button type="button" disabled={isBusy} onClick={() => work(() => read.reload({ quiet: true }))}>
+        <button type="button" disabled={isBusy} onClick={() => run(() => read.reload({ quiet: true }))}>
           {say('Refresh connections')}
         </button>
         <button type="button" disabled={isBusy} onClick={connect}>

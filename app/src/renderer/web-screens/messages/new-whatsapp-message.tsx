@@ -1,6 +1,6 @@
 import './messages.css';
 import { useEffect, useRef, useState } from 'react';
-import { Own, useFocusBack } from '../kit/index.ts';
+import { Own, useOneAction, type RunAction } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { CompactSelect } from './compact-select.tsx';
 import type { MessageForm, MessageProps } from './message-form.ts';
@@ -61,13 +61,12 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
   const { draft, api, senders, senderIds, onTemplateCreated, showPreview = true, inline = false } = props;
   const speech = useI18n();
   const { say, lang } = speech;
-  const [isBusy, setBusy] = useState(false);
-  const isRunning = useRef(false);
-  const [error, setError] = useState('');
-  const [errors, setErrors] = useState<string[]>([]);
-  const [notice, setNotice] = useState('');
   const panel = useRef<HTMLElement>(null);
-  useFocusBack(isBusy, panel);
+  const { busy, error, setError, notice, forget, run } = useOneAction(
+    () => say('Could not complete this action. Your text is still here; please try again.'),
+    panel,
+  );
+  const [errors, setErrors] = useState<string[]>([]);
 
   // the host may have changed other fields of its record while the platform was at work
   const latest = useRef(props);
@@ -89,26 +88,15 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
     DISABLED: say('Disabled by Meta'),
   };
 
-  async function act(step: () => Promise<void>) {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setBusy(true);
-    setError('');
-    setErrors([]);
-    props.onBusyChange?.(true);
-    try {
-      await step();
-    } catch {
-      setError(say('Could not complete this action. Your text is still here; please try again.'));
-    }
-    isRunning.current = false;
-    setBusy(false);
-    latest.current.onBusyChange?.(false);
-  }
+  const act: RunAction = (step) =>
+    run(() => {
+      setErrors([]);
+      props.onBusyChange?.(true);
+      return step().finally(() => latest.current.onBusyChange?.(false));
+    });
 
   function edit(next: WhatsAppMessageDraft) {
-    setError('');
-    setNotice('');
+    forget();
     report(next);
   }
   const update = (changes: Partial<WhatsAppMessageDraft>) => edit({ ...draft, ...changes });
@@ -117,7 +105,7 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
     act(async () => {
       const local_id = await api.saveTemplateDraft(draftSubmissionBody(draft), draft.local_id);
       report({ ...draft, local_id });
-      setNotice(say('Draft saved in your message library. It has not been submitted to WhatsApp.'));
+      return say('Draft saved in your message library. It has not been submitted to WhatsApp.');
     });
 
   const submit = () =>
@@ -143,11 +131,11 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
     });
 
   const fields = (
-    <fieldset className="msg-fields" disabled={isBusy || draft.attempted}>
+    <fieldset className="msg-fields" disabled={busy || draft.attempted}>
       <CompactSelect
         label={say('New message language')}
         value={draft.language}
-        disabled={isBusy || draft.attempted}
+        disabled={busy || draft.attempted}
         options={templateLanguageOptions(lang, draft.language).map(({ code, label }) => ({
           value: code,
           label,
@@ -215,34 +203,34 @@ function Panel<Form extends MessageForm>(props: Props<Form> & { draft: WhatsAppM
       )}
       <div className="ns-row">
         {!draft.attempted && (
-          <button type="button" disabled={isBusy || !draft.body_text.trim()} onClick={saveDraft}>
+          <button type="button" disabled={busy || !draft.body_text.trim()} onClick={saveDraft}>
             {say('Save draft')}
           </button>
         )}
         <button
           type="button"
           className={isReady ? undefined : 'primary'}
-          disabled={isBusy || !maySubmit(draft, accounts)}
+          disabled={busy || !maySubmit(draft, accounts)}
           onClick={submit}
         >
-          {isBusy ? say('Working…') : say('Submit for WhatsApp approval')}
+          {busy ? say('Working…') : say('Submit for WhatsApp approval')}
         </button>
         {draft.attempted && (
           <button
             type="button"
-            disabled={isBusy || !accounts.length}
+            disabled={busy || !accounts.length}
             onClick={() => act(async () => report((await checkEverywhere(api, draft, accounts)).checked))}
           >
             {say('Check approval status')}
           </button>
         )}
         {isReady && (
-          <button type="button" className="primary" disabled={isBusy} onClick={use}>
+          <button type="button" className="primary" disabled={busy} onClick={use}>
             {say('Use this message')}
           </button>
         )}
         {draft.attempted && (
-          <button type="button" disabled={isBusy} onClick={() => edit(newVersion(draft))}>
+          <button type="button" disabled={busy} onClick={() => edit(newVersion(draft))}>
             {say('Edit a new version')}
           </button>
         )}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, Ltr, Own, TextInput, valueInText } from '../kit/index.ts';
+import { Field, Icon, Ltr, Own, TextInput, useOneAction, valueInText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from './whatsapp-accounts.ts';
 
@@ -17,29 +17,20 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
   const { say } = speech;
   const { account, verified_name, account_alias, account_description } = number;
   const [form, setForm] = useState<{ alias: string; description: string }>();
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState('');
-  const isHeld = disabled || isSaving;
+  const { busy, error, run } = useOneAction((_failure, name) =>
+    name === 'save'
+      ? say('Couldn’t save the name. Try again.')
+      : say('Couldn’t get the name from WhatsApp. Try again.'),
+  );
+  const isHeld = disabled || busy;
 
-  async function work(step: () => Promise<WhatsAppNumber[] | undefined>, failed: string) {
-    setSaving(true);
-    setError('');
-    try {
-      const numbers = await step();
-      if (numbers) onChange(numbers);
-    } catch {
-      setError(failed);
-    }
-    setSaving(false);
-  }
+  const take = (numbers: WhatsAppNumber[] | undefined) => numbers && onChange(numbers);
   const save = (given: { alias: string; description: string }) =>
-    work(async () => {
-      const numbers = await accounts.saveProfile(account, given);
+    run(async () => {
+      take(await accounts.saveProfile(account, given));
       setForm(undefined);
-      return numbers;
-    }, say('Couldn’t save the name. Try again.'));
-  const fetchNames = () =>
-    work(() => accounts.fetchNames(account), say('Couldn’t get the name from WhatsApp. Try again.'));
+    }, 'save');
+  const fetchNames = () => run(async () => take(await accounts.fetchNames(account)), 'fetch');
 
   return (
     <div className="msg-account">
@@ -111,10 +102,10 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
             {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
           </p>
           <div className="ns-row ns-end">
-            <button type="button" disabled={isSaving} onClick={() => setForm(undefined)}>
+            <button type="button" disabled={busy} onClick={() => setForm(undefined)}>
               {say('Cancel')}
             </button>
-            <button type="submit" className="primary" disabled={isSaving}>
+            <button type="submit" className="primary" disabled={busy}>
               {say('Save')}
             </button>
           </div>

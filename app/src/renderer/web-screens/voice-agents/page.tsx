@@ -10,7 +10,7 @@ import {
   Placeholder,
   useConfirmDialog,
   useFocusBack,
-  useOneAtATime,
+  useOneAction,
 } from '../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../runtime/index.ts';
 import { AgentSwitcher } from './agent-switcher.tsx';
@@ -38,9 +38,7 @@ export function VoiceFlowsPage() {
   const [open, setOpen] = useState<{ business: string; profile?: VoiceAgentProfile }>();
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   useFocusBack(isLibraryOpen);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  const { run: runAlone } = useOneAtATime();
+  const { busy, error, setError, run } = useOneAction((failure) => phoneErrorText(failure, say));
   const editor = useRef<FlowEditorHandle>(null);
 
   const access = useRead('access', async () => {
@@ -73,18 +71,7 @@ export function VoiceFlowsPage() {
       dedupeKey: 'voice-agents-leave',
     });
 
-  /** What creates something leaves once, also on a double click. */
-  const work = (action: () => Promise<void>) =>
-    runAlone(
-      'work',
-      async () => {
-        if (!(await mayLeave())) return;
-        setError('');
-        setBusy(true); // not before: the question has the focus
-        await action().finally(() => setBusy(false));
-      },
-      (failure) => setError(phoneErrorText(failure, say)),
-    );
+  const work = async (action: () => Promise<void>) => (await mayLeave()) && run(action);
   /** To something else, where an earlier failure is no news. */
   function goOn(change: () => void) {
     setError('');
@@ -98,17 +85,13 @@ export function VoiceFlowsPage() {
       setOpen({ business, profile: made });
       setLibraryOpen(false);
     });
-  async function createBusiness(name: string) {
-    let isMade = false;
-    await work(async () => {
+  const createBusiness = (name: string) =>
+    work(async () => {
       const made = await businesses.create(name);
       if (access.data) access.put({ ...access.data, businesses: [...all, made] });
       setBusiness(made.id);
-      isMade = true;
       void around.rereadBusinesses();
     });
-    return isMade;
-  }
   const takeSaved = (saved: VoiceAgentProfile) =>
     profiles.put((profiles.data ?? []).map((one) => (one.id === saved.id ? saved : one)));
 

@@ -1,12 +1,7 @@
 // What the parts of this screen that have a folder of their own are given. `panels.ts` says where they come from.
+import type { RunAction } from '../kit/index.ts';
 import type { VoiceAgentProfile, VoiceFlowDocument } from './records.ts';
 import type { SimulationRun } from './simulation.ts';
-
-/**
- * Runs one action of the editor at a time; another meanwhile is ignored. Its failure becomes the editor's alert. Never
- * fails itself.
- */
-export type FlowTask = (action: () => Promise<unknown>) => Promise<void>;
 
 /** One undo step. A flow that is equal to the present one is none. */
 export type SetFlow = (next: VoiceFlowDocument | ((now: VoiceFlowDocument) => VoiceFlowDocument)) => void;
@@ -28,7 +23,7 @@ export interface BusinessConnectionsProps {
   profile: VoiceAgentProfile;
   doc: VoiceFlowDocument;
   setDoc: SetFlow;
-  task: FlowTask;
+  task: RunAction;
   /** Another part of the tab is shown, and the editor's alert spoke of the one before. */
   onMoved(): void;
 }
@@ -68,8 +63,7 @@ export interface PhoneLinesProps {
   /** The switch "Agent enabled" as it is set, saved or not. */
   enabled: boolean;
   busy: boolean;
-  task: FlowTask;
-  setNotice(text: string): void;
+  task: RunAction;
   onTestCall(): void;
   onGetNumber(): void;
 }
@@ -81,7 +75,7 @@ export interface SimulatorProps {
   dirty: boolean;
   enabled: boolean;
   busy: boolean;
-  task: FlowTask;
+  task: RunAction;
   run: SimulationRun | undefined;
   setRun(run: SimulationRun): void;
   /** Begins a new conversation in the place of this one. */
@@ -101,7 +95,7 @@ export interface TestCallProps {
 
 export interface SaveTemplateProps {
   doc: VoiceFlowDocument;
-  task: FlowTask;
+  task: RunAction;
   busy: boolean;
   onClose(): void;
   onSaved(template: { name: string }): void;

@@ -11,6 +11,7 @@ import {
   StatTile,
   Table,
   TextInput,
+  useOneAction,
   type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
@@ -50,8 +51,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
   const [filters, setFilters] = useState(NO_FILTERS);
   const [at, setAt] = useState({ view, page: 0 });
   const page = at.view === view ? at.page : 0;
-  const [isExporting, setExporting] = useState(false);
-  const [exportFailed, setExportFailed] = useState(false);
+  const { busy, error, run } = useOneAction(() => say('Export failed. Please retry.'));
   const query: ExplorerQuery = { view, period, page, filters };
   const isValid = isValidPeriod(period);
   const read = useAudienceRead(JSON.stringify([isValid, query]), async () => {
@@ -65,20 +65,14 @@ export function AnalyticsExplorer({ view, onView }: Props) {
     setFilters({ ...filters, ...changes });
     setAt({ view, page: 0 });
   }
-  async function save() {
-    setExporting(true);
-    setExportFailed(false);
-    try {
+  const save = () =>
+    run(async () => {
       const [csv, { platformCsv }] = await Promise.all([
         analyticsApi(api.request).exportPage(query),
         import('../../../shared/platform-csv.ts'),
       ]);
       await saveFile(explorerFileName(query), platformCsv(csv));
-    } catch {
-      setExportFailed(true);
-    }
-    setExporting(false);
-  }
+    });
 
   const labels = explorerLabels(say);
   const columns = EXPLORER_COLUMNS[view].map((key): Column<Row> => ({
@@ -107,11 +101,9 @@ export function AnalyticsExplorer({ view, onView }: Props) {
       .map((key) => asText(row[key]))
       .join(':');
   const tableId = `analytics-explorer-${view}`;
-  const failure = exportFailed
-    ? say('Export failed. Please retry.')
-    : read.error !== undefined
-      ? say('Could not load this report. Refresh or narrow the date range.')
-      : '';
+  const failure =
+    error ||
+    (read.error !== undefined && say('Could not load this report. Refresh or narrow the date range.'));
 
   return (
     <>
@@ -130,11 +122,7 @@ export function AnalyticsExplorer({ view, onView }: Props) {
         </HelpTip>
         <span className="web-end">
           <ColumnsPicker tableId={tableId} columns={columns} columnsFrom={0} />
-          <button
-            type="button"
-            disabled={isExporting || !isValid || isOld || !shown?.rows.length}
-            onClick={save}
-          >
+          <button type="button" disabled={busy || !isValid || isOld || !shown?.rows.length} onClick={save}>
             {say('Export page to CSV')}
           </button>
         </span>

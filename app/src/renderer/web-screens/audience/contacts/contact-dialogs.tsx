@@ -1,6 +1,6 @@
 // What adds contacts. Each stays open, with what was typed, until it is true that somebody was added.
 import { useState, type ReactNode } from 'react';
-import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience, type ActionResult } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -30,13 +30,7 @@ export function AddContactDialog({ list: first, onClose }: Props) {
     await api.addContact({ ...form, list_ids: list ? [list] : [] });
   }
   return (
-    <ActionDialog
-      title={tx('panel.addContact')}
-      submitLabel={tx('actions.add')}
-      action="contact"
-      step={add}
-      onClose={onClose}
-    >
+    <ActionDialog title={tx('panel.addContact')} submitLabel={tx('actions.add')} step={add} onClose={onClose}>
       <p className="muted">{tx('directory.contactHint')}</p>
       <Field label={tx('field.fullName')}>
         <TextInput data-autofocus value={form.full_name} onChange={(full_name) => set({ full_name })} />
@@ -67,7 +61,6 @@ export function ImportDialog({ list: first, onClose }: Props) {
     <ActionDialog
       title={tx('panel.import')}
       submitLabel={tx('actions.import')}
-      action="import"
       step={add}
       isReady={isContactImportReady(form)}
       onClose={onClose}
@@ -99,8 +92,6 @@ function ListField({ value, onChange }: { value: string; onChange(id: string): v
 interface ActionDialogProps {
   title: string;
   submitLabel: string;
-  /** The key of the page's action. */
-  action: string;
   step(): Promise<ActionResult>;
   isReady?: boolean;
   onClose(): void;
@@ -108,41 +99,25 @@ interface ActionDialogProps {
 }
 
 /** A form whose submission is one action of the page. */
-function ActionDialog({
-  title,
-  submitLabel,
-  action,
-  step,
-  isReady = true,
-  onClose,
-  children,
-}: ActionDialogProps) {
+function ActionDialog({ title, submitLabel, step, isReady = true, onClose, children }: ActionDialogProps) {
   const tx = useCopy();
-  const { busy, run } = useAudience();
-  const [error, setError] = useState('');
-  async function submit() {
-    setError('');
-    try {
-      await run(action, step);
-      onClose();
-    } catch (failure) {
-      setError(Object(failure).message);
-    }
-  }
+  const { carryOut } = useAudience();
+  const { busy, error, run } = useOneAction();
+  const submit = async () => (await run(() => carryOut(step))) && onClose();
   return (
     <Dialog
       title={title}
-      busy={busy === action}
+      busy={busy}
       error={error}
       onClose={onClose}
       onSubmit={submit}
       actions={
         <>
-          <button type="button" disabled={busy === action} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={onClose}>
             {tx('directory.cancel')}
           </button>
-          <button type="submit" className="primary" disabled={!!busy || !isReady}>
-            {busy === action ? tx('status.loading') : submitLabel}
+          <button type="submit" className="primary" disabled={busy || !isReady}>
+            {busy ? tx('status.loading') : submitLabel}
           </button>
         </>
       }

@@ -66,7 +66,7 @@ export default function ContactDirectory({ query }: SectionProps) {
   const columns = useMemo(() => contactColumns(speech, tx, show), [speech.say, tx]);
 
   const addButton = (
-    <button type="button" className="primary" disabled={!!busy} onClick={() => setDialog('add')}>
+    <button type="button" className="primary" disabled={busy} onClick={() => setDialog('add')}>
       {tx('panel.addContact')}
     </button>
   );
@@ -82,7 +82,7 @@ export default function ContactDirectory({ query }: SectionProps) {
       )}
       <Activity mode={open ? 'hidden' : 'visible'}>
         <HeaderActions>
-          <button type="button" disabled={!!busy || !lists.length} onClick={() => setDialog('import')}>
+          <button type="button" disabled={busy || !lists.length} onClick={() => setDialog('import')}>
             {tx('panel.import')}
           </button>
           {addButton}

@@ -16,6 +16,7 @@ import {
   statusLabel,
   statusTone,
   ToneBadge,
+  useOneAction,
 } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, useAudienceRead, useKept } from '../audience.ts';
@@ -137,33 +138,26 @@ function ExportReport({ contactId }: { contactId: string }) {
   const { saveFile } = useScreen();
   const { api } = useAudience();
   const tx = useCopy();
-  const [running, setRunning] = useState('');
-  const [error, setError] = useState('');
+  const { busy, error, run } = useOneAction((failure) => Object(failure).message || tx('error.actionFailed'));
 
-  async function save(format: string) {
-    setRunning(format);
-    setError('');
-    try {
+  const save = (format: string) =>
+    run(async () => {
       const answer = await api.exportContactActivity(contactId, format, lang);
       if (!answer.ok)
         throw new Error(platformErrorText(await answer.json().catch(() => ({})), tx('error.actionFailed')));
       await saveFile(`contact-activity.${format}`, await answer.blob());
-    } catch (failure) {
-      setError(Object(failure).message || tx('error.actionFailed'));
-    }
-    setRunning('');
-  }
+    });
   return (
     <div className="web-end ns-row" role="group" aria-label={say('Export contact report')}>
       <span className="muted" role="status">
-        {running ? say('Preparing report…') : say('Export report')}
+        {busy ? say('Preparing report…') : say('Export report')}
       </span>
       {[
         ['pdf', 'PDF'],
         ['html', 'HTML'],
         ['xlsx', 'Excel'],
       ].map(([format = '', name]) => (
-        <button key={format} type="button" disabled={!!running} onClick={() => save(format)}>
+        <button key={format} type="button" disabled={busy} onClick={() => save(format)}>
           {name}
         </button>
       ))}

@@ -43,7 +43,7 @@ export default function ListDirectory() {
   const { say, lang } = useI18n();
   const tx = useCopy();
   const sourceOf = ({ source_type }: AudienceList) => sourceWord(source_type, say) ?? say('Other');
-  const { api, dashboard, lists, busy, tryRun, goToSection } = useAudience();
+  const { api, dashboard, lists, busy, run, goToSection } = useAudience();
   const confirmDialog = useConfirmDialog();
   const [view, setView] = useStoredView('lists');
   const [search, setSearch] = useState('');
@@ -73,7 +73,7 @@ export default function ListDirectory() {
       danger: true,
       dedupeKey: `audience-list-${id}`,
     });
-    if (isMeant) await tryRun(`delete-${id}`, async () => void (await api.archiveList(id)));
+    if (isMeant) await run(async () => void (await api.archiveList(id)));
   }
 
   function clearSearch() {
@@ -88,7 +88,7 @@ export default function ListDirectory() {
         lists={lists}
         onClose={() => setBuilding(false)}
         onCreated={async (list, message) => {
-          await tryRun('list', async () => ({ message }));
+          await run(async () => ({ message }));
           setBuilding(false);
           open(list);
         }}
@@ -133,7 +133,7 @@ export default function ListDirectory() {
         className="ghost tiny-btn"
         aria-label={`${tx('directory.archive')}: ${list.name}`}
         data-tip={tx('directory.archive')}
-        disabled={!!busy}
+        disabled={busy}
         onClick={() => void archive(list)}
       >
         <Icon name="archive" size={14} />
@@ -144,7 +144,7 @@ export default function ListDirectory() {
   return (
     <>
       <HeaderActions>
-        <button type="button" className="primary" disabled={!!busy} onClick={() => setBuilding(true)}>
+        <button type="button" className="primary" disabled={busy} onClick={() => setBuilding(true)}>
           {tx('panel.newList')}
         </button>
       </HeaderActions>
@@ -204,7 +204,7 @@ export default function ListDirectory() {
             ) : (
               <p className="empty">
                 {tx('empty.noLists')}
-                <button type="button" disabled={!!busy} onClick={() => setBuilding(true)}>
+                <button type="button" disabled={busy} onClick={() => setBuilding(true)}>
                   {tx('panel.newList')}
                 </button>
               </p>

@@ -1,5 +1,5 @@
 import { memo, useState } from 'react';
-import { ErrorLine, Field, formatCount, Own, TextInput } from '../../kit/index.ts';
+import { ErrorLine, Field, formatCount, Own, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useLife, useRead } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { nameOf, type AudienceContact, type AudienceList } from '../records.ts';
@@ -39,8 +39,7 @@ export function NewListBuilder(props: BuilderProps) {
   const [filters, setFilters] = useState(initialFilters);
   const [form, setForm] = useState(emptyContactImport);
   const [made, setMade] = useState<AudienceList>();
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState('');
+  const { busy: isSaving, error, run } = useOneAction();
   const estimate = useEstimate(api, filters, source === 'existing');
 
   const title = name.trim();
@@ -56,10 +55,8 @@ export function NewListBuilder(props: BuilderProps) {
     await onCreated(all.find(({ id }) => id === list.id) ?? list, message);
   }
 
-  async function save() {
-    setSaving(true);
-    setError('');
-    try {
+  const save = () =>
+    run(async () => {
       const named = { name: title, description };
       if (source === 'existing') {
         const list = await api.addListFromFilters({ ...named, filters });
@@ -73,11 +70,7 @@ export function NewListBuilder(props: BuilderProps) {
         if (source === 'import') await importInto(list);
         else await onCreated(list, say('List ready. You can now add contacts.'));
       }
-    } catch (failure) {
-      setError(Object(failure).message);
-    }
-    setSaving(false);
-  }
+    });
 
   const sources = {
     existing: say('From my existing contacts'),

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field, useFocusBack } from '../../kit/index.ts';
+import { Field, useOneAction } from '../../kit/index.ts';
 import { useEvery, useI18n, useRead } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isApproved } from '../records.ts';
@@ -30,25 +30,12 @@ export function ConversationActions(props: Props) {
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
   const [text, setText] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const [told, setTold] = useState<{ text: string; isError?: boolean }>();
   const [isPicking, setPicking] = useState(false);
   /** The same text sent again is the same message, whatever became of the first try. */
   const pending = useRef<{ text: string; id: string }>(undefined);
   const box = useRef<HTMLDivElement>(null);
-  useFocusBack(isBusy, box);
-
-  async function work(step: () => Promise<string>) {
-    setBusy(true);
-    setTold(undefined);
-    try {
-      setTold({ text: await step() });
-    } catch (failure) {
-      setTold({ text: Object(failure).message, isError: true });
-    }
-    setBusy(false);
-    onRefresh();
-  }
+  const { busy, notice, error, run } = useOneAction(undefined, box);
+  const work = (step: () => Promise<string>) => run(() => step().finally(onRefresh));
 
   const send = () =>
     work(async () => {
@@ -88,9 +75,14 @@ export function ConversationActions(props: Props) {
           {say('This contact opted out of WhatsApp messages. You can answer them, but not send a Flow.')}
         </p>
       )}
-      {told && (
-        <p className={told.isError ? 'failure' : 'muted'} role={told.isError ? 'alert' : 'status'}>
-          {told.text}
+      {notice && (
+        <p className="muted" role="status">
+          {notice}
+        </p>
+      )}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
         </p>
       )}
       {availability.error !== undefined && (
@@ -101,7 +93,7 @@ export function ConversationActions(props: Props) {
         </p>
       )}
       {isPicking ? (
-        <FlowPicker isBusy={isBusy} onStart={startFlow} onCancel={() => setPicking(false)} />
+        <FlowPicker busy={busy} onStart={startFlow} onCancel={() => setPicking(false)} />
       ) : (
         <form
           onSubmit={(event) => {
@@ -115,7 +107,7 @@ export function ConversationActions(props: Props) {
             maxLength={MOST_LETTERS}
             aria-label={say('Message to contact')}
             placeholder={say('Write a message…')}
-            disabled={isBusy || !canReply}
+            disabled={busy || !canReply}
             value={text}
             onChange={({ target }) => {
               setText(target.value);
@@ -124,12 +116,12 @@ export function ConversationActions(props: Props) {
           />
           <button
             type="button"
-            disabled={isBusy || canReply === undefined || isOut}
+            disabled={busy || canReply === undefined || isOut}
             onClick={() => setPicking(true)}
           >
             {say('Send Flow')}
           </button>
-          <button type="submit" className="primary" disabled={isBusy || !canReply || !text.trim()}>
+          <button type="submit" className="primary" disabled={busy || !canReply || !text.trim()}>
             {say('Send')}
           </button>
         </form>
@@ -139,12 +131,12 @@ export function ConversationActions(props: Props) {
 }
 
 interface PickerProps {
-  isBusy: boolean;
-  onStart(id: string): void;
+  busy: boolean;
+  onStart(id: string): unknown;
   onCancel(): void;
 }
 
-function FlowPicker({ isBusy, onStart, onCancel }: PickerProps) {
+function FlowPicker({ busy, onStart, onCancel }: PickerProps) {
   const { say } = useI18n();
   const { api } = useAudience();
   const flows = useRead('flows', async () => (await api.workflows()).filter(isApproved));
@@ -169,10 +161,10 @@ function FlowPicker({ isBusy, onStart, onCancel }: PickerProps) {
       )}
       {flows.data?.length === 0 && <p className="muted">{say('No approved workflows available.')}</p>}
       <div className="ns-row ns-end">
-        <button type="button" disabled={isBusy} onClick={onCancel}>
+        <button type="button" disabled={busy} onClick={onCancel}>
           {say('Cancel')}
         </button>
-        <button type="button" className="primary" disabled={isBusy || !id} onClick={() => onStart(id)}>
+        <button type="button" className="primary" disabled={busy || !id} onClick={() => onStart(id)}>
           {say('Start Flow for contact')}
         </button>
       </div>

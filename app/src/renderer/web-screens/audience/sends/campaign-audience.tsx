@@ -2,7 +2,7 @@ import { memo, useRef, useState } from 'react';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { searchable } from '../../../words/searchable.ts';
-import { ErrorLine, Field, formatCount, Own, TextInput } from '../../kit/index.ts';
+import { ErrorLine, Field, formatCount, Own, TextInput, useOneAction } from '../../kit/index.ts';
 import { CompactSelect } from '../../messages/compact-select.tsx';
 import { SelectionSection } from '../../messages/selection-section.tsx';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
@@ -198,36 +198,29 @@ function AddContacts({ list, onClose, onAdded }: AddProps) {
   const { say } = useI18n();
   const { api } = useAudience();
   const [form, setForm] = useState(emptyContactImport);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { busy, error, run } = useOneAction();
 
-  async function add() {
-    setBusy(true);
-    setError('');
-    try {
+  const add = () =>
+    run(async () => {
       const { imported, skipped } = await importContactsToList(api, list.id, form);
       if (!imported) throw new Error(say('No contacts added. Check the data and retry.'));
       await onAdded(say('{0} contacts added. {1} rows skipped.', [imported, skipped]));
-    } catch (failure) {
-      setError(String(Object(failure).message));
-      setBusy(false);
-    }
-  }
+    });
   const title = say('Add contacts to {0}', [list.name]);
   return (
     <section className="msg-group" aria-label={title}>
       <h4 dir="auto">{title}</h4>
-      <ContactImportFields value={form} onChange={setForm} disabled={isBusy} />
+      <ContactImportFields value={form} onChange={setForm} disabled={busy} />
       {error && (
         <p className="failure" role="alert">
           {error}
         </p>
       )}
       <div className="ns-row ns-end">
-        <button type="button" disabled={isBusy} onClick={onClose}>
+        <button type="button" disabled={busy} onClick={onClose}>
           {say('Close')}
         </button>
-        <button type="button" disabled={isBusy || !isContactImportReady(form)} onClick={add}>
+        <button type="button" disabled={busy || !isContactImportReady(form)} onClick={add}>
           {say('Add contacts')}
         </button>
       </div>

@@ -16,7 +16,7 @@ import {
   Table,
   ToneBadge,
   useConfirmDialog,
-  useFocusBack,
+  useOneAction,
   useStoredView,
   ViewToggle,
   type Column,
@@ -50,11 +50,9 @@ export function CampaignLibrary() {
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
   const [dialog, setDialog] = useState<{ folder?: CampaignFolder }>();
   const box = useRef<HTMLDivElement>(null);
-  useFocusBack(isBusy, box);
+  const { busy, error, setError, run } = useOneAction(undefined, box);
 
   const folders = useAudienceRead('folders', api.sends.folders);
   const read = useAudienceRead(JSON.stringify(ask), () => api.sends.library(ask));
@@ -69,22 +67,15 @@ export function CampaignLibrary() {
   const narrow = (changes: Partial<LibraryQuery>) => setAsk({ ...ask, ...changes, page: 0 });
   const folder = folders.data?.find(({ id }) => id === ask.folder);
 
-  /** Whether it was done; else the reason stands above the list. */
-  async function change(step: () => Promise<unknown>) {
-    setBusy(true);
-    setError('');
-    let isDone = true;
-    try {
-      await step();
-    } catch (failure) {
-      isDone = false;
-      setError(String(Object(failure).message));
-    }
-    // also after a failure: it may have been done, or refused because of a change that isn't shown yet
-    await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
-    setBusy(false);
-    return isDone;
-  }
+  const change = (step: () => Promise<unknown>) =>
+    run(async () => {
+      try {
+        await step();
+      } finally {
+        // also after a failure: it may have been done, or refused because of a change that isn't shown yet
+        await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
+      }
+    });
 
   const resume = ({ id }: Row) =>
     change(() =>
@@ -111,7 +102,7 @@ export function CampaignLibrary() {
     <button
       type="button"
       className="web-link"
-      disabled={isBusy}
+      disabled={busy}
       onClick={() => goToSection('campaigns', { [isDrafts ? 'draft' : 'campaign']: row.id })}
     >
       <Own text={nameOf(row)} />
@@ -123,7 +114,7 @@ export function CampaignLibrary() {
     <span className="ns-row">
       <ToneBadge tone={statusTone(row.status)}>{statusLabel(row.status, speech)}</ToneBadge>
       {row.channel === 'sms' && row.status === 'paused' && (
-        <button type="button" className="tiny-btn" disabled={isBusy} onClick={() => resume(row)}>
+        <button type="button" className="tiny-btn" disabled={busy} onClick={() => resume(row)}>
           {say('Check connection and resume')}
         </button>
       )}
@@ -141,7 +132,7 @@ export function CampaignLibrary() {
       className="aud-folder"
       aria-label={say('Folder for {0}', [nameOf(row)])}
       value={row.folder_id}
-      disabled={isBusy || !folders.data}
+      disabled={busy || !folders.data}
       onChange={({ target: { value } }) => change(() => api.sends.moveToFolder(kind, row.id, value))}
     >
       <option value="">{say('Unfiled')}</option>
@@ -345,7 +336,7 @@ export function CampaignLibrary() {
       {dialog && (
         <FolderDialog
           folder={dialog.folder}
-          isBusy={isBusy}
+          isBusy={busy}
           error={error}
           onClose={() => {
             setError('');

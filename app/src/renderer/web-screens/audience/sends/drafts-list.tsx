@@ -1,6 +1,5 @@
-import { useState } from 'react';
 import { asRecord, asText } from '../../../screens/host/index.ts';
-import { formatCount, Ltr, Own, Table, type Column, type View } from '../../kit/index.ts';
+import { formatCount, Ltr, Own, Table, useOneAction, type Column, type View } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -13,23 +12,21 @@ export function CampaignDraftsList({ view }: { view: View }) {
   const tx = useCopy();
   const { api, compose, goToSection } = useAudience();
   const { read, rows, hasMore, loadMore, isLoadingMore, error } = usePages('drafts', api.sends.drafts);
-  const [opening, setOpening] = useState('');
-  const [isGone, setGone] = useState(false);
+  const {
+    busy,
+    error: openError,
+    setError,
+    run,
+  } = useOneAction(() => say('This draft is unavailable. Refresh the list and try again.'));
   const isLoading = isLoadingMore || (!read.data && read.error === undefined);
   if (!rows.length && error === undefined) return null;
 
-  async function open(id: string) {
-    setOpening(id);
-    setGone(false);
-    try {
+  const open = (id: string) =>
+    run(async () => {
       const draft = await api.sends.draft(id);
       if (await compose({ channel: asText(asRecord(draft.form).channel), draft }))
         goToSection('campaigns', { draft: id });
-    } catch {
-      setGone(true);
-    }
-    setOpening('');
-  }
+    });
 
   const failure = error !== undefined && say('Could not load drafts.');
   const columns: Column<CampaignDraft>[] = [
@@ -57,7 +54,7 @@ export function CampaignDraftsList({ view }: { view: View }) {
           type="button"
           className="ghost"
           aria-label={`${say('Continue editing')}: ${name || say('Untitled campaign')}`}
-          disabled={!!opening}
+          disabled={busy}
           onClick={() => open(id)}
         >
           {say('Continue editing')}
@@ -71,16 +68,14 @@ export function CampaignDraftsList({ view }: { view: View }) {
         {say('Drafts')} · <Ltr text={`${formatCount(rows.length, lang)}${hasMore ? '+' : ''}`} />
         {failure && ` · ${failure}`}
       </summary>
-      {(failure || isGone) && (
+      {(failure || openError) && (
         <p className="ns-row" role="alert">
-          <span className="failure">
-            {failure || say('This draft is unavailable. Refresh the list and try again.')}
-          </span>
+          <span className="failure">{failure || openError}</span>
           <button
             type="button"
             disabled={isLoading}
             onClick={() => {
-              setGone(false);
+              setError('');
               void read.reload({ quiet: true });
             }}
           >

@@ -10,7 +10,7 @@ import {
   SearchForm,
   Table,
   useConfirmDialog,
-  useFocusBack,
+  useOneAction,
   useStoredView,
   ViewToggle,
   type Column,
@@ -43,49 +43,33 @@ export default function ScheduledSendsAgenda() {
   });
   const pages = usePages(JSON.stringify(ask), (offset) => api.sends.scheduled(ask, offset));
   const { read, rows, error: readError } = pages;
-  const [changing, setChanging] = useState('');
   const [cancelling, setCancelling] = useState('');
-  const [error, setError] = useState('');
-  const [notice, setNotice] = useState('');
   const box = useRef<HTMLDivElement>(null);
-  useFocusBack(!!changing, box);
+  const { busy, notice, error, forget, run } = useOneAction(undefined, box);
   const isLoading = !read.data && read.error === undefined;
-  const clearNotes = () => {
-    setError('');
-    setNotice('');
-  };
   const narrow = (changes: Partial<ScheduledQuery>) => {
-    clearNotes();
+    forget();
     setAsk({ ...ask, ...changes });
   };
 
-  async function change({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') {
-    setChanging(id);
-    clearNotes();
-    try {
-      await api.sends.setStatus(id, status, updated_at);
-      setCancelling('');
-      setNotice(say('Changes saved.'));
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    // also after a refusal: the send may have changed since it was read, and the next try needs to know
-    await read.reload({ quiet: true });
-    setChanging('');
-  }
+  const change = ({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') =>
+    run(async () => {
+      try {
+        await api.sends.setStatus(id, status, updated_at);
+        setCancelling('');
+      } finally {
+        // also after a refusal: the send may have changed since it was read, and the next try needs to know
+        await read.reload({ quiet: true });
+      }
+      return say('Changes saved.');
+    });
 
   /** With the fields that the platform has now: the list tells only some of them. */
-  async function open({ id, channel }: Campaign, isEditing: boolean) {
-    setChanging(id);
-    setError('');
-    try {
+  const open = ({ id, channel }: Campaign, isEditing: boolean) =>
+    run(async () => {
       const initial = await api.sends.fieldsOf(id);
       await compose({ channel, initial, isEditing, from: 'scheduled' });
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    setChanging('');
-  }
+    });
 
   async function resume(send: Campaign) {
     const way = await wayToResume(send, (people) =>
@@ -103,11 +87,11 @@ export default function ScheduledSendsAgenda() {
     const names = lists.filter(({ id }) => listIds.includes(id)).map(({ name }) => name);
     return list_name || names.join(' · ') || say('Filtered audience');
   };
-  const shared = { change, resume, open, changing, cancelling, setCancelling };
+  const shared = { change, resume, open, busy, cancelling, setCancelling };
   const actions = (send: Campaign) => <SendActions send={send} {...shared} />;
   const name = (send: Campaign) =>
     isEditable(send) ? (
-      <button type="button" className="web-link" disabled={!!changing} onClick={() => open(send, true)}>
+      <button type="button" className="web-link" disabled={busy} onClick={() => open(send, true)}>
         <Own text={send.name} />
       </button>
     ) : (
@@ -217,7 +201,7 @@ export default function ScheduledSendsAgenda() {
         <RefreshButton
           disabled={isLoading}
           onClick={() => {
-            clearNotes();
+            forget();
             void read.reload({ quiet: true });
           }}
         />

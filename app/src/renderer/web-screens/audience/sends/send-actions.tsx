@@ -4,22 +4,20 @@ import { isEditable, type Campaign } from './campaign-records.ts';
 
 interface Props {
   send: Campaign;
-  change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): Promise<void>;
-  resume(send: Campaign): Promise<void>;
+  change(send: Campaign, status: 'paused' | 'queued' | 'cancelled'): unknown;
+  resume(send: Campaign): unknown;
   /** In the composer: to change it, or as the beginning of another one. */
-  open(send: Campaign, isEditing: boolean): Promise<void>;
-  /** The id of the send that is being changed. */
-  changing: string;
+  open(send: Campaign, isEditing: boolean): unknown;
+  busy: boolean;
   /** The id of the send whose end waits for a second word. */
   cancelling: string;
   setCancelling(id: string): void;
 }
 
 /** What can be done with a planned send. Its end is asked about in their place. */
-export function SendActions({ send, change, resume, open, changing, cancelling, setCancelling }: Props) {
+export function SendActions({ send, change, resume, open, busy, cancelling, setCancelling }: Props) {
   const { say } = useI18n();
   const isOpen = isEditable(send);
-  const isBusy = !!changing;
   if (cancelling === send.id)
     return (
       <div className="aud-ask" role="alert">
@@ -28,15 +26,10 @@ export function SendActions({ send, change, resume, open, changing, cancelling, 
           <Own text={send.name} />
         </strong>
         <div className="ns-row">
-          <button type="button" autoFocus disabled={isBusy} onClick={() => setCancelling('')}>
+          <button type="button" autoFocus disabled={busy} onClick={() => setCancelling('')}>
             {say('Back')}
           </button>
-          <button
-            type="button"
-            className="danger"
-            disabled={isBusy}
-            onClick={() => change(send, 'cancelled')}
-          >
+          <button type="button" className="danger" disabled={busy} onClick={() => change(send, 'cancelled')}>
             {say('Confirm cancellation')}
           </button>
         </div>
@@ -55,7 +48,7 @@ export function SendActions({ send, change, resume, open, changing, cancelling, 
           <button
             type="button"
             className="ghost"
-            disabled={isBusy}
+            disabled={busy}
             onClick={() => {
               close();
               void run();
@@ -84,7 +77,7 @@ export function SendActions({ send, change, resume, open, changing, cancelling, 
           type="button"
           className="ghost"
           aria-label={`${say('Edit')}: ${send.name}`}
-          disabled={isBusy}
+          disabled={busy}
           onClick={() => open(send, true)}
         >
           {say('Edit')}

@@ -1,11 +1,10 @@
 import { useState } from 'react';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { Field, Loaded, ParsedInput, TextInput } from '../../kit/index.ts';
+import { Field, Loaded, Outcome, ParsedInput, TextInput, useOneAction } from '../../kit/index.ts';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { EmailPolicy } from '../audience-api.ts';
 import { useAudience } from '../audience.ts';
-import { useOneAction } from './use-one-action.ts';
 
 const MOST_TOPICS = 30;
 const HIGHEST_LIMIT = 1000;
@@ -41,7 +40,7 @@ function Policy({ first }: { first: EmailPolicy }) {
   const { say } = useI18n();
   const { api } = useAudience();
   const [policy, setPolicy] = useState(first);
-  const { busy, message, run } = useOneAction();
+  const { busy, notice, error, run } = useOneAction();
   const topics = asList(policy.topics).map(asRecord);
   const set = (changes: Partial<EmailPolicy>) => setPolicy({ ...policy, ...changes });
   const limit = (key: 'daily_limit' | 'weekly_limit', label: string) => (
@@ -120,7 +119,7 @@ function Policy({ first }: { first: EmailPolicy }) {
           {say('Save settings')}
         </button>
       </div>
-      {message && <p role="status">{message}</p>}
+      <Outcome notice={notice} error={error} />
     </>
   );
 }
@@ -130,7 +129,7 @@ function Confirmation({ sender }: { sender: string }) {
   const { say, lang } = useI18n();
   const { api } = useAudience();
   const [address, setAddress] = useState('');
-  const { busy, message, run } = useOneAction();
+  const { busy, notice, error, run } = useOneAction();
   const request = () =>
     run(async () => {
       const contact = await api.contactWithEmail(address);
@@ -151,7 +150,7 @@ function Confirmation({ sender }: { sender: string }) {
           {say('Send confirmation request')}
         </button>
       </div>
-      {message && <p role="status">{message}</p>}
+      <Outcome notice={notice} error={error} />
     </section>
   );
 }

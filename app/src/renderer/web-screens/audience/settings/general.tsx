@@ -5,10 +5,10 @@ import { useAudience } from '../audience.ts';
 /** Whether anything is sent at all, and what runs by itself. A refused change leaves a switch as it was. */
 export default function GeneralSettings() {
   const { say } = useI18n();
-  const { api, dashboard, busy, tryRun } = useAudience();
+  const { api, dashboard, busy, run } = useAudience();
   const { settings, automations = [] } = dashboard.data ?? {};
   if (!dashboard.data && dashboard.error === undefined) return <Placeholder />;
-  const setSending = (isOn: boolean) => tryRun('settings', async () => void (await api.setSending(isOn)));
+  const setSending = (isOn: boolean) => run(async () => void (await api.setSending(isOn)));
   return (
     <>
       <section>
@@ -26,7 +26,7 @@ export default function GeneralSettings() {
           <Switch
             label={<span className="web-unseen">{say('Send marketing messages')}</span>}
             checked={!!settings?.is_enabled}
-            disabled={!settings || !!busy}
+            disabled={!settings || busy}
             onChange={setSending}
           />
         </div>
@@ -53,10 +53,8 @@ export default function GeneralSettings() {
             <Switch
               label={<span className="web-unseen">{name}</span>}
               checked={enabled}
-              disabled={!!busy}
-              onChange={(isOn) =>
-                tryRun(`automation-${id}`, async () => void (await api.setAutomation(id, isOn)))
-              }
+              disabled={busy}
+              onChange={(isOn) => run(async () => void (await api.setAutomation(id, isOn)))}
             />
           </div>
         ))}

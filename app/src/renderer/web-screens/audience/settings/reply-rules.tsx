@@ -13,6 +13,7 @@ import {
   Table,
   TextInput,
   ToneBadge,
+  useOneAction,
   type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
@@ -225,7 +226,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const { senders = [], workflows = [] } = dashboard.data ?? {};
   const [form, setForm] = useState(rule);
   const [words, setWords] = useState(rule.keywords.join('\n'));
-  const { busy, error, setError, run } = useStep();
+  const { busy, error, setError, run } = useOneAction();
   const set = (change: Partial<ReplyRule>) => setForm({ ...form, ...change });
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
@@ -345,7 +346,7 @@ interface RemoveDialogProps {
 function RemoveDialog({ rule, onClose, onRemoved }: RemoveDialogProps) {
   const { say } = useI18n();
   const { api } = useAudience();
-  const { busy, error, run } = useStep();
+  const { busy, error, run } = useOneAction();
   const remove = () =>
     run(async () => {
       await api.removeReplyRule(rule.id ?? '');
@@ -371,21 +372,4 @@ function RemoveDialog({ rule, onClose, onRemoved }: RemoveDialogProps) {
       <p>{say('New replies will no longer trigger this rule. Its activity history is retained.')}</p>
     </Dialog>
   );
-}
-
-/** A write within a dialog: once, and a failure stands there as a sentence. */
-function useStep() {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  async function run(step: () => Promise<void>) {
-    setBusy(true);
-    setError('');
-    try {
-      await step();
-    } catch (failure) {
-      setError(Object(failure).message);
-    }
-    setBusy(false);
-  }
-  return { busy, error, setError, run };
 }

@@ -2,7 +2,16 @@ import { useState } from 'react';
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
-import { ErrorLine, Field, HelpTip, Own, Placeholder, Switch, useFocusBack } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Field,
+  HelpTip,
+  Outcome,
+  Own,
+  Placeholder,
+  Switch,
+  useOneAction,
+} from '../../kit/index.ts';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { Requester } from '../requests.ts';
@@ -61,10 +70,7 @@ export default function ReportRecipientsSettings() {
   const { api, dashboard } = useAudience();
   const calls = reportApi(api.request);
   const [form, setForm] = useState<Form>();
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState('');
-  const [notice, setNotice] = useState('');
-  useFocusBack(isSaving);
+  const { busy, error, notice, run } = useOneAction();
 
   const read = useRead('reports', async () => {
     // who has named nobody is offered their own address
@@ -81,25 +87,16 @@ export default function ReportRecipientsSettings() {
     return answer.reports;
   });
 
-  async function save({ enabled, emailsText, phonesText, sender_phone_number_id }: Form) {
-    setSaving(true);
-    setError('');
-    setNotice('');
-    try {
+  const save = ({ enabled, emailsText, phonesText, sender_phone_number_id }: Form) =>
+    run(async () => {
       const status = await calls.save({
         ...{ enabled, emails: splitRecipientList(emailsText), phones: splitRecipientList(phonesText) },
         ...{ language: lang === 'he' ? 'he' : 'en', sender_phone_number_id },
       });
-      setNotice(
-        status && status !== 'APPROVED'
-          ? say('Saved. Reports on WhatsApp start once their template is approved.')
-          : say('Recipients saved'),
-      );
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    setSaving(false);
-  }
+      return status && status !== 'APPROVED'
+        ? say('Saved. Reports on WhatsApp start once their template is approved.')
+        : say('Recipients saved');
+    });
 
   const readError = read.error !== undefined && String(Object(read.error).message);
   const change = (changes: Partial<Form>) => form && setForm({ ...form, ...changes });
@@ -124,12 +121,7 @@ export default function ReportRecipientsSettings() {
           )}
         </HelpTip>
       </div>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
-      {notice && <p role="status">{notice}</p>}
+      <Outcome notice={notice} error={error} />
       {!form && (readError ? <ErrorLine text={readError} onRetry={() => read.reload()} /> : <Placeholder />)}
       {form && (
         <form
@@ -162,8 +154,8 @@ export default function ReportRecipientsSettings() {
             </select>
           </Field>
           <div className="ns-row">
-            <button type="submit" className="primary" disabled={isSaving}>
-              {isSaving ? say('Saving…') : say('Save')}
+            <button type="submit" className="primary" disabled={busy}>
+              {busy ? say('Saving…') : say('Save')}
             </button>
             <HelpTip label={say('About report recipients')}>
               {say('One on each line. Phone numbers need their country code.')}

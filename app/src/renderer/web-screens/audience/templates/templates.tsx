@@ -39,7 +39,7 @@ interface Open {
 /** The library, and in its place the template that is open. */
 export default function Templates() {
   const { say } = useI18n();
-  const { api, dashboard, busy, tryRun } = useAudience();
+  const { api, dashboard, busy, run } = useAudience();
   const templates = useMemo(() => templatesApi(api.request), [api]);
   const senders = dashboard.data?.senders ?? [];
   const [chosen, setChosen] = useState('');
@@ -152,7 +152,7 @@ export default function Templates() {
     <Field label={say('Templates of')}>
       <select
         value={sender?.id ?? ''}
-        disabled={!!busy}
+        disabled={busy}
         onChange={({ target }) => {
           setChosen(target.value);
           setOpen(undefined); // what was written for the other account goes
@@ -182,9 +182,9 @@ export default function Templates() {
           draft={open.draft}
           validation={open.validation}
           selected={selected}
-          isBusy={!!busy}
+          isBusy={busy}
           onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes }, isChanged: true })}
-          onAct={(action) => tryRun(`template-${action}`, () => actions[action](open.draft))}
+          onAct={(action) => run(() => actions[action](open.draft))}
           onRefresh={() => read.reload({ quiet: true })}
           onClose={async () => (await mayLeave()) && setOpen(undefined)}
         />
@@ -201,10 +201,10 @@ export default function Templates() {
           filter={filter}
           onFilter={setFilter}
           isLoading={!read.data && read.error === undefined}
-          isBusy={!!busy}
+          isBusy={busy}
           onOpen={show}
           onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
-          onRefresh={() => tryRun('templates', async () => read.put(await templates.lists(sender)))}
+          onRefresh={() => run(async () => read.put(await templates.lists(sender)))}
           connectionControls={numbers}
         />
       </Activity>

@@ -3,7 +3,7 @@ import { useEffect, useInsertionEffect, useRef, useState, type KeyboardEvent, ty
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { Dialog, Icon, Own, useFocusBack, useWideScreen } from '../../kit/index.ts';
+import { Dialog, Icon, Own, useOneAction, useWideScreen } from '../../kit/index.ts';
 import type { Request } from '../../messages/requests.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { AgentBrief } from './brief.tsx';
@@ -49,54 +49,44 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
   const [chips, setChips] = useState<SetupQuickReply[]>([]);
   const [checklist, setChecklist] = useState<SetupChecklistItem[]>([]);
   const [typed, setTyped] = useState('');
-  const [error, setError] = useState('');
-  const [running, setRunning] = useState<'' | 'turn' | 'completion'>('');
   const [completion, setCompletion] = useState<AgentSetupCompletion>();
-  const isRunning = useRef(false);
   const isOpen = useRef(true);
   const wasTold = useRef(false);
   const box = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLTextAreaElement>(null);
-  useFocusBack(!!running, box);
+  const failure = say('Couldn’t set up the agent. Try again.');
+  const { running, busy, error, setError, run } = useOneAction(
+    (problem, name) =>
+      Object(problem).message || (name === 'turn' ? failure : say('Couldn’t create the agent. Try again.')),
+    box,
+  );
 
   const agent_id = asText(agent?.id);
-  const failure = say('Couldn’t set up the agent. Try again.');
 
   async function turn(text: string, now: AgentSetupState = state, { isSilent = false } = {}) {
     const message = text.trim();
-    if (!message || isRunning.current || completion) return;
-    begin('turn');
-    const own: ChatMessage = { id: messages.length, role: 'user', content: message };
-    const history = isSilent ? messages : [...messages, own];
-    setMessages(history);
-    try {
+    if (!message || completion) return;
+    await run(async () => {
+      const own: ChatMessage = { id: messages.length, role: 'user', content: message };
+      const history = isSilent ? messages : [...messages, own];
+      setMessages(history);
       const answer = asRecord(
         await request(route`/api/agents/setup-wizard/turn`, {
           method: 'POST',
           body: { agent_id, message, lang, state: now, history: history.map(withoutId) },
-        }),
+        }).finally(() => setTyped('')),
       );
-      if (!isOpen.current) return;
       setState(readSetupState(answer.state, now));
-      if (answer.fallback === true) setError(failure);
-      else {
-        setChips(asList(answer.quick_replies).map(readQuickReply));
-        setChecklist(asList(answer.checklist).map(readChecklistItem));
-        const content = asText(answer.reply) || say('Tell me a little more.');
-        setMessages([...history, { id: history.length, role: 'assistant', content }]);
-      }
-    } catch (problem) {
-      if (!isOpen.current) return;
-      setError(Object(problem).message || failure);
-    }
-    setTyped('');
-    end();
+      if (answer.fallback === true) return setError(failure);
+      setChips(asList(answer.quick_replies).map(readQuickReply));
+      setChecklist(asList(answer.checklist).map(readChecklistItem));
+      const content = asText(answer.reply) || say('Tell me a little more.');
+      setMessages([...history, { id: history.length, role: 'assistant', content }]);
+    }, 'turn');
   }
 
-  async function complete() {
-    if (isRunning.current || (!completion && !isAgentSetupReady(state))) return;
-    begin('completion');
-    try {
+  const complete = () =>
+    run(async () => {
       let done = completion;
       if (!done) {
         done = readCompletion(
@@ -107,7 +97,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         );
         if (!isOpen.current) return;
         setCompletion(done);
-        if (done.requirements.length) return end();
+        if (done.requirements.length) return;
       }
       if (!wasTold.current) {
         await onCompleted(done.agent);
@@ -115,22 +105,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         wasTold.current = true;
       }
       onClose();
-    } catch (problem) {
-      if (!isOpen.current) return;
-      setError(Object(problem).message || say('Couldn’t create the agent. Try again.'));
-    }
-    end();
-  }
-
-  function begin(what: 'turn' | 'completion') {
-    isRunning.current = true;
-    setRunning(what);
-    setError('');
-  }
-  function end() {
-    isRunning.current = false;
-    setRunning('');
-  }
+    }, 'completion');
 
   const start = useRef(() => void (state.audience && turn('__start__', state, { isSilent: true })));
   useEffect(() => {
@@ -141,7 +116,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
   useInsertionEffect(() => () => void (isOpen.current = false), []);
 
   function chooseAudience(audience: 'internal' | 'public') {
-    if (isRunning.current || state.audience === audience) return;
+    if (busy || state.audience === audience) return;
     const next: AgentSetupState = {
       ...state,
       audience,
@@ -163,11 +138,11 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     });
   }
 
-  const isLocked = !!running;
   if (completion)
     return (
       <SetupReview
-        {...{ completion, error, isLocked }}
+        {...{ completion, error }}
+        isLocked={busy}
         isNew={!agent_id}
         onContinue={() => void complete()}
       />
@@ -187,7 +162,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
           <button
             type="button"
             className="primary"
-            disabled={isLocked || !isAgentSetupReady(state)}
+            disabled={busy || !isAgentSetupReady(state)}
             onClick={() => void complete()}
           >
             {running === 'completion'
@@ -202,12 +177,12 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
       <p className="muted">{say('Tell the agent manager what you need. It asks, and writes the brief.')}</p>
       <Columns>
         <div className="agent-chat">
-          <AudienceChooser value={state.audience} disabled={isLocked} onChoose={chooseAudience} />
+          <AudienceChooser value={state.audience} disabled={busy} onChoose={chooseAudience} />
           <Log messages={messages} isThinking={running === 'turn'} />
           {!!chips.length && (
             <div className="ns-row">
               {chips.map((chip, at) => (
-                <button key={at} type="button" disabled={isLocked} onClick={() => press(chip)}>
+                <button key={at} type="button" disabled={busy} onClick={() => press(chip)}>
                   <Own text={chip.label || chip.message} />
                 </button>
               ))}
@@ -221,7 +196,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               rows={2}
               aria-label={say('Your message')}
               placeholder={say('Write to the agent manager')}
-              readOnly={isLocked} // it keeps the focus, so that nobody types into the button beside it
+              readOnly={busy} // it keeps the focus, so that nobody types into the button beside it
               value={typed}
               onChange={({ target }) => setTyped(target.value)}
               onKeyDown={(event: KeyboardEvent) => {
@@ -234,7 +209,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               type="button"
               aria-label={say('Send')}
               data-tip={say('Send')}
-              disabled={isLocked || !typed.trim()}
+              disabled={busy || !typed.trim()}
               onClick={() => void turn(typed)}
             >
               <Icon name="send" turns />
@@ -243,7 +218,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         </div>
         <AgentBrief
           {...{ state, checklist }}
-          disabled={isLocked}
+          disabled={busy}
           onChannel={(primary_channel) => setState({ ...state, primary_channel })}
         />
       </Columns>

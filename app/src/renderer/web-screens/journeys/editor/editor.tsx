@@ -30,6 +30,7 @@ import {
   useFocusBack,
   useConfirmDialog,
   useUnsavedWork,
+  type RunAction,
 } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import type { WhatsAppNumber } from '../../messages/whatsapp-accounts.ts';
@@ -68,8 +69,8 @@ export interface EditorProps {
   embedded: boolean;
   disabled: boolean;
   busy: boolean;
-  /** One action of the builder at a time. Its failure is told there. */
-  run(key: string, step: () => Promise<void>): Promise<void>;
+  /** The builder tells its failure. */
+  run: RunAction;
   onMessage(text: string): void;
   /** The platform has a newer one. */
   onChanged(journey: JourneyWorkflow): void;
@@ -134,7 +135,7 @@ export function JourneyEditor(props: EditorProps) {
     return issues;
   }
   const validate = () =>
-    run('workflow-validate', async () => {
+    run(async () => {
       const ours = check();
       showPanel('validate');
       setValidation({ ran: true, issues: await checkJourney(api, { graph, ours, lang }) });
@@ -145,7 +146,7 @@ export function JourneyEditor(props: EditorProps) {
     onChanged(saved);
   }
   const saveNow = (told: string, fields = doc.fields) =>
-    run('workflow-save', async () => {
+    run(async () => {
       keep(await saveJourney(api, journey, fields));
       onMessage(told);
     });
@@ -160,7 +161,7 @@ export function JourneyEditor(props: EditorProps) {
   }
 
   const prepare = () =>
-    run('workflow-prepare', async () => {
+    run(async () => {
       const approved = await approveJourney(api, { journey, fields: doc.fields, ours: check() }, keep);
       if (!approved) refuse();
       take(approved);
@@ -170,7 +171,7 @@ export function JourneyEditor(props: EditorProps) {
     });
 
   const launch = () =>
-    run('workflow-launch', async () => {
+    run(async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
       const opened = { journey, graph, ours: check(), lang };
       const { errors, launched } = await launchJourney(api, opened, launchForm, (body, reach) =>

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { asList, asText } from '../../../screens/host/index.ts';
-import { ErrorLine, Field, TextInput } from '../../kit/index.ts';
+import { ErrorLine, Field, TextInput, useOneAction, type RunAction } from '../../kit/index.ts';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -131,8 +131,7 @@ function LinkedFields({
   const latest = useRef(api);
   useEffect(() => void (latest.current = api));
   const [known, setKnown] = useState<Dashboard>();
-  const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { busy, error, setError, run } = useOneAction();
   const fail = (failure: unknown) => setError(String(Object(failure).message));
 
   useEffect(() => {
@@ -144,12 +143,6 @@ function LinkedFields({
     return () => void (isWanted = false);
   }, []);
 
-  async function run(step: () => Promise<void>) {
-    setError('');
-    setBusy(true);
-    await step().catch(fail);
-    setBusy(false);
-  }
   const alert = error && <ErrorLine text={error} />;
 
   if (type === 'membership')
@@ -190,7 +183,7 @@ function LinkedFields({
           {say('This ends the Flow. The customer’s next messages go to the selected agent.')}
         </p>
         <NewAgent
-          isBusy={isBusy}
+          busy={busy}
           onCreate={(form, close) =>
             run(async () => {
               const agent = await api.addReplyAgent({ ...form, language: lang });
@@ -222,7 +215,7 @@ function LinkedFields({
           data={data}
           onChange={onChange}
           senders={known?.senders ?? []}
-          isBusy={isBusy}
+          busy={busy}
           run={run}
           fail={fail}
         />
@@ -266,11 +259,11 @@ function LinkedFields({
 const EMPTY_AGENT = { name: '', purpose: '', instructions: '', knowledge: '' };
 
 function NewAgent({
-  isBusy,
+  busy,
   onCreate,
 }: {
-  isBusy: boolean;
-  onCreate(form: typeof EMPTY_AGENT, close: () => void): void;
+  busy: boolean;
+  onCreate(form: typeof EMPTY_AGENT, close: () => void): unknown;
 }) {
   const { say } = useI18n();
   const [form, setForm] = useState<typeof EMPTY_AGENT>();
@@ -299,7 +292,7 @@ function NewAgent({
           <button
             type="button"
             className="primary"
-            disabled={isBusy}
+            disabled={busy}
             onClick={() => onCreate(form, () => setForm(undefined))}
           >
             {say('Create and select')}
@@ -313,12 +306,12 @@ function NewAgent({
 interface NoticeProps extends Omit<Props, 'node'> {
   data: Data;
   senders: Dashboard['senders'];
-  isBusy: boolean;
-  run(step: () => Promise<void>): void;
+  busy: boolean;
+  run: RunAction;
   fail(failure: unknown): void;
 }
 
-function WhatsAppNotice({ api, data, onChange, senders, isBusy, run, fail }: NoticeProps) {
+function WhatsAppNotice({ api, data, onChange, senders, busy, run, fail }: NoticeProps) {
   const { say } = useI18n();
   const text = (key: string) => asText(data[key]);
   const [search, setSearch] = useState('');
@@ -354,7 +347,7 @@ function WhatsAppNotice({ api, data, onChange, senders, isBusy, run, fail }: Not
       </Field>
       <button
         type="button"
-        disabled={isBusy}
+        disabled={busy}
         onClick={() => run(async () => setFound(await api.findContacts(search)))}
       >
         {say('Search')}

@@ -1,5 +1,4 @@
 // What a journey has done: its counters, and the way of one contact through it.
-import { useState } from 'react';
 import {
   DetailRow,
   ErrorLine,
@@ -7,7 +6,7 @@ import {
   formatPlatformTime,
   Own,
   StatTile,
-  useFocusBack,
+  useOneAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyCopy } from '../copy.ts';
@@ -108,35 +107,27 @@ interface ControlProps {
 
 function JourneyRunControls({ api, run, onChange }: ControlProps) {
   const { say } = useI18n();
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
-  useFocusBack(isBusy);
+  const { busy, error, run: act } = useOneAction();
   if (!run || !['active', 'paused'].includes(run.status)) return null;
 
-  const press = (action: 'pause' | 'resume' | 'stop') => async () => {
-    setBusy(true);
-    setError('');
-    try {
+  const press = (action: 'pause' | 'resume' | 'stop') => () =>
+    act(async () => {
       await api.controlRun(run, action);
       await onChange();
-    } catch (failure) {
-      setError(String(Object(failure).message));
-    }
-    setBusy(false);
-  };
+    });
   return (
     <>
       <div className="ns-row">
         {run.status === 'paused' ? (
-          <button type="button" disabled={isBusy} onClick={press('resume')}>
+          <button type="button" disabled={busy} onClick={press('resume')}>
             {say('Resume')}
           </button>
         ) : (
-          <button type="button" disabled={isBusy} onClick={press('pause')}>
+          <button type="button" disabled={busy} onClick={press('pause')}>
             {say('Pause')}
           </button>
         )}
-        <button type="button" className="danger" disabled={isBusy} onClick={press('stop')}>
+        <button type="button" className="danger" disabled={busy} onClick={press('stop')}>
           {say('Stop')}
         </button>
       </div>

@@ -8,7 +8,7 @@ interface Props {
   isActive: boolean;
   /** Bought here: its records can be added without the owner. */
   isBought: boolean;
-  busy: string;
+  running: string;
   /** A moment ago. */
   wasChecked: boolean;
   onConnect(): void;
@@ -18,7 +18,7 @@ interface Props {
 
 /** The way from saved details to a domain that sends. */
 export function DomainConnectionGuide(props: Props) {
-  const { status, isActive, isBought, busy, wasChecked, onConnect, onCheck, onActivate } = props;
+  const { status, isActive, isBought, running, wasChecked, onConnect, onCheck, onActivate } = props;
   const { say } = useI18n();
   const [copied, setCopied] = useState('');
   const { domain, sender_email } = status.profile;
@@ -104,7 +104,7 @@ export function DomainConnectionGuide(props: Props) {
               <button
                 type="button"
                 className="primary"
-                disabled={!!busy || !records.length}
+                disabled={!!running || !records.length}
                 onClick={onConnect}
               >
                 {say('Connect domain automatically')}
@@ -164,8 +164,8 @@ export function DomainConnectionGuide(props: Props) {
                   'Some providers append the domain automatically. Make sure it is not repeated in the record name. DNS updates can take time; sending stays disabled until verification succeeds.',
                 )}
           </p>
-          <button type="button" disabled={!!busy || !entry} onClick={onCheck}>
-            {busy ? say('Working…') : say('Check connection')}
+          <button type="button" disabled={!!running || !entry} onClick={onCheck}>
+            {running ? say('Working…') : say('Check connection')}
           </button>
           {wasChecked && <p role="status">{say('The records weren’t found yet. Check again in a while.')}</p>}
         </>
@@ -174,10 +174,10 @@ export function DomainConnectionGuide(props: Props) {
         <button
           type="button"
           className="primary"
-          disabled={!!busy || !status.isReady || !status.isOffered}
+          disabled={!!running || !status.isReady || !status.isOffered}
           onClick={onActivate}
         >
-          {busy === 'activate' ? say('Activating…') : say('Activate domain for marketing')}
+          {running === 'activate' ? say('Activating…') : say('Activate domain for marketing')}
         </button>
       )}
       <p className="ns-faint">

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { openAddress } from '../../../screens/host/index.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { formatMoney } from '../../../words/figures.ts';
-import { Field, Ltr, TextInput, useFocusBack } from '../../kit/index.ts';
+import { Field, Ltr, TextInput, useOneAction } from '../../kit/index.ts';
 import { useEvery, useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
@@ -143,10 +143,8 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
   const [isFormOpen, setFormOpen] = useState(false);
   const [hasConsented, setConsented] = useState(false);
   const [edited, setEdited] = useState<Partial<DomainRegistrant>>({});
-  const [running, setRunning] = useState<'' | 'search' | 'checkout'>('');
-  const isRunning = useRef(false);
   const consent = useRef<HTMLLabelElement>(null);
-  useFocusBack(!!running, consent);
+  const { running, busy, run } = useOneAction(undefined, consent);
   const person = registrant && { ...registrant, ...edited };
 
   function drop() {
@@ -154,15 +152,11 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
     setFormOpen(false);
     setConsented(false);
   }
-  async function act(what: typeof running, step: () => Promise<void>, failure: string) {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setRunning(what);
-    onError('');
-    await step().catch(() => onError(failure));
-    isRunning.current = false;
-    setRunning('');
-  }
+  const act = (what: 'search' | 'checkout', step: () => Promise<void>, failure: string) =>
+    run(() => {
+      onError('');
+      return step().catch(() => onError(failure));
+    }, what);
   const search = () =>
     act(
       'search',
@@ -217,14 +211,14 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
           className="ns-grow"
           aria-label={say('Domain')}
           placeholder="your-business.example"
-          disabled={!!running}
+          disabled={busy}
           value={typed}
           onChange={(text) => {
             setTyped(text);
             drop();
           }}
         />
-        <button type="submit" disabled={!isReady || !!running || !typed.trim()}>
+        <button type="submit" disabled={!isReady || busy || !typed.trim()}>
           {running === 'search' ? say('Checking…') : say('Check availability & price')}
         </button>
       </form>
@@ -293,7 +287,7 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
               )}
             </span>
           </label>
-          <button type="submit" className="primary" disabled={!!running || !hasConsented || !person.email}>
+          <button type="submit" className="primary" disabled={busy || !hasConsented || !person.email}>
             {running === 'checkout' ? say('Opening checkout…') : say('Continue to secure payment')}
           </button>
         </form>

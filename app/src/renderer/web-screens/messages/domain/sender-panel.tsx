@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { openAddress } from '../../../screens/host/index.ts';
 import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
-import { Field, Loaded, Ltr, TextInput, useFocusBack } from '../../kit/index.ts';
+import { Field, Loaded, Ltr, Outcome, TextInput, useOneAction, type RunAction } from '../../kit/index.ts';
 import { useI18n, useLife, useRead, type Read } from '../../runtime/index.ts';
 import { DomainConnectionGuide } from './connection-guide.tsx';
 import {
@@ -43,17 +43,13 @@ interface SetupProps extends Props {
   read: Read<ProviderStatus>;
 }
 
-type Work = '' | 'complete' | 'google' | 'connect' | 'check' | 'activate';
-
 function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
   const { say } = useI18n();
   const [edited, setEdited] = useState<Partial<SenderProfile>>({});
   const [consents, setConsents] = useState<Record<string, boolean>>({});
   const [isEditing, setEditing] = useState(false);
-  const [busy, setBusy] = useState<Work>('');
-  const [notice, setNotice] = useState({ isError: false, text: '' });
   const [wasChecked, setChecked] = useState(false);
-  useFocusBack(!!busy);
+  const { running, busy, notice, error, ...one } = useOneAction();
   const profile = { ...status.profile, ...edited };
   const isOpen = isEditing || !status.isAccepted;
 
@@ -65,39 +61,31 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
     setEditing(true);
   }, [selected]);
 
-  async function work(what: Work, step: () => Promise<string>) {
-    if (busy) return;
-    setBusy(what);
-    setChecked(false);
-    setNotice({ isError: false, text: '' });
-    try {
-      setNotice({ isError: false, text: await step() });
-    } catch (failure) {
-      setNotice({ isError: true, text: String(Object(failure).message) });
-    }
-    setBusy('');
-  }
+  const run: RunAction = (step, name) =>
+    one.run(() => {
+      setChecked(false);
+      return step();
+    }, name);
   const complete = () =>
-    work('complete', async () => {
+    run(async () => {
       await api.complete(profile, consents);
       await read.reload({ quiet: true });
       setEdited({});
       setEditing(false);
       return say('Sending profile saved. Verify the domain and enable sending to start.');
-    });
+    }, 'complete');
   const activate = () =>
-    work('activate', async () => {
+    run(async () => {
       if (!status.isSending) await api.turnOn();
       await api.useForMarketing();
       await read.reload({ quiet: true });
       return say('Domain activated for marketing. Select it when creating a campaign.');
-    });
+    }, 'activate');
   const onDomain = (what: 'connect' | 'check') =>
-    work(what, async () => {
+    run(async () => {
       await api[what](status.profile.domain);
       await read.reload({ quiet: true });
       setChecked(true);
-      return '';
     });
 
   const names = fieldNames(say);
@@ -153,15 +141,15 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
                 {say('Cancel')}
               </button>
             )}
-            <button type="submit" className="primary" disabled={!!busy || !isComplete}>
-              {busy === 'complete' ? say('Saving…') : say('Save sending details')}
+            <button type="submit" className="primary" disabled={busy || !isComplete}>
+              {running === 'complete' ? say('Saving…') : say('Save sending details')}
             </button>
           </div>
           <GoogleWay
             api={api}
             address={profile.sender_email}
-            isDisabled={!!busy || !wanted.every((key) => consents[key])}
-            run={(step) => work('google', step)}
+            isDisabled={busy || !wanted.every((key) => consents[key])}
+            run={run}
             onConnected={async (address) => {
               await api.activateGoogle(profile.sender_name, address);
               await read.reload({ quiet: true });
@@ -175,7 +163,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
             <DomainConnectionGuide
               {...{ status, isActive, wasChecked }}
               isBought={bought.includes(status.profile.domain)}
-              busy={busy}
+              running={running}
               onConnect={() => onDomain('connect')}
               onCheck={() => onDomain('check')}
               onActivate={activate}
@@ -185,16 +173,12 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
               {say('This sender uses a Google account.')} <Ltr text={status.gmail} />
             </p>
           )}
-          <button type="button" disabled={!!busy} onClick={() => setEditing(true)}>
+          <button type="button" disabled={busy} onClick={() => setEditing(true)}>
             {say('Edit sending details')}
           </button>
         </>
       )}
-      {notice.text && (
-        <p className={notice.isError ? 'failure' : undefined} role={notice.isError ? 'alert' : 'status'}>
-          {notice.text}
-        </p>
-      )}
+      <Outcome notice={notice} error={error} />
     </section>
   );
 }
@@ -203,7 +187,7 @@ interface GoogleProps {
   api: DomainSetup;
   address: string;
   isDisabled: boolean;
-  run(step: () => Promise<string>): Promise<void>;
+  run: RunAction;
   onConnected(address: string): Promise<void>;
 }
 
@@ -218,7 +202,6 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
         throw new Error(say('Enter a valid Google account address (Gmail or Google Workspace).'));
       await openAddress(await api.googlePage(canonicalMailbox(address)));
       setWaitsUntil(Date.now() + GOOGLE_TAKES_AT_MOST_MS);
-      return '';
     });
   useLife(
     ({ every }) => {

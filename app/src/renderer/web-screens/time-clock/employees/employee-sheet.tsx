@@ -1,13 +1,13 @@
 import { useId, useState } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
-import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
 import { weekdayName } from '../format.ts';
 import { Shown } from '../parts.tsx';
 import type { Schedule, TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 import { CURRENCY_CHOICES, weekOrder, weekStartOf, WORKING_DAY } from '../work-rules.ts';
 import { employeeBody, employeeFormValues, type EmployeeForm } from './employee-form.ts';
@@ -25,7 +25,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
   const { toast } = useScreen();
   const { lang, LANGUAGES } = useI18n();
   const { overview, settings } = useTimeClock();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const [form, setForm] = useState(() => employeeFormValues(employee, settings.data, lang));
   const sites = useRead('sites', timeClock.sites);
   const currencies = useId();

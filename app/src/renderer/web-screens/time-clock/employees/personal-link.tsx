@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { qv2 } from '../../../shared/qv2.ts';
+import { useOneAction } from '../../kit/index.ts';
 import { useLife, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText, type TimeClockError } from '../errors.ts';
 import { Shown } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 
 const COPIED_MS = 2000;
@@ -13,7 +13,7 @@ const COPIED_MS = 2000;
 export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
   const { toast } = useScreen();
   const link = useRead(employeeId, () => timeClock.personalLink(employeeId, false));
-  const { busy, run } = useWork();
+  const { busy, run } = useOneAction();
   const [isAsking, ask] = useState(false);
   const [isCopied, setCopied] = useState(false);
   useLife(({ later }) => void (isCopied && later(COPIED_MS, () => setCopied(false))), [isCopied]);

@@ -1,18 +1,18 @@
 import { useState } from 'react';
-import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
 import { byName, todayKey } from '../format.ts';
 import { Shown } from '../parts.tsx';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t, wordOf } from '../words.ts';
 import { ABSENCE_KINDS } from '../work-rules.ts';
 
 export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
   const { toast } = useScreen();
   const { tz } = useTimeClock();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const employees = useRead('active', async () => (await timeClock.employees('active')).sort(byName));
   const [form, setForm] = useState(() => ({
     employee_id: '',

@@ -1,5 +1,5 @@
 import { useState, type MouseEvent } from 'react';
-import { HeaderActions, Switch, Table } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
@@ -8,7 +8,6 @@ import { Own, Shown } from '../parts.tsx';
 import type { TimeClockRequestRow } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t, wordOf } from '../words.ts';
 import { AddLeaveDialog } from './add-leave-dialog.tsx';
 
@@ -108,7 +107,7 @@ export function RequestsPanel() {
 
 /** Each request waits for its own answer alone: who decides one after the other presses before the last one is there. */
 function DecideButtons({ onDecide }: { onDecide(decision: Decision): Promise<void> }) {
-  const { busy, run } = useWork();
+  const { busy, run } = useOneAction();
   /** The second half of a double click would meet the request that has moved up. */
   const press =
     (decision: Decision) =>

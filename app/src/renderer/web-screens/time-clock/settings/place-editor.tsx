@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
 import type { Site } from '../records.ts';
 import { timeClock } from '../routes.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 import { placeBody, placeToForm, type PlaceForm } from './place-form.ts';
 
@@ -16,7 +16,7 @@ interface EditorProps {
 
 export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const { toast } = useScreen();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const [form, setForm] = useState(() => placeToForm(site));
   const [isLocating, setLocating] = useState(false);
   const [isAsking, ask] = useState(false);

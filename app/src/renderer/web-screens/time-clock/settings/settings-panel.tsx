@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
-import { Field, HeaderActions, NumberInput, Switch, TextInput } from '../../kit/index.ts';
+import { Field, HeaderActions, NumberInput, Switch, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
 import { formatNumber } from '../format.ts';
 import { Shown } from '../parts.tsx';
 import type { TimeClockSettings } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 import { PlacesGroup } from './places-group.tsx';
 import { RulesEditor } from './rules-editor.tsx';
@@ -33,7 +33,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
   const { lang, LANGUAGES } = useI18n();
   const { toast } = useScreen();
   const { settings, overview } = useTimeClock();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const ruleSets = useRead('rulesets', timeClock.ruleSets);
   const [form, setForm] = useState(() => settingsToForm(saved, lang));
   /** What the form was built from, as text. */

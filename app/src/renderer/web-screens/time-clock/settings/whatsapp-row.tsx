@@ -1,9 +1,9 @@
 import { useNavigate } from 'react-router';
+import { useOneAction } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatPhone } from '../format.ts';
 import { timeClock } from '../routes.ts';
-import { useWork } from '../use-work.ts';
 import { t, type TimeClockWord } from '../words.ts';
 
 const stateWords: Record<string, TimeClockWord> = {
@@ -16,7 +16,7 @@ const stateWords: Record<string, TimeClockWord> = {
 export function WhatsAppReminderRow() {
   const { toast } = useScreen();
   const navigate = useNavigate();
-  const { busy, run } = useWork();
+  const { busy, run } = useOneAction();
   const status = useRead('whatsapp', timeClock.whatsApp);
   if (!status.data) return null;
   const { connected, sender_display, template_status } = status.data;

@@ -1,12 +1,11 @@
 import { useState } from 'react';
-import { Dialog, Field, NumberInput, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatNumber } from '../format.ts';
 import type { DayRow, EmployeeMonth } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 import {
   blankRow,
@@ -31,7 +30,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
   const { lang } = useI18n();
   const { toast } = useScreen();
   const { tz } = useTimeClock();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const [rows, setRows] = useState(() => rowsOf(day, tz));
   const [reason, setReason] = useState('');
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon } from '../../kit/index.ts';
+import { HeaderActions, Icon, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
@@ -8,7 +8,6 @@ import { Shown, Tag } from '../parts.tsx';
 import type { DayRow, EmployeeMonth } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 import { ruleSetLabel } from '../work-rules.ts';
 import { DayEditor } from './day-editor.tsx';
@@ -21,7 +20,7 @@ export function TimesheetsPanel() {
   const { lang } = useI18n();
   const { toast, saveFile } = useScreen();
   const { tz, overview } = useTimeClock();
-  const { busy, run } = useWork();
+  const { busy, run } = useOneAction();
   const [query, setQuery] = useSearchParams();
   const [open, setOpen] = useState<{ employee: EmployeeMonth; day: DayRow }>();
 

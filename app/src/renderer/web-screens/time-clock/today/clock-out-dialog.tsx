@@ -1,19 +1,19 @@
 import { useState } from 'react';
 import { instantOf } from '../../../shared/platform-time.ts';
-import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
+import { timeClockErrorText } from '../errors.ts';
 import { nowLocalInput, zonedParts, zonedToInstant } from '../format.ts';
 import type { OpenShift } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { useWork } from '../use-work.ts';
 import { t } from '../words.ts';
 
 /** For a shift that was left open: at which time it ended. */
 export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose(): void }) {
   const { toast } = useScreen();
   const { tz, overview } = useTimeClock();
-  const { busy, error, setError, run } = useWork();
+  const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const [value, setValue] = useState(() => nowLocalInput(tz));
   const began = zonedParts(shift.since, tz);
 

@@ -1,6 +1,6 @@
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
 import { readAmount } from '../../../words/figures.ts';
-import { formatCount, NumberInput, useFocusBack, useUnsavedWork } from '../../kit/index.ts';
+import { formatCount, NumberInput, useOneAction, useUnsavedWork } from '../../kit/index.ts';
 import { useI18n, useLife } from '../../runtime/index.ts';
 import { AgentSection } from './agent-section.tsx';
 import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
@@ -32,11 +32,9 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const { say, lang } = speech;
   const [first] = useState(() => initial?.config ?? defaultCampaignConfig(speech, options));
   const [config, setConfig] = useState(first);
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState('');
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);
-  useFocusBack(isSaving, form);
+  const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
 
   const isChanged = JSON.stringify(config) !== JSON.stringify(first);
   const mayLeave = useUnsavedWork(isChanged ? config.name.trim() || say('New campaign') : '');
@@ -48,9 +46,9 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   };
   const section: SectionProps = { config, set, options, say };
 
-  async function save(event: FormEvent) {
+  function save(event: FormEvent) {
     event.preventDefault();
-    if (isSaving) return;
+    if (busy) return;
     const found = faultOf(config, options.safety.applies, say);
     setFault(found);
     if (found) {
@@ -58,26 +56,20 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
       setting?.querySelector<HTMLElement>('input, textarea, select')?.focus();
       return;
     }
-    setSaving(true);
-    setError('');
-    try {
-      onSaved(await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config)));
-    } catch (failure) {
-      setError(workspaceErrorText(failure, speech));
-    } finally {
-      setSaving(false);
-    }
+    void run(async () =>
+      onSaved(await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config))),
+    );
   }
 
   return (
     <form ref={form} className="vc-form" data-record={initial?.id} noValidate onSubmit={save}>
       <header className="vc-head">
         <h2>{initial ? say('Edit campaign') : say('New campaign')}</h2>
-        <button type="button" disabled={isSaving} onClick={onCancel}>
+        <button type="button" disabled={busy} onClick={onCancel}>
           {say('Cancel')}
         </button>
-        <button type="submit" className="primary" disabled={isSaving}>
-          {isSaving ? say('Saving…') : say('Save')}
+        <button type="submit" className="primary" disabled={busy}>
+          {busy ? say('Saving…') : say('Save')}
         </button>
       </header>
       {error && (

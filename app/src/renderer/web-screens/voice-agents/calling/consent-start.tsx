@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
-import { formatCount, formatPlatformTime, Icon, Loaded, useFocusBack } from '../../kit/index.ts';
+import { formatCount, formatPlatformTime, Icon, Loaded, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import {
@@ -38,27 +38,24 @@ export function ConsentStartPanel(props: Props) {
   const speech = useI18n();
   const { say } = speech;
   const read = useRead(`attestation ${campaign.id}`, () => campaignsApi.attestation(campaign.id));
-  const [isStarting, setStarting] = useState(false);
-  const [error, setError] = useState('');
-  useFocusBack(isStarting);
+  const { busy, error, run } = useOneAction(
+    (failure) => campaignErrorText(failure, speech) || workspaceErrorText(failure, speech),
+  );
   // the button that led here is disabled meanwhile
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
 
-  async function start(confirm?: () => Promise<unknown>) {
-    setStarting(true);
-    setError('');
-    try {
-      await confirm?.();
-      await onConfirmed();
-    } catch (failure) {
-      setError(campaignErrorText(failure, speech) || workspaceErrorText(failure, speech));
-      // the platform may have kept the confirmation, or want another
-      await read.reload({ quiet: true });
-    } finally {
-      setStarting(false);
-    }
-  }
+  const start = (confirm?: () => Promise<unknown>) =>
+    run(async () => {
+      try {
+        await confirm?.();
+        await onConfirmed();
+      } catch (failure) {
+        // the platform may have kept the confirmation, or want another
+        await read.reload({ quiet: true });
+        throw failure;
+      }
+    });
   return (
     <section ref={box} className="vc-inset" tabIndex={-1} aria-label={say('Consent before starting')}>
       {read.data?.applies !== false && (
@@ -76,7 +73,7 @@ export function ConsentStartPanel(props: Props) {
       </ul>
       <Loaded read={read} rows={3} errorText={(failure) => workspaceErrorText(failure, speech)}>
         {(attestation) => {
-          const form = { ...props, attestation, isStarting, error, start };
+          const form = { ...props, attestation, busy, error, start };
           if (!attestation.applies) return <StartButtons {...form} />;
           return attestation.valid ? <ConfirmedBefore {...form} /> : <Confirmation {...form} />;
         }}
@@ -87,10 +84,10 @@ export function ConsentStartPanel(props: Props) {
 
 interface FormProps extends Props {
   attestation: ConsentAttestation;
-  isStarting: boolean;
+  busy: boolean;
   error: string;
   /** `confirm` tells the platform first what it must know. */
-  start(confirm?: () => Promise<unknown>): Promise<void>;
+  start(confirm?: () => Promise<unknown>): unknown;
 }
 
 function ConfirmedBefore(props: FormProps) {
@@ -210,13 +207,13 @@ function Sources({ summary: { total, bySource } }: { summary: ConsentSummary }) 
   );
 }
 
-interface ButtonsProps extends Pick<FormProps, 'isCounting' | 'isStarting' | 'error' | 'start' | 'onCancel'> {
+interface ButtonsProps extends Pick<FormProps, 'isCounting' | 'busy' | 'error' | 'start' | 'onCancel'> {
   isBlocked?: boolean;
   confirm?(): Promise<unknown>;
 }
 
 function StartButtons(props: ButtonsProps) {
-  const { isBlocked = false, confirm, isCounting, isStarting, error, start, onCancel } = props;
+  const { isBlocked = false, confirm, isCounting, busy, error, start, onCancel } = props;
   const { say } = useI18n();
   return (
     <>
@@ -226,16 +223,16 @@ function StartButtons(props: ButtonsProps) {
         </p>
       )}
       <div className="ns-row ns-end">
-        <button type="button" disabled={isStarting} onClick={onCancel}>
+        <button type="button" disabled={busy} onClick={onCancel}>
           {say('Cancel')}
         </button>
         <button
           type="button"
           className="primary"
-          disabled={isBlocked || isCounting || isStarting}
+          disabled={isBlocked || isCounting || busy}
           onClick={() => start(confirm)}
         >
-          {isStarting ? say('Starting…') : confirm ? say('Confirm and start') : say('Start')}
+          {busy ? say('Starting…') : confirm ? say('Confirm and start') : say('Start')}
         </button>
       </div>
     </>

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, formatCount, Icon, Ltr, Own, Table, useFocusBack } from '../../kit/index.ts';
+import { Field, formatCount, Icon, Ltr, Own, Table, useOneAction } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { regionName } from '../numbers/offers.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -34,9 +34,9 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
   const [source, setSource] = useState('');
   const [preview, setPreview] = useState<ContactImportPreview>();
   const [result, setResult] = useState<ContactImportResult>();
-  const [busy, setBusy] = useState<'' | 'file' | 'preview' | 'add'>('');
-  const [error, setError] = useState('');
-  useFocusBack(!!busy);
+  const { running, busy, error, setError, run } = useOneAction((failure) =>
+    workspaceErrorText(failure, speech),
+  );
 
   const isMarketing = campaign.config.purpose === 'marketing';
   const needsSource = safety.applies && isMarketing;
@@ -53,41 +53,26 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
     const [chosen] = await chooseFiles({ accept: '.csv,.txt,.xlsx' });
     if (!chosen) return;
     setPreview(undefined);
-    setError('');
-    if (isTooLarge(chosen)) {
-      setError(say('The file is over 7MB. Split it into smaller files.'));
-      return;
-    }
-    setBusy('file');
-    try {
-      setFile({ name: chosen.name, content: await readContactFile(chosen) });
-    } catch {
-      setError(say('Couldn’t read this file. Choose it again.'));
-    } finally {
-      setBusy('');
-    }
+    await run(async () => {
+      if (isTooLarge(chosen)) return setError(say('The file is over 7MB. Split it into smaller files.'));
+      const content = await readContactFile(chosen).catch(() => undefined);
+      if (content) setFile({ name: chosen.name, content });
+      else setError(say('Couldn’t read this file. Choose it again.'));
+    });
   }
 
-  async function run(kind: 'preview' | 'add') {
-    setBusy(kind);
-    setError('');
-    const list = {
-      ...(file?.content ?? { csv: pasted }),
-      default_country: country,
-      ...(safety.applies && { consent_source: source }),
-    };
-    try {
-      if (kind === 'preview') setPreview(await campaignsApi.previewList(campaign.id, list));
-      else {
-        setResult(await campaignsApi.addList(campaign.id, list));
-        onAdded();
-      }
-    } catch (failure) {
-      setError(workspaceErrorText(failure, speech));
-    } finally {
-      setBusy('');
-    }
-  }
+  const list = () => ({
+    ...(file?.content ?? { csv: pasted }),
+    default_country: country,
+    ...(safety.applies && { consent_source: source }),
+  });
+  const look = () =>
+    run(async () => setPreview(await campaignsApi.previewList(campaign.id, list())), 'preview');
+  const add = () =>
+    run(async () => {
+      setResult(await campaignsApi.addList(campaign.id, list()));
+      onAdded();
+    }, 'add');
 
   if (result)
     return (
@@ -121,7 +106,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
         {campaign.config.require_consent &&
           say('This campaign calls only rows marked yes in a consent column.')}
       </p>
-      <fieldset className="vc-fields" disabled={!!busy}>
+      <fieldset className="vc-fields" disabled={busy}>
         <div className="web-grid">
           <div className="ns-row">
             <button type="button" autoFocus onClick={choose}>
@@ -159,16 +144,16 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
       )}
       {preview && <Preview preview={preview} />}
       <div className="ns-row ns-end">
-        <button type="button" disabled={!!busy || !(file || pasted.trim())} onClick={() => run('preview')}>
-          {busy === 'preview' ? say('Checking…') : say('Preview')}
+        <button type="button" disabled={busy || !(file || pasted.trim())} onClick={look}>
+          {running === 'preview' ? say('Checking…') : say('Preview')}
         </button>
         <button
           type="button"
           className="primary"
-          disabled={!!busy || !preview?.valid || (needsSource && !source)}
-          onClick={() => run('add')}
+          disabled={busy || !preview?.valid || (needsSource && !source)}
+          onClick={add}
         >
-          {busy === 'add' ? say('Adding…') : say('Add to campaign')}
+          {running === 'add' ? say('Adding…') : say('Add to campaign')}
         </button>
       </div>
     </section>

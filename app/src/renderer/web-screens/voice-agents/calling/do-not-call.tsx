@@ -8,7 +8,7 @@ import {
   Table,
   TextInput,
   useConfirmDialog,
-  useFocusBack,
+  useOneAction,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -22,25 +22,14 @@ export function DoNotCallPanel() {
   const confirm = useConfirmDialog();
   const list = useRead('do not call', campaignsApi.doNotCall);
   const [phone, setPhone] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
   // the button of a number that was taken off is gone
   const box = useRef<HTMLElement>(null);
-  useFocusBack(isBusy, box);
+  const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
 
-  async function change(work: () => Promise<unknown>) {
-    setBusy(true);
-    try {
-      await work();
-    } catch (failure) {
-      setError(workspaceErrorText(failure, speech));
-    }
-    await list.reload({ quiet: true });
-    setBusy(false);
-  }
+  const change = (work: () => Promise<unknown>) =>
+    run(async () => void (await work().finally(() => list.reload({ quiet: true }))));
   const add = () =>
     change(async () => {
-      setError('');
       await campaignsApi.forbid(phone.trim());
       setPhone('');
     });
@@ -65,7 +54,7 @@ export function DoNotCallPanel() {
         className="vc-row"
         onSubmit={(event) => {
           event.preventDefault();
-          if (phone.trim() && !isBusy) void add();
+          if (phone.trim()) void add();
         }}
       >
         <TextInput
@@ -78,7 +67,7 @@ export function DoNotCallPanel() {
           value={phone}
           onChange={setPhone}
         />
-        <button type="submit" disabled={isBusy}>
+        <button type="submit" disabled={busy}>
           {say('Add')}
         </button>
       </form>
@@ -112,7 +101,7 @@ export function DoNotCallPanel() {
                     className="ghost tiny-btn"
                     aria-label={say('Remove from the list')}
                     data-tip={say('Remove from the list')}
-                    disabled={isBusy}
+                    disabled={busy}
                     onClick={() => remove(entry)}
                   >
                     <Icon name="close" size={14} />

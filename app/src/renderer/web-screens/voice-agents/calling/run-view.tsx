@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
-import { ToneBadge, useConfirmDialog, useFocusBack, type Tone } from '../../kit/index.ts';
+import { ToneBadge, useConfirmDialog, useOneAction, type Tone } from '../../kit/index.ts';
 import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -39,10 +39,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const confirm = useConfirmDialog();
   const { id, config } = campaign;
   const poll = useLivePoll(`/${id}/stats`, campaignsApi.stats);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState('');
   const [open, setOpen] = useState<'' | 'list' | 'consent'>('');
-  const [isSaving, setSaving] = useState(false);
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
@@ -50,7 +47,12 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   // No second Enter may call people by accident: a status that is changed leads to none of the new buttons, and a list
   // that was added not to "Start".
   const actions = useRef<HTMLDivElement>(null);
-  useFocusBack(isBusy || isSaving, actions);
+  const { busy, error, setError, run } = useOneAction(
+    (failure) => workspaceErrorText(failure, speech),
+    actions,
+  );
+  /** Meanwhile a campaign can still be stopped. */
+  const saving = useOneAction(undefined, actions);
   // what opens within the campaign takes the focus along when it closes
   const wasOpen = useRef(open);
   useEffect(() => {
@@ -90,18 +92,6 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   });
   useEffect(() => followStatus(), [status]);
 
-  async function run(work: () => Promise<unknown>) {
-    setBusy(true);
-    setError('');
-    try {
-      await work();
-    } catch (failure) {
-      setError(workspaceErrorText(failure, speech));
-    } finally {
-      setBusy(false);
-    }
-  }
-
   async function changeStatus(next: 'running' | 'paused' | 'stopped') {
     await campaignsApi.setStatus(id, next);
     setChanged({
@@ -130,21 +120,19 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
       setCalledNumber(asText(asRecord(await campaignsApi.rehearse(id)).to));
       await rehearsals.reload({ quiet: true });
     });
-  async function saveResults() {
-    setSaving(true);
-    setError('');
-    try {
-      const file = await campaignsApi.results(id);
-      // what follows a slash would be taken for the whole name
-      const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
-      const { saved } = await saveFile(`${name}.csv`, file);
-      if (saved) toast(say('Results saved'), 'ok');
-    } catch {
-      setError(say('Export failed.'));
-    } finally {
-      setSaving(false);
-    }
-  }
+  const saveResults = () =>
+    saving.run(async () => {
+      setError('');
+      try {
+        const file = await campaignsApi.results(id);
+        // what follows a slash would be taken for the whole name
+        const name = campaign.name.replace(/[/\\]/g, '-') || 'campaign';
+        const { saved } = await saveFile(`${name}.csv`, file);
+        if (saved) toast(say('Results saved'), 'ok');
+      } catch {
+        setError(say('Export failed.'));
+      }
+    });
 
   const is = (...statuses: string[]) => statuses.includes(status);
   return (
@@ -161,7 +149,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           <button
             type="button"
             className="primary"
-            disabled={isBusy || !safety || open === 'consent'}
+            disabled={busy || !safety || open === 'consent'}
             onClick={start}
           >
             {is('draft') ? say('Start') : say('Resume')}
@@ -170,19 +158,19 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         {is('running') && (
           <button
             type="button"
-            disabled={isBusy}
+            disabled={busy}
             onClick={({ detail }) => detail < 2 && run(() => changeStatus('paused'))}
           >
             {say('Pause')}
           </button>
         )}
         {is('running', 'paused') && (
-          <button type="button" disabled={isBusy} onClick={stop}>
+          <button type="button" disabled={busy} onClick={stop}>
             {say('Stop')}
           </button>
         )}
         {!is('stopped') && (
-          <button type="button" disabled={isBusy} onClick={({ detail }) => detail < 2 && rehearse()}>
+          <button type="button" disabled={busy} onClick={({ detail }) => detail < 2 && rehearse()}>
             {say('Rehearsal call to me')}
           </button>
         )}
@@ -196,7 +184,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
             {say('Add a list')}
           </button>
         )}
-        <button type="button" disabled={isSaving} onClick={saveResults}>
+        <button type="button" disabled={saving.busy} onClick={saveResults}>
           {say('Export results')}
         </button>
       </div>

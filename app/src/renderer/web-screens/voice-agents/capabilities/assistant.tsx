@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useFocusBack } from '../../kit/index.ts';
+import { useOneAction } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { PanelSection } from '../panel-section.tsx';
@@ -46,11 +46,8 @@ export function CapabilityAssistant({
   const [conversation, setConversation] = useState<ChatMessage[]>([]);
   const [proposal, setProposal] = useState<CapabilityProposal & { basis: string }>();
   const [check, setCheck] = useState<CapabilityCheck & { of: string }>();
-  const [error, setError] = useState('');
-  const [isWorking, setWorking] = useState(false);
-  const isRunning = useRef(false);
+  const { busy, error, setError, run } = useOneAction((failure) => phoneErrorText(failure, say));
   const checkButton = useRef<HTMLButtonElement>(null);
-  useFocusBack(isWorking);
 
   const now = JSON.stringify(configuration);
   const latest = useRef(now);
@@ -61,24 +58,13 @@ export function CapabilityAssistant({
   const isStale = !!proposal && (proposal.basis !== now || proposal.base_version !== version);
 
   /** An answer for other settings than those shown is never taken. */
-  async function ask<Answer>(request: () => Promise<Answer>, take: (answer: Answer) => void) {
-    if (isRunning.current) return;
-    const work = (isOn: boolean) => {
-      isRunning.current = isOn;
-      setWorking(isOn);
-      onWorking(isOn);
-    };
-    work(true);
-    setError('');
-    try {
-      const answer = await request();
+  const ask = <Answer,>(request: () => Promise<Answer>, take: (answer: Answer) => void) =>
+    run(async () => {
+      onWorking(true);
+      const answer = await request().finally(() => onWorking(false));
       if (latest.current === now) take(answer);
       else setError(say('Settings changed during preparation. Request a new proposal.'));
-    } catch (failure) {
-      setError(phoneErrorText(failure, say));
-    }
-    work(false);
-  }
+    });
 
   const propose = () =>
     ask(
@@ -153,8 +139,8 @@ export function CapabilityAssistant({
             'Using an external system? Connect it in advanced settings. Missing connections will be identified before activation.',
           )}
         </p>
-        <button type="button" disabled={isWorking || !goal.trim()} onClick={propose}>
-          {isWorking ? say('Preparing…') : say('Suggest a setup')}
+        <button type="button" disabled={busy || !goal.trim()} onClick={propose}>
+          {busy ? say('Preparing…') : say('Suggest a setup')}
         </button>
         {error && (
           <p className="failure" role="alert">
@@ -167,7 +153,7 @@ export function CapabilityAssistant({
           key={conversation.length}
           proposal={proposal}
           isStale={isStale}
-          canApply={!isStale && !isWorking}
+          canApply={!isStale && !busy}
           onApply={() => apply(proposal.configuration)}
         />
       )}
@@ -182,13 +168,13 @@ export function CapabilityAssistant({
           </p>
         )}
         <div className="ns-row">
-          <button ref={checkButton} type="button" disabled={isWorking} onClick={checkSetup}>
+          <button ref={checkButton} type="button" disabled={busy} onClick={checkSetup}>
             {say('Check setup')}
           </button>
-          <button type="button" disabled={!canTest || isWorking} onClick={onTest}>
+          <button type="button" disabled={!canTest || busy} onClick={onTest}>
             {say('Try a conversation')}
           </button>
-          <button type="button" disabled={!canTest || isWorking} onClick={design}>
+          <button type="button" disabled={!canTest || busy} onClick={design}>
             {say('Design the conversation')}
           </button>
         </div>

@@ -1,10 +1,9 @@
 import '../panels.css';
 import './capabilities.css';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { Loaded, Switch, useFocusBack } from '../../kit/index.ts';
+import { Loaded, Switch, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { CapabilitiesProps } from '../panel-props.ts';
-import { useFlowTask } from '../editor/flow-task.ts';
 import { phoneErrorText } from '../errors.ts';
 import { AdvancedSettings } from './advanced.tsx';
 import { CapabilityAssistant } from './assistant.tsx';
@@ -52,8 +51,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   /** By endpoint. They are only ever sent. */
   const [tokens, setTokens] = useState<Record<string, string>>({});
   const [isPreparing, setPreparing] = useState(false);
-  const { task, busy, error, notice, setNotice } = useFlowTask();
-  useFocusBack(busy);
+  const { run, busy, error, notice } = useOneAction((failure) => phoneErrorText(failure, say));
 
   const isEdited = JSON.stringify(working) !== JSON.stringify(state.configuration);
   const isDirty = isEdited || Object.keys(tokens).length > 0;
@@ -79,16 +77,14 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   useEffect(() => tell(isDirty || isPreparing), [isDirty, isPreparing]);
 
   const save = () =>
-    task(async () => {
+    run(async () => {
       const saved = await api.save(state, working, tokens);
       show(saved);
       setTokens({});
-      setNotice(
-        saved.configuration.enabled
-          ? say('Capabilities saved and enabled. Previous verification and action approvals are invalidated.')
-          : say('Draft saved for testing. These capabilities are disabled in live calls.'),
-      );
       await api.state().then(show, () => {});
+      return saved.configuration.enabled
+        ? say('Capabilities saved and enabled. Previous verification and action approvals are invalidated.')
+        : say('Draft saved for testing. These capabilities are disabled in live calls.');
     });
 
   function saveLabel() {
@@ -152,7 +148,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
           receipts={state.actions}
           actions={working.actions}
           onCheck={({ id }) =>
-            task(async () => {
+            run(async () => {
               await api.checkAction(id);
               refresh(await api.state());
             })

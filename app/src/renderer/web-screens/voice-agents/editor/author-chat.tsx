@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { formatCount, Own } from '../../kit/index.ts';
+import { formatCount, Own, type RunAction } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
-import type { FlowTask } from '../panels.ts';
 import { flowText, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
 import { FlowChangeList } from './flow-change-list.tsx';
 import { flows, type AuthorAnswer, type ChatMessage } from './routes.ts';
@@ -34,7 +33,7 @@ interface Props {
   doc: VoiceFlowDocument;
   dirty: boolean;
   busy: boolean;
-  task: FlowTask;
+  task: RunAction;
   /** Makes a proposed flow the one that is edited. */
   onPreview(document: VoiceFlowDocument): void;
 }

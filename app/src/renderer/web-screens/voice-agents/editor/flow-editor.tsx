@@ -8,12 +8,13 @@ import {
   Switch,
   TabList,
   useConfirmDialog,
-  useFocusBack,
+  useOneAction,
   useUnsavedWork,
   useWideScreen,
 } from '../../kit/index.ts';
 import type { GraphView } from '../../kit/graph/index.ts';
 import { useI18n } from '../../runtime/index.ts';
+import { phoneErrorText } from '../errors.ts';
 import {
   ActivityView,
   BusinessConnectionsPanel,
@@ -31,7 +32,6 @@ import { AuthorChat, useAuthorChat } from './author-chat.tsx';
 import { FlowBench, type Side } from './flow-bench.tsx';
 import { middleOf } from './flow-canvas.tsx';
 import { FlowDiagnostics } from './flow-diagnostics.tsx';
-import { useFlowTask } from './flow-task.ts';
 import { checkFlow, publishAgent, saveAgent, type CheckedFlow } from './publishing.ts';
 import { ReleasePanel } from './release-panel.tsx';
 import { afterPublishing, shownFirst, type Releases } from './releases.ts';
@@ -70,8 +70,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
 
   const agent = useAgentDraft(initial);
   const { profile, doc, setDoc, enabled, dirty, canUndo, canRedo } = agent;
-  const { task, busy, error, forgetError, notice, setNotice } = useFlowTask();
-  useFocusBack(busy, box);
+  const acts = useOneAction((failure) => phoneErrorText(failure, say), box);
+  const { run: task, busy, notice, setNotice, error, setError } = acts;
   /** Where the keys for undo are heard. */
   const focusCanvas = () => box.current?.querySelector<HTMLElement>('.graph')?.focus();
   // after the last undo its button can't hold the focus
@@ -127,7 +127,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       }));
     if (mayGo) {
       setTabDirty(false);
-      forgetError();
+      setError('');
       setTab(next);
     }
     return mayGo;
@@ -150,7 +150,10 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   }
 
   // --- what is asked of the platform ---
-  const validate = () => task(async () => (await checkFlow(flows, agent.now, setChecked)) || goTo('flow'));
+  const validate = () =>
+    task(async () => {
+      if (!(await checkFlow(flows, agent.now, setChecked))) await goTo('flow');
+    });
   /** Without an answer the flow has faults, which are shown beside it. */
   const change = (
     send: () => Promise<VoiceAgentProfile | undefined>,
@@ -159,11 +162,11 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   ) =>
     task(async () => {
       const answer = await send();
-      if (!answer) return goTo('flow');
+      if (!answer) return void (await goTo('flow'));
       agent.takeAnswer(answer);
       onSaved(answer);
       follow?.(answer);
-      setNotice(told);
+      return told;
     });
   const save = () => change(() => saveAgent(flows, agent.now, setChecked), say('Draft saved'));
   const publish = () =>
@@ -365,7 +368,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               doc={doc}
               setDoc={setDoc}
               task={task}
-              onMoved={forgetError}
+              onMoved={() => setError('')}
             />
           )}
           {tab === 'service' && (
@@ -412,7 +415,6 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
               enabled={enabled}
               busy={busy}
               task={task}
-              setNotice={setNotice}
               onTestCall={() => setDialog('call')}
               onGetNumber={onGetNumber}
             />

@@ -7,6 +7,7 @@ import {
   Own,
   TextInput,
   useConfirmDialog,
+  type RunAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { LEAD_STAGES, statusWord, statusWords } from '../activity/statuses.ts';
@@ -22,8 +23,7 @@ interface Props {
   setLead(lead: VoiceLead): void;
   profile: VoiceAgentProfile;
   busy: boolean;
-  /** Runs one action at a time and says why it failed. */
-  action(act: () => Promise<unknown>): Promise<void>;
+  run: RunAction;
   /** The flow has edits that aren't saved. */
   dirty: boolean;
   onBack(): void;
@@ -34,7 +34,7 @@ interface Props {
 
 /** What a caller has confirmed, what the business does about it, and how well it fits. */
 export function LeadDetail(props: Props) {
-  const { lead, setLead, profile, busy, action, dirty, onBack, onInspect, onDirty } = props;
+  const { lead, setLead, profile, busy, run, dirty, onBack, onInspect, onDirty } = props;
   const { say } = useI18n();
   const confirm = useConfirmDialog();
   const [form, setForm] = useState(() => followUpForm(lead));
@@ -57,14 +57,14 @@ export function LeadDetail(props: Props) {
   }
 
   const save = () =>
-    action(async () => {
+    run(async () => {
       const due_at = dueAtForSave(form.due_at, lead.due_at);
       take(await leadsApi.save(lead, { ...form, due_at }), form);
       setReplaced(undefined);
       setNotice(say('Follow-up saved.'));
     });
   const assess = () =>
-    action(async () => {
+    run(async () => {
       await leadsApi.assess(lead, profile);
       const fresh = await leadsApi.lead(lead.id);
       // what is being edited stays based on the follow-up that it began with, so that a newer one isn't overwritten

@@ -12,7 +12,7 @@ interface Props {
   dirty: boolean;
   /** The follow-up already says what comes next. */
   hasNextStep: boolean;
-  onAssess(): Promise<void>;
+  onAssess(): Promise<unknown>;
   onRecommend(nextStep: string): void;
   /** There once a recommendation has taken the place of the next step, until that is edited. */
   onUndo?(): void;

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ConversationReview } from '../activity/conversation-review.tsx';
 import type { FlowRun, Source } from '../activity/records.ts';
-import { ErrorLine, Placeholder, RefreshButton, useFocusBack } from '../../kit/index.ts';
+import { ErrorLine, Placeholder, RefreshButton, useFocusBack, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { LeadsWorkspaceProps } from '../panel-props.ts';
@@ -38,9 +38,8 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   const [lead, setLead] = useState<VoiceLead>();
   const [run, setRun] = useState<FlowRun>();
   const [advised, setAdvised] = useState<{ key: string; advice: ImprovementAdvice }>();
-  const [told, setTold] = useState({ error: '', notice: '' });
-  const [isRunning, setRunning] = useState(false);
-  const runs = useRef(false);
+  /** For the lists, the open lead and the insights alike. */
+  const acts = useOneAction((failure) => phoneErrorText(failure, say));
   const openers = useRef<{ lead?: HTMLElement; run?: HTMLElement }>({});
 
   const whose = { business_id: profile.business_id, pid: isWholeBusiness ? '' : profile.id };
@@ -52,42 +51,27 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
       : { metrics: await leadsApi.metrics(whose, filters.mode, period) },
   );
   const isLoading = !read.data && read.error === undefined;
-  const busy = isLoading || isRunning;
-  useFocusBack(busy);
+  useFocusBack(isLoading);
+  const busy = isLoading || acts.busy;
   // the list before stays, out of reach, until the next one is there
   const kept = useRef<{ mode: Mode; answer: Answer }>(undefined);
   if (read.data) kept.current = { mode, answer: read.data };
   else if (read.error !== undefined) kept.current = undefined;
   const shown = kept.current?.mode === mode ? kept.current.answer : undefined;
 
-  /** One at a time, for the lists, the open lead and the insights alike. */
-  async function action(act: () => Promise<unknown>) {
-    if (busy || runs.current) return;
-    runs.current = true;
-    setRunning(true);
-    setTold({ error: '', notice: '' });
-    try {
-      await act();
-    } catch (failure) {
-      setTold({ error: phoneErrorText(failure, say), notice: '' });
-    }
-    runs.current = false;
-    setRunning(false);
-  }
-
   function narrow(change: Partial<LeadFilters>) {
-    setTold({ error: '', notice: '' });
+    acts.forget();
     setFilters((now) => ({ ...now, offset: 0, ...change }));
   }
   const refresh = () => {
     setAdvised(undefined);
-    return action(() => read.reload({ quiet: true }));
+    return acts.run(() => read.reload({ quiet: true }));
   };
   const pressed = () => document.activeElement as HTMLElement;
 
   function openLead(id: string) {
     openers.current.lead = pressed();
-    return action(async () => setLead(await leadsApi.lead(id)));
+    return acts.run(async () => setLead(await leadsApi.lead(id)));
   }
   function closeLead() {
     flushSync(() => setLead(undefined));
@@ -97,25 +81,24 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   }
   function inspectRun(id: string) {
     openers.current.run = pressed();
-    return action(async () => setRun(await leadsApi.run(id)));
+    return acts.run(async () => setRun(await leadsApi.run(id)));
   }
   function closeRun() {
     flushSync(() => setRun(undefined));
     openers.current.run?.focus();
   }
   const exportLeads = () =>
-    action(async () => {
+    acts.run(async () => {
       const [{ filename, csv, rows }, { platformCsv }] = await Promise.all([
         leadsApi.exported(whose, filters, tz),
         import('../../../shared/platform-csv.ts'),
       ]);
       const { saved } = await saveFile(filename, platformCsv(csv));
-      const notice =
-        rows === 1 ? say('Exported 1 matching lead.') : say('Exported {0} matching leads.', [rows]);
-      if (saved) setTold({ error: '', notice });
+      if (!saved) return '';
+      return rows === 1 ? say('Exported 1 matching lead.') : say('Exported {0} matching leads.', [rows]);
     });
   const analyze = () =>
-    action(async () => setAdvised({ key, advice: await leadsApi.advice(profile, filters.mode, period) }));
+    acts.run(async () => setAdvised({ key, advice: await leadsApi.advice(profile, filters.mode, period) }));
 
   const sources: [Source, string][] = [
     ['phone', say('Phone calls')],
@@ -123,14 +106,14 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   ];
   return (
     <div className="voice-page">
-      {told.error && (
+      {acts.error && (
         <p className="failure voice-told" role="alert">
-          {told.error}
+          {acts.error}
         </p>
       )}
-      {told.notice && (
+      {acts.notice && (
         <p className="voice-told" role="status">
-          {told.notice}
+          {acts.notice}
         </p>
       )}
       {run && (
@@ -148,7 +131,7 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
             setLead={setLead}
             profile={profile}
             busy={busy}
-            action={action}
+            run={acts.run}
             dirty={dirty}
             onBack={closeLead}
             onInspect={inspectRun}

@@ -1,6 +1,15 @@
 import { useEffect, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
-import { ErrorLine, Field, Icon, Ltr, Placeholder, TextInput, useConfirmDialog } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Field,
+  Icon,
+  Ltr,
+  Placeholder,
+  TextInput,
+  useConfirmDialog,
+  useOneAction,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { CountryChoices, isSameOffer } from './country-choices.tsx';
 import { formatUsdCents } from './money.ts';
@@ -10,7 +19,6 @@ import { PriceLines } from './price-lines.tsx';
 import { readErrorText } from './read-error.ts';
 import type { AvailableNumber, NumberOffer, PhoneNumberRecord } from './records.ts';
 import { phoneNumbers } from './routes.ts';
-import { useActs } from './use-acts.ts';
 
 interface Props {
   /** In cents. Nothing until it is known. */
@@ -32,7 +40,9 @@ export function GetNumberPanel(props: Props) {
   const [digits, setDigits] = useState('');
   const [search, setSearch] = useState<{ of: NumberOffer; found: AvailableNumber[] }>();
   const [picked, setPicked] = useState('');
-  const { running, alert, setAlert, run } = useActs((failure) => numberActionErrorText(failure, say));
+  const { running, busy, error, setError, run } = useOneAction((failure) =>
+    numberActionErrorText(failure, say),
+  );
   useEffect(() => {
     if (running !== 'buy') return undefined;
     onBuying(true);
@@ -61,13 +71,13 @@ export function GetNumberPanel(props: Props) {
   }
 
   const find = (within: NumberOffer) =>
-    run('search', async () => {
+    run(async () => {
       setSearch(undefined);
       setPicked('');
       const numbers = await phoneNumbers.available(within, digits.replace(/[^\d*]/g, ''));
       setSearch({ of: within, found: numbers });
       setPicked(numbers[0]?.phone_number ?? '');
-    });
+    }, 'search');
 
   async function buy({ country, type }: NumberOffer, phone_number: string) {
     const isSure = await confirm({
@@ -76,7 +86,7 @@ export function GetNumberPanel(props: Props) {
       dedupeKey: 'buy-number',
     });
     if (!isSure) return;
-    await run('buy', async () => {
+    await run(async () => {
       const key = [country, type, phone_number].join(':');
       if (request.current.key !== key) request.current = { key, id: crypto.randomUUID() };
       const forget = () => void (request.current = { key: '', id: '' });
@@ -88,7 +98,7 @@ export function GetNumberPanel(props: Props) {
           request_id: request.current.id,
         });
         forget();
-        if (bought.status === 'failed') setAlert(purchaseFailureText(bought.reason, say));
+        if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
         // only a plain refusal says that nothing was bought
@@ -96,7 +106,7 @@ export function GetNumberPanel(props: Props) {
         if (status && status < 500 && status !== 429) forget();
         throw failure;
       }
-    });
+    }, 'buy');
   }
 
   return (
@@ -119,9 +129,9 @@ export function GetNumberPanel(props: Props) {
           'The number belongs to your business alone. Calls to it reach the voice agent you connect, and campaigns can call from it. It is paid monthly from the call balance.',
         )}
       </p>
-      {alert && (
+      {error && (
         <p className="failure" role="alert">
-          {alert}
+          {error}
         </p>
       )}
       {!offers.data &&
@@ -162,7 +172,7 @@ export function GetNumberPanel(props: Props) {
                 onChange={setDigits}
               />
             </Field>
-            <button type="submit" disabled={!!running}>
+            <button type="submit" disabled={busy}>
               {running === 'search' ? say('Searching…') : say('Find numbers')}
             </button>
           </form>
@@ -201,7 +211,7 @@ export function GetNumberPanel(props: Props) {
           <button
             type="button"
             className="primary"
-            disabled={!!running || isShort}
+            disabled={busy || isShort}
             onClick={() => buy(offer, picked)}
           >
             {running === 'buy' ? say('Buying…') : say('Buy {0} for {1} a month', [isolate(picked), monthly])}

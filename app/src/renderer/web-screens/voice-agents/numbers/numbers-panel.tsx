@@ -8,7 +8,9 @@ import {
   Table,
   ToneBadge,
   useConfirmDialog,
+  useOneAction,
   type Column,
+  type RunAction,
   type Tone,
 } from '../../kit/index.ts';
 import { useI18n, useLife, useRead } from '../../runtime/index.ts';
@@ -19,7 +21,6 @@ import { numberActionErrorText, numberStatusView, releaseConfirmText } from './o
 import { readErrorText } from './read-error.ts';
 import type { CallWallet, PhoneNumberRecord } from './records.ts';
 import { phoneNumbers } from './routes.ts';
-import { useActs } from './use-acts.ts';
 import { useReadAgain } from './use-read-again.ts';
 
 const FOLLOWS_EVERY_MS = 15_000;
@@ -43,8 +44,8 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   const confirm = useConfirmDialog();
   const read = useRead('numbers', phoneNumbers.list);
   const box = useRef<HTMLDivElement>(null);
-  const acts = useActs((failure) => numberActionErrorText(failure, say), box);
-  const { running, notice, alert, setNotice, setAlert, run } = acts;
+  const acts = useOneAction((failure) => numberActionErrorText(failure, say), box);
+  const { running, busy, notice, setNotice, error, setError, forget } = acts;
   const [isGetting, setGetting] = useState(false);
   const [isBuying, setBuying] = useState(false);
   useEffect(() => onBusy(isBuying || !!running), [isBuying, running]);
@@ -66,15 +67,14 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   useReadAgain(read, round);
 
   const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
-  const act = (name: string, work: () => Promise<void>) => run(name, () => work().finally(readAgain));
+  const run: RunAction = (act, name) => acts.run(() => act().finally(readAgain), name);
 
   const pay = ({ id, phone_number, monthly_cents }: PhoneNumberRecord) =>
-    act(`pay ${id}`, async () => {
+    run(async () => {
       const values = [isolate(phone_number), formatUsdCents(monthly_cents)];
-      if ((await phoneNumbers.renew(id)) === 'paused')
-        setAlert(say('The balance does not cover a month of {0}, {1}. Add balance and try again.', values));
-      else setNotice(say('{0} is paid and active again.', values));
-    });
+      if ((await phoneNumbers.renew(id)) !== 'paused') return say('{0} is paid and active again.', values);
+      setError(say('The balance does not cover a month of {0}, {1}. Add balance and try again.', values));
+    }, `pay ${id}`);
 
   async function release({ id, phone_number }: PhoneNumberRecord) {
     const isSure = await confirm({
@@ -84,20 +84,18 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
       dedupeKey: 'release-number',
     });
     if (!isSure) return;
-    await act(`release ${id}`, async () => {
+    await run(async () => {
       const number = [isolate(phone_number)];
-      setNotice(
-        (await phoneNumbers.release(id)) === 'released'
-          ? say('{0} was released.', number)
-          : say('{0} no longer answers. The phone provider finishes the release within minutes.', number),
-      );
+      return (await phoneNumbers.release(id)) === 'released'
+        ? say('{0} was released.', number)
+        : say('{0} no longer answers. The phone provider finishes the release within minutes.', number);
     });
   }
 
   function bought({ status, phone_number }: PhoneNumberRecord) {
     setGetting(false);
     const number = [isolate(phone_number)];
-    setAlert('');
+    setError('');
     setNotice(
       status === 'active'
         ? say(
@@ -117,12 +115,12 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
     return (
       <span className="ns-row">
         {canPay && (
-          <button type="button" disabled={!!running} onClick={() => pay(number)}>
+          <button type="button" disabled={busy} onClick={() => pay(number)}>
             {running === `pay ${number.id}` ? say('Paying…') : say('Pay now')}
           </button>
         )}
         {canRelease && (
-          <button type="button" className="ghost" disabled={!!running} onClick={() => release(number)}>
+          <button type="button" className="ghost" disabled={busy} onClick={() => release(number)}>
             {say('Release')}
           </button>
         )}
@@ -151,11 +149,11 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
     { id: 'act', label: say('Actions'), act: true, cell: acting },
   ];
   const startGetting = () => {
-    setNotice('');
+    forget();
     setGetting(true);
   };
   const unread = readErrorText(read.error, say('Couldn’t load your phone numbers.'), say);
-  const failure = alert || (read.error !== undefined && numbers && unread);
+  const failure = error || (read.error !== undefined && numbers && unread);
 
   return (
     <div ref={box} className="vn-panel" tabIndex={-1}>

@@ -1,6 +1,13 @@
 import { useState } from 'react';
 import { appInfo } from '../../../shared/app-info.ts';
-import { Placeholder, RefreshButton, StatTile } from '../../kit/index.ts';
+import {
+  Outcome,
+  Placeholder,
+  RefreshButton,
+  StatTile,
+  useOneAction,
+  type RunAction,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { BalanceHistory } from './balance-history.tsx';
 import { cardCheckoutUrls, openCheckoutPage, packCheckoutUrls } from './checkout.ts';
@@ -10,7 +17,6 @@ import type { CallWallet } from './records.ts';
 import { callWallet } from './routes.ts';
 import { TopUpSection } from './top-up-section.tsx';
 import { autoTopUpCheckText, checkAutoTopUp, topUpFields } from './top-up.ts';
-import { useActs } from './use-acts.ts';
 import { useReadAgain } from './use-read-again.ts';
 import { walletErrorText } from './wallet-texts.ts';
 
@@ -33,7 +39,7 @@ interface Props {
 export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onCheckout }: Props) {
   const speech = useI18n();
   const { say } = speech;
-  const acts = useActs((failure) => walletErrorText(failure, speech));
+  const acts = useOneAction((failure) => walletErrorText(failure, speech));
   const history = useRead('history', callWallet.history);
   const [savesCard, setSavesCard] = useState(false);
   const [fields, setFields] = useState({ saved: '', threshold: '', amount: '' });
@@ -51,10 +57,8 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   };
 
   /** Sends nothing that the platform would only refuse. */
-  function runChecked(name: string, act: () => Promise<unknown>) {
-    if (!problem) return acts.run(name, act);
-    return acts.run(name, async () => acts.setAlert(autoTopUpCheckText(problem, say)));
-  }
+  const runChecked: RunAction = (act, name) =>
+    acts.run(problem ? async () => acts.setError(autoTopUpCheckText(problem, say)) : act, name);
   async function goToCheckout(begin: (origin: string) => Promise<string>) {
     await openCheckoutPage(await begin((await appInfo()).platform_origin));
     onCheckout();
@@ -62,33 +66,35 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   function buyPack(usd: number) {
     const saveCard = savesCard && canSaveCard;
     const run = saveCard ? runChecked : acts.run;
-    return run(`pack ${usd}`, () =>
-      goToCheckout((origin) =>
-        callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
-      ),
+    return run(
+      () =>
+        goToCheckout((origin) =>
+          callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
+        ),
+      `pack ${usd}`,
     );
   }
   const saveCard = () =>
-    runChecked('card', () =>
-      goToCheckout((origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
+    runChecked(
+      () => goToCheckout((origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
+      'card',
     );
   const turnOn = () =>
-    runChecked('on', async () => {
+    runChecked(async () => {
       await callWallet.setTopUp(amounts);
       await onChanged();
       const [amount, threshold] = [amounts.amount_usd, amounts.threshold_usd].map((usd = 0) =>
         formatUsdCents(Math.round(usd * 100)),
       );
-      acts.setNotice(say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]));
-    });
+      return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
+    }, 'on');
   const turnOff = () =>
-    acts.run('off', async () => {
+    acts.run(async () => {
       await callWallet.setTopUp(undefined);
       await onChanged();
-      acts.setNotice(say('Auto top-up is off. The card stays saved.'));
-    });
+      return say('Auto top-up is off. The card stays saved.');
+    }, 'off');
 
-  const isBusy = !!acts.running;
   const isOpen = wallet?.enabled === true;
   const canSaveCard = !!settings?.available && !settings.card;
   return (
@@ -103,12 +109,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
         )}
       </p>
       {notice && <p role="status">{notice}</p>}
-      {acts.notice && <p role="status">{acts.notice}</p>}
-      {acts.alert && (
-        <p className="failure" role="alert">
-          {acts.alert}
-        </p>
-      )}
+      <Outcome notice={acts.notice} error={acts.error} />
       {wallet && settings ? (
         <>
           <div className="vn-tiles">
@@ -138,7 +139,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
             </p>
             <div className="ns-row">
               {wallet.packs_usd.map((usd) => (
-                <button key={usd} type="button" disabled={isBusy || !isOpen} onClick={() => buyPack(usd)}>
+                <button key={usd} type="button" disabled={acts.busy || !isOpen} onClick={() => buyPack(usd)}>
                   {acts.running === `pack ${usd}` ? say('Opening…') : say('Add ${0}', [usd])}
                 </button>
               ))}
@@ -148,7 +149,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
                 <input
                   type="checkbox"
                   checked={savesCard}
-                  disabled={isBusy || !isOpen}
+                  disabled={acts.busy || !isOpen}
                   onChange={({ target }) => setSavesCard(target.checked)}
                 />
                 {say('Save the card with this payment and turn on auto top-up with the settings below')}

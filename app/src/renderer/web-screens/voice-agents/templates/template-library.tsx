@@ -9,7 +9,7 @@ import {
   Placeholder,
   TabList,
   TextInput,
-  useFocusBack,
+  useOneAction,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { templateCategories } from '../categories.ts';
@@ -44,10 +44,9 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState('');
   const [open, setOpen] = useState<VoiceAgentTemplate>();
-  const [error, setError] = useState('');
-  const [isWorking, setWorking] = useState(false);
-  const isRunning = useRef(false);
   const box = useRef<HTMLElement>(null);
+  const { error, setError, run, ...work } = useOneAction((failure) => phoneErrorText(failure, say), box);
+  const busy = isPageBusy || work.busy;
 
   const read = useRead(`templates ${view} ${language}`, async () =>
     readTemplates(
@@ -55,8 +54,6 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
     ),
   );
   const isLoading = read.data === undefined && read.error === undefined;
-  const busy = isPageBusy || isWorking;
-  useFocusBack(busy, box);
   // a card goes when it is pressed, and so does the way back to it
   const openId = open?.id;
   useEffect(() => {
@@ -66,25 +63,12 @@ export default function TemplateLibrary({ busy: isPageBusy, businessName, onCrea
     return () => focus(`[data-id="${CSS.escape(openId)}"]`);
   }, [openId]);
 
-  async function work(action: () => Promise<void>) {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setWorking(true);
-    setError('');
-    try {
-      await action();
-    } catch (failure) {
-      setError(phoneErrorText(failure, say));
-    }
-    isRunning.current = false;
-    setWorking(false);
-  }
   const look = ({ id }: VoiceAgentTemplate) =>
-    work(async () =>
+    run(async () =>
       setOpen(readTemplate(await voiceFlowsRequest(route`/templates/${id}?language=${language}`))),
     );
   const changeStatus = (template: VoiceAgentTemplate) =>
-    work(async () => {
+    run(async () => {
       const body = {
         version: template.version,
         status: template.status === 'active' ? 'archived' : 'active',

@@ -7,7 +7,7 @@ import { tryingApi, type PhoneLine } from './requests.ts';
 
 /** The agent on the phone: a call to the owner, and the line whose callers it answers. */
 export default function PhoneLinesPanel(props: PhoneLinesProps) {
-  const { profile, dirty, enabled, busy, task, setNotice, onTestCall, onGetNumber } = props;
+  const { profile, dirty, enabled, busy, task, onTestCall, onGetNumber } = props;
   const { say } = useI18n();
   const [options, setOptions] = useState<PhoneOptions>();
   const [lines, setLines] = useState<PhoneLine[]>([]);
@@ -24,7 +24,7 @@ export default function PhoneLinesPanel(props: PhoneLinesProps) {
     task(async () => {
       await tryingApi.connectLine(profile, number);
       setLines(await tryingApi.lines(profile));
-      setNotice(say('Incoming routing connected. Make a test call to verify the audible experience.'));
+      return say('Incoming routing connected. Make a test call to verify the audible experience.');
     });
   const mayConnect = !dirty && !!profile.published_id && !!number && enabled && !!options?.enabled;
 

@@ -1,5 +1,5 @@
-import { useRef, useState } from 'react';
-import { Dialog, Field, Icon, Ltr, Own, useFocusBack } from '../../kit/index.ts';
+import { useState } from 'react';
+import { Dialog, Field, Icon, Ltr, Own, useOneAction } from '../../kit/index.ts';
 import { useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { formatUsdCents } from '../numbers/money.ts';
@@ -13,10 +13,11 @@ export default function TestCallDialog(props: TestCallProps) {
   const { say } = useI18n();
   const { data: options, error: unread, reload } = useRead('options', tryingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
-  const [isCalling, setCalling] = useState(false);
-  const [error, setError] = useState('');
-  const isRunning = useRef(false);
-  useFocusBack(isCalling);
+  // it may be ringing already, and calls cost money
+  const { busy, error, run } = useOneAction(
+    (failure) =>
+      `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,
+  );
   // the owner may come back from verifying it
   useListener(window, 'focus', () => options?.owner_phone === '' && void reload({ quiet: true }));
 
@@ -24,39 +25,26 @@ export default function TestCallDialog(props: TestCallProps) {
   const engine = picked.engine ?? (options && firstEngine(options)) ?? '';
   const blocker = testCallBlocker(profile, dirty, options, line);
 
-  async function call() {
-    if (isRunning.current || blocker || !options) return;
-    isRunning.current = true;
-    setCalling(true);
-    setError('');
-    try {
-      const offersEngines = options.conversation_engines.length > 1;
-      onStarted(await tryingApi.callMe(profile, line, offersEngines ? engine : undefined));
-    } catch (failure) {
-      // it may be ringing already, and calls cost money
-      setError(
-        `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,
-      );
-    }
-    isRunning.current = false;
-    setCalling(false);
-  }
+  const call = ({ conversation_engines }: PhoneOptions) =>
+    run(async () =>
+      onStarted(await tryingApi.callMe(profile, line, conversation_engines.length > 1 ? engine : undefined)),
+    );
 
   return (
     <Dialog
       title={say('Call me for a test')}
-      busy={isCalling}
+      busy={busy}
       onClose={onClose}
       error={unread === undefined ? error : phoneErrorText(unread, say)}
       actions={
         <button
           type="button"
           className="primary"
-          disabled={isCalling || !options || !!blocker}
-          onClick={call}
+          disabled={busy || !options || !!blocker}
+          onClick={() => options && call(options)}
         >
           <Icon name="phone" />
-          {isCalling ? say('Requesting call…') : say('Call me now')}
+          {busy ? say('Requesting call…') : say('Call me now')}
         </button>
       }
     >
@@ -74,7 +62,7 @@ export default function TestCallDialog(props: TestCallProps) {
             options={options}
             line={line}
             engine={engine}
-            disabled={isCalling}
+            disabled={busy}
             onChange={(change) => setPicked({ ...picked, ...change })}
           />
         )}

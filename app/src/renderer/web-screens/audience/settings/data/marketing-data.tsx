@@ -8,10 +8,13 @@ import {
   formatPlatformTime,
   Loaded,
   numberText,
+  Outcome,
   Own,
   ParsedInput,
   readNumber,
   TextInput,
+  useOneAction,
+  type RunAction,
 } from '../../../kit/index.ts';
 import { useI18n, useRead } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -27,7 +30,6 @@ import {
   type MarketingDataDefinition,
 } from './marketing-records.ts';
 import type { AudienceContact } from '../../records.ts';
-import { useOneAction } from '../use-one-action.ts';
 
 const TeamNotice = deferredFeature(
   () => import('../../../journeys/team-notice.tsx'),
@@ -87,7 +89,7 @@ export default function MarketingDataSettings() {
   const [edited, setEdited] = useState<MarketingData>();
   const data = edited ?? read.data;
   const [contact, setContact] = useState<AudienceContact>();
-  const { busy, message, run } = useOneAction();
+  const { busy, notice, error, run } = useOneAction();
 
   const take = (answer: unknown) => {
     read.put(readMarketingData(answer));
@@ -142,7 +144,7 @@ export default function MarketingDataSettings() {
         <summary>{say('Notify owner or team')}</summary>
         <TeamNotice request={request} contactId={contact?.id ?? ''} busy={busy} run={run} />
       </details>
-      <p role="status">{message}</p>
+      <Outcome notice={notice} error={error} />
     </div>
   );
 }
@@ -212,14 +214,12 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
   });
 }
 
-type Run = ReturnType<typeof useOneAction>['run'];
-
 interface ContactProps {
   held: MarketingData;
   contact: AudienceContact | undefined;
   setContact(contact: AudienceContact | undefined): void;
   busy: boolean;
-  run: Run;
+  run: RunAction;
 }
 
 function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {

@@ -1,6 +1,6 @@
 import type { Dispatch, SetStateAction } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Field, formatPlatformTime, Own } from '../../../kit/index.ts';
+import { Field, formatPlatformTime, Own, type RunAction } from '../../../kit/index.ts';
 import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
 import type { ConnectionsApi } from './connections-api.ts';
 import { hasEditedPlan, json, mayActivate, untried, type OpenConnection } from './open-connection.ts';
@@ -29,7 +29,7 @@ interface Props {
   setSample(sample: string): void;
   busy: boolean;
   /** What a step answers stands above the panel. */
-  run(step: () => Promise<string | void>): Promise<void>;
+  run: RunAction;
   refresh(): Promise<void>;
   /** The list of all connections is older than this one. */
   onChanged(): void;

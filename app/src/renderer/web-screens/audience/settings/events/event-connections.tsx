@@ -1,11 +1,10 @@
 import { useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Loaded } from '../../../kit/index.ts';
+import { Loaded, useOneAction } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n, useRead } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
 import { isApproved } from '../../records.ts';
-import { useOneAction } from '../use-one-action.ts';
 import { ConnectionDetails, eventStatus } from './connection-details.tsx';
 import { newConnectionForm, PlanFault, planOf, type EventConnection } from './connection-plan.ts';
 import { connectionsApi } from './connections-api.ts';
@@ -22,11 +21,10 @@ export default function EventConnections() {
   const api = useMemo(() => connectionsApi(audience.request), [audience]);
   const all = useRead('connections', api.list);
   const workflows = useRead('workflows', async () => (await audience.workflows()).filter(isApproved));
-  const { busy, message, run } = useOneAction();
+  const { busy, notice, error, setError, run } = useOneAction();
 
   const [form, setForm] = useState(newConnectionForm);
   const [templates, setTemplates] = useState<MessageTemplate[]>([]);
-  const [failure, setFailure] = useState('');
   const [open, setOpen] = useState<OpenConnection>();
   const [sample, setSample] = useState(SAMPLE);
 
@@ -69,9 +67,9 @@ export default function EventConnections() {
           'Connect registrations or purchases from your app or another system to a list and Flow. Choose once what happens for each new member.',
         )}
       </p>
-      {(message || failure) && (
+      {(error || notice) && (
         <p className="failure" role="alert">
-          {message || failure}
+          {error || notice}
         </p>
       )}
       <Loaded read={all} rows={1}>
@@ -100,12 +98,12 @@ export default function EventConnections() {
             form={form}
             onChange={(next) => {
               setForm(next);
-              setFailure('');
+              setError('');
             }}
             workflows={workflows.data ?? []}
             templates={templates}
             onTemplates={setTemplates}
-            onFailure={setFailure}
+            onFailure={setError}
           />
           <button
             type="button"

@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState, type RefObject } from 'react';
+import { messageOf } from '../../../shared/error-mark.ts';
+import { useFocusBack } from './focus-back.ts';
+
+/**
+ * Runs an action, unless another one still waits for its answer, and says whether it was done. It never fails itself:
+ * the failure becomes a sentence, and so does the text that the action returns.
+ */
+export type RunAction = (action: () => Promise<string | void>, name?: string) => Promise<boolean>;
+
+interface Shown {
+  setRunning(name: string): void;
+  setNotice(sentence: string): void;
+  setError(sentence: string): void;
+  errorText(failure: unknown, name: string): string;
+}
+
+export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown): RunAction {
+  let isRunning = false;
+  return async (action, name = 'action') => {
+    if (isRunning) return false;
+    isRunning = true;
+    setRunning(name);
+    setNotice('');
+    setError('');
+    try {
+      const answer = await action();
+      if (answer) setNotice(answer);
+      return true;
+    } catch (failure) {
+      setError(errorText(failure, name));
+      return false;
+    } finally {
+      isRunning = false;
+      setRunning('');
+    }
+  };
+}
+
+/**
+ * One action at a time, also on a double click. Lock its controls while `busy`, or by the name that is `running`; the
+ * pressed one has the focus again afterwards, as `useFocusBack` says. What the action answered stands in `notice`, why
+ * it failed in `error`, until the next one begins.
+ */
+export function useOneAction(
+  errorText: (failure: unknown, name: string) => string = messageOf,
+  box?: RefObject<HTMLElement | null>,
+) {
+  const [running, setRunning] = useState('');
+  const [notice, setNotice] = useState('');
+  const [error, setError] = useState('');
+  const latest = useRef(errorText);
+  useEffect(() => void (latest.current = errorText));
+  const [run] = useState(() =>
+    oneAtATime({ setRunning, setNotice, setError, errorText: (...about) => latest.current(...about) }),
+  );
+  useFocusBack(!!running, box);
+  function forget() {
+    setNotice('');
+    setError('');
+  }
+  return { running, busy: !!running, notice, setNotice, error, setError, forget, run };
+}
