@@ -211,7 +211,7 @@ test('merge fields fill a preview and are restored, and a notice that was lost o
   await box.getByLabel('Message (variables supported)').fill('Look at it today.');
   await (await platform.area('audience')).dropNextAnswer();
   await press(app, 'Send notification');
-  await said().toContain('No answer came.');
+  await app.text('#embed-host .aud-form > [role=alert]').toContain('No answer came.');
   await press(app, 'Send notification');
   await said().toBe('Queued. This is not yet a delivery receipt.');
   const ids = platform
