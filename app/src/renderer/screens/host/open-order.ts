@@ -14,8 +14,23 @@ interface Order<Answer> {
   isUnderWay: boolean;
   /** Who hears of its end. */
   visit?: Visit<Answer>;
-  /** For the next visit. */
-  come?: { answer: Answer };
+}
+
+/** What has come goes to the visit that is open by then, or else to the next one. It waits in the window's memory alone. */
+export function handOver<Answer>(ctx: ScreenContext, key: string, take: (answer: Answer) => void) {
+  const place = ctx.begun<{ take?: typeof take; come?: { answer: Answer } }>(`handed over: ${key}`, {});
+  place.take = take;
+  ctx.onLeave(() => place.take === take && delete place.take);
+  // once the screen stands in the page
+  ctx.later(0, () => {
+    const { come } = place;
+    delete place.come;
+    if (come) take(come.answer);
+  });
+  return (answer: Answer) => {
+    if (place.take) place.take(answer);
+    else place.come = { answer };
+  };
 }
 
 /**
@@ -26,12 +41,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   const order = ctx.begun<Order<Answer>>(`order: ${key}`, { isUnderWay: false });
   order.visit = own;
   ctx.onLeave(() => order.visit === own && delete order.visit);
-  // once the screen stands in the page
-  ctx.later(0, () => {
-    const { come } = order;
-    delete order.come;
-    if (come) own.done(come.answer);
-  });
+  const give = handOver(ctx, key, own.done);
 
   return {
     isUnderWay: () => order.isUnderWay,
@@ -40,7 +50,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
       order.isUnderWay = true;
       own.changed();
       const tell = await work().then(
-        (answer) => () => (order.visit ? order.visit.done(answer) : (order.come = { answer })),
+        (answer) => () => give(answer),
         (failure: unknown) => () => {
           if (order.visit) saidInItsPlace(); // else the ground tells it
           order.visit?.failed(failure);

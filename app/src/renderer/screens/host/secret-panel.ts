@@ -3,6 +3,7 @@
 import { button } from '../../shared/element.ts';
 import { fill, h } from '../../shared/h.ts';
 import type { ScreenContext } from './context.ts';
+import { handOver } from './open-order.ts';
 
 interface SecretPanel {
   /** Tells it from other panels of its screen. */
@@ -16,16 +17,9 @@ interface SecretPanel {
   onDismiss?(): void;
 }
 
-/** Between the visits of one panel: the one that is open now, or else what came meanwhile. */
-interface Late {
-  show?(secret: string): void;
-  secret?: string;
-}
-
 /** Hidden until `show`, which takes the focus to "Copy". */
 export function secretPanel(ctx: ScreenContext, words: SecretPanel) {
   const { name = '', title, hint, dismiss, copyButton, onDismiss } = words;
-  const late = ctx.begun<Late>(`late secret ${name}`, {});
   const node = h('section.ns-secret.ns-card.ns-stack', { ariaLabel: title, hidden: true });
 
   const hide = () => void (fill(node).hidden = true);
@@ -35,11 +29,6 @@ export function secretPanel(ctx: ScreenContext, words: SecretPanel) {
   }
 
   function show(secret: string) {
-    if (ctx.signal.aborted) {
-      if (late.show) late.show(secret);
-      else late.secret = secret;
-      return;
-    }
     const copy = copyButton(secret);
     fill(
       node,
@@ -51,13 +40,5 @@ export function secretPanel(ctx: ScreenContext, words: SecretPanel) {
     node.scrollIntoView({ block: 'nearest' });
   }
 
-  late.show = show;
-  ctx.onLeave(() => late.show === show && delete late.show);
-  // once it stands in the page
-  ctx.later(0, () => {
-    const { secret } = late;
-    delete late.secret;
-    if (secret) show(secret);
-  });
-  return { node, show, hide };
+  return { node, show: handOver(ctx, `secret ${name}`, show), hide };
 }
