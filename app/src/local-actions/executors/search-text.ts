@@ -15,7 +15,7 @@ import {
   type Walk,
 } from './folder-walk.ts';
 import { bytesTest, lineSearch } from './line-search.ts';
-import { PIECE_BYTES, piecesOf, readSearched } from './searched-file.ts';
+import { PIECE_BYTES, piecesOf, readSearched, type Searched } from './searched-file.ts';
 
 const MAX_FILES = 20_000;
 const MAX_MS = 8000;
@@ -38,8 +38,6 @@ const NOT_SEARCHED_FOR_TEXT = new Set([
 ]);
 
 type Counts = Record<'files_read' | 'policy' | 'large' | 'unreadable' | 'excluded', number>;
-
-type Read = Awaited<ReturnType<typeof readSearched>> | 'policy';
 
 interface Piece {
   path: string;
@@ -87,12 +85,10 @@ export async function searchInFiles(
   /** Small files are searched together and long ones piece by piece, so every turn has about the same work. */
   async function* piecesAmong(steps: Step[]): AsyncGenerator<Piece[]> {
     const files = filesAmong(steps, fitsName);
-    const readAhead = new Map(files.map((place) => [place, 'policy' as Read]));
-    await Promise.all(
-      [...walk.openFiles(files)].map(async (place) =>
-        readAhead.set(place, await readSearched(place, PIECE_BYTES)),
-      ),
-    );
+    const readAhead = new Map(files.map((place) => [place, 'policy' as Searched | 'policy']));
+    const open = [...walk.openFiles(files)];
+    const reads = await readSearched(open, PIECE_BYTES);
+    for (const [at, place] of open.entries()) readAhead.set(place, reads[at]!);
 
     let pieces: Piece[] = [];
     let length = 0;
@@ -105,7 +101,7 @@ export async function searchInFiles(
       if (!read) continue;
       if (read === 'large') {
         yield pieces.splice(0);
-        read = walk.openFiles([step.place]).size ? await readSearched(step.place) : 'policy';
+        read = walk.openFiles([step.place]).size ? (await readSearched([step.place]))[0]! : 'policy';
       }
       if (read !== 'policy' && ++counts.files_read > maxFiles) break;
       if (typeof read === 'string') {

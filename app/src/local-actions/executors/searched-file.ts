@@ -16,26 +16,42 @@ const readInto = (file: number, bytes: Buffer, from: number) =>
     ),
   );
 
+export type Searched = Buffer | 'large' | 'unreadable';
+
 /**
  * "large" with more than `most` bytes. Opening and reading can take long (a network drive, a file kept in the cloud),
- * so only what the system knows at once of an open file is asked with blocking calls.
+ * so only what the system knows at once of an open file is asked with blocking calls. First all are opened, then all are
+ * asked, then all are read: a call that finds Node's file threads at work takes half as long as one that has to wake them.
  */
-export async function readSearched(
-  place: string,
-  most = MAX_TEXT_BYTES,
-): Promise<Buffer | 'large' | 'unreadable'> {
+export async function readSearched(places: string[], most = MAX_TEXT_BYTES): Promise<Searched[]> {
+  // since its folder was listed, it may have become a link or a pipe
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  const files = await Promise.all(places.map((place) => openFile(place, flags).catch(() => undefined)));
+  const sizes = files.map((file) => (file === undefined ? 'unreadable' : sizeOf(file, most)));
+  const reads = await Promise.all(
+    sizes.map((size, at) =>
+      typeof size === 'string' ? size : readWhole(files[at]!, size, most).catch(() => 'unreadable' as const),
+    ),
+  );
+  for (const file of files) if (file !== undefined) close(file);
+  return reads;
+}
+
+function sizeOf(file: number, most: number) {
   try {
-    // since its folder was listed, it may have become a link or a pipe
-    const file = await openFile(place, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-    try {
-      const found = fstatSync(file);
-      if (!found.isFile()) return 'unreadable';
-      return found.size > most ? 'large' : await readWhole(file, found.size, most);
-    } finally {
-      closeSync(file);
-    }
+    const found = fstatSync(file);
+    if (!found.isFile()) return 'unreadable';
+    return found.size > most ? 'large' : found.size;
   } catch {
-    return 'unreadable';
+    return 'unreadable'; // its drive has gone
+  }
+}
+
+function close(file: number) {
+  try {
+    closeSync(file);
+  } catch {
+    // its drive has gone, and the file with it
   }
 }
 
