@@ -16,7 +16,8 @@ export function useFocusBack(isBusy: boolean, box?: RefObject<HTMLElement | null
       const around = box?.current;
       const first = around?.querySelector(':is(input, select, textarea, button):enabled');
       for (const next of [pressed.current, around, first])
-        if (document.activeElement === document.body && next instanceof HTMLElement) next.focus();
+        if (document.activeElement === document.body && next instanceof HTMLElement)
+          next.focus({ preventScroll: true }); // the owner may read further down by now
     };
   }, [isBusy, box]);
 }

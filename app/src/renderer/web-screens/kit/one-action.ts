@@ -4,9 +4,14 @@ import { useFocusBack } from './focus-back.ts';
 
 /**
  * Runs an action, unless another one still waits for its answer, and says whether it was done. It never fails itself:
- * the failure becomes a sentence, and so does the text that the action returns.
+ * the failure becomes a sentence, and so does the text that the action returns. That is in sight while `after` reads
+ * again what may have changed, whatever came of it; only then can the next one begin.
  */
-export type RunAction = (action: () => Promise<string | void>, name?: string) => Promise<boolean>;
+export type RunAction = (
+  action: () => Promise<string | void>,
+  name?: string,
+  after?: () => Promise<unknown>,
+) => Promise<boolean>;
 
 interface Shown {
   setRunning(name: string): void;
@@ -17,12 +22,7 @@ interface Shown {
 
 export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown): RunAction {
   let isRunning = false;
-  return async (action, name = 'action') => {
-    if (isRunning) return false;
-    isRunning = true;
-    setRunning(name);
-    setNotice('');
-    setError('');
+  async function isDone(action: () => Promise<string | void>, name: string) {
     try {
       const answer = await action();
       if (answer) setNotice(answer);
@@ -30,6 +30,18 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
     } catch (failure) {
       setError(errorText(failure, name));
       return false;
+    }
+  }
+  return async (action, name = 'action', after) => {
+    if (isRunning) return false;
+    isRunning = true;
+    setRunning(name);
+    setNotice('');
+    setError('');
+    try {
+      const wasDone = await isDone(action, name);
+      await after?.();
+      return wasDone;
     } finally {
       isRunning = false;
       setRunning('');

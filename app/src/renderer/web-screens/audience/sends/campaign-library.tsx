@@ -67,15 +67,13 @@ export function CampaignLibrary() {
   const narrow = (changes: Partial<LibraryQuery>) => setAsk({ ...ask, ...changes, page: 0 });
   const folder = folders.data?.find(({ id }) => id === ask.folder);
 
+  /** After a failure, too, all is read again: it may have been done, or refused because of a change that isn't shown yet. */
   const change = (step: () => Promise<unknown>) =>
-    run(async () => {
-      try {
-        await step();
-      } finally {
-        // also after a failure: it may have been done, or refused because of a change that isn't shown yet
-        await Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
-      }
-    });
+    run(
+      async () => void (await step()),
+      undefined,
+      () => Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]),
+    );
 
   const resume = ({ id }: Row) =>
     change(() =>

@@ -53,16 +53,16 @@ export default function ScheduledSendsAgenda() {
   };
 
   const change = ({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') =>
-    run(async () => {
-      try {
+    run(
+      async () => {
         await api.sends.setStatus(id, status, updated_at);
         setCancelling('');
-      } finally {
-        // also after a refusal: the send may have changed since it was read, and the next try needs to know
-        await read.reload({ quiet: true });
-      }
-      return say('Changes saved.');
-    });
+        return say('Changes saved.');
+      },
+      undefined,
+      // also after a refusal: the send may have changed since it was read, and the next try needs to know
+      () => read.reload({ quiet: true }),
+    );
 
   /** With the fields that the platform has now: the list tells only some of them. */
   const open = ({ id, channel }: Campaign, isEditing: boolean) =>

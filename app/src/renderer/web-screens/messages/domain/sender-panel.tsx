@@ -212,8 +212,9 @@ function GoogleWay({ api, address, isDisabled, run, onConnected }: GoogleProps) 
           if (Date.now() > waitsUntil) return setWaitsUntil(0);
           const { gmail } = await api.status();
           if (!isSameMailbox(gmail, address)) return;
-          setWaitsUntil(0);
+          // while something else is being saved it doesn't begin, and the next turn comes back to it
           await run(async () => {
+            setWaitsUntil(0);
             await onConnected(gmail);
             return say('Your Google account is connected, and sends from now on.');
           });

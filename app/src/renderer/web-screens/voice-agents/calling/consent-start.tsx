@@ -38,9 +38,7 @@ export function ConsentStartPanel(props: Props) {
   const speech = useI18n();
   const { say } = speech;
   const read = useRead(`attestation ${campaign.id}`, () => campaignsApi.attestation(campaign.id));
-  const { busy, error, run } = useOneAction(
-    (failure) => campaignErrorText(failure, speech) || workspaceErrorText(failure, speech),
-  );
+  const { busy, error, setError, run } = useOneAction();
   // the button that led here is disabled meanwhile
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
@@ -51,9 +49,9 @@ export function ConsentStartPanel(props: Props) {
         await confirm?.();
         await onConfirmed();
       } catch (failure) {
+        setError(campaignErrorText(failure, speech) || workspaceErrorText(failure, speech));
         // the platform may have kept the confirmation, or want another
         await read.reload({ quiet: true });
-        throw failure;
       }
     });
   return (

@@ -27,7 +27,11 @@ export function DoNotCallPanel() {
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
 
   const change = (work: () => Promise<unknown>) =>
-    run(async () => void (await work().finally(() => list.reload({ quiet: true }))));
+    run(
+      async () => void (await work()),
+      undefined,
+      () => list.reload({ quiet: true }),
+    );
   const add = () =>
     change(async () => {
       await campaignsApi.forbid(phone.trim());

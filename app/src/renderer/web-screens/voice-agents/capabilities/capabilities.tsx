@@ -51,7 +51,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   /** By endpoint. They are only ever sent. */
   const [tokens, setTokens] = useState<Record<string, string>>({});
   const [isPreparing, setPreparing] = useState(false);
-  const { run, busy, error, notice } = useOneAction((failure) => phoneErrorText(failure, say));
+  const { run, busy, error, notice, setNotice } = useOneAction((failure) => phoneErrorText(failure, say));
 
   const isEdited = JSON.stringify(working) !== JSON.stringify(state.configuration);
   const isDirty = isEdited || Object.keys(tokens).length > 0;
@@ -81,10 +81,12 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
       const saved = await api.save(state, working, tokens);
       show(saved);
       setTokens({});
+      setNotice(
+        saved.configuration.enabled
+          ? say('Capabilities saved and enabled. Previous verification and action approvals are invalidated.')
+          : say('Draft saved for testing. These capabilities are disabled in live calls.'),
+      );
       await api.state().then(show, () => {});
-      return saved.configuration.enabled
-        ? say('Capabilities saved and enabled. Previous verification and action approvals are invalidated.')
-        : say('Draft saved for testing. These capabilities are disabled in live calls.');
     });
 
   function saveLabel() {

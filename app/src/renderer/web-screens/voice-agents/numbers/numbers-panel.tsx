@@ -67,7 +67,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   useReadAgain(read, round);
 
   const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
-  const run: RunAction = (act, name) => acts.run(() => act().finally(readAgain), name);
+  const run: RunAction = (act, name) => acts.run(act, name, readAgain);
 
   const pay = ({ id, phone_number, monthly_cents }: PhoneNumberRecord) =>
     run(async () => {
