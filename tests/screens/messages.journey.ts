@@ -194,6 +194,18 @@ test('an own domain becomes a sender once its records are there; another is boug
   await setup.getByLabel('Sender email').fill('hello@olive.example');
   await setup.getByLabel('Domain', { exact: true }).fill('olive.example');
   for (const consent of await setup.getByRole('checkbox').all()) await consent.check();
+
+  // Google's consent comes while the details are being saved, which fails
+  await setup.getByText('My domain’s email is at Google').click();
+  await press(app, 'Sign in with Google');
+  await setup.getByText('Waiting for Google…').waitFor(WORKS);
+  const slowRefusal = { status: 500, delay: 5000, times: 1 };
+  platform.answer('POST /api/apps/{app}/email-provider/onboarding/complete', slowRefusal);
+  await press(app, 'Save sending details');
+  platform.finishErrand('consent', 'Google');
+  await setup.getByText('Your Google account is connected, and sends from now on.').waitFor(WORKS);
+
+  await press(app, 'Edit sending details');
   await press(app, 'Save sending details');
   await box.getByText('_verify.olive.example').waitFor(WORKS);
   await press(app, 'Check connection');
@@ -243,9 +255,11 @@ test('an own domain becomes a sender once its records are there; another is boug
   await says(
     'Could not open checkout. We will not retry a purchase automatically. Refresh order status before trying again.',
   );
-  expect(computer.opened()).toEqual([]);
+  const opened = ['https://consent.practice.example/Google'];
+  expect(computer.opened()).toEqual(opened);
   await agree();
-  await expect.poll(computer.opened).toEqual(['https://checkout.practice.example/olive-street.example']);
+  opened.push('https://checkout.practice.example/olive-street.example');
+  await expect.poll(computer.opened).toEqual(opened);
   await box.getByText('Checkout created; payment not confirmed').waitFor(WORKS);
   platform.finishErrand('checkout', 'olive-street.example');
   await expect
