@@ -4,14 +4,10 @@ import { useFocusBack } from './focus-back.ts';
 
 /**
  * Runs an action, unless another one still waits for its answer, and says whether it was done. It never fails itself:
- * the failure becomes a sentence, and so does the text that the action returns. That is in sight while `after` reads
- * again what may have changed, whatever came of it; only then can the next one begin.
+ * the failure becomes a sentence, and so does the text that the action returns.
  */
-export type RunAction = (
-  action: () => Promise<string | void>,
-  name?: string,
-  after?: () => Promise<unknown>,
-) => Promise<boolean>;
+export type RunAction = (action: Action, name?: string) => Promise<boolean>;
+type Action = () => Promise<string | void>;
 
 interface Shown {
   setRunning(name: string): void;
@@ -20,9 +16,9 @@ interface Shown {
   errorText(failure: unknown, name: string): string;
 }
 
-export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown): RunAction {
+export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown) {
   let isRunning = false;
-  async function isDone(action: () => Promise<string | void>, name: string) {
+  async function isDone(action: Action, name: string) {
     try {
       const answer = await action();
       if (answer) setNotice(answer);
@@ -32,7 +28,7 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
       return false;
     }
   }
-  return async (action, name = 'action', after) => {
+  return async (action: Action, name = 'action', after?: () => Promise<unknown>) => {
     if (isRunning) return false;
     isRunning = true;
     setRunning(name);
@@ -52,7 +48,8 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
 /**
  * One action at a time, also on a double click. Lock its controls while `busy`, or by the name that is `running`; the
  * pressed one has the focus again afterwards, as `useFocusBack` says. What the action answered stands in `notice`, why
- * it failed in `error`, until the next one begins.
+ * it failed in `error`, until the next one begins. That can't be before `after`, the third argument of `run`, has read
+ * again what may have changed; what came of the action is in sight meanwhile.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,
