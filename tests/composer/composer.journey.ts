@@ -84,6 +84,20 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   expect(sent(app)[3]?.conversation_id).toBe(sent(app)[1]?.conversation_id);
 });
 
+test('who sends by keyboard keeps the focus: a second press does nothing, a later one stops the agent', async () => {
+  const app = await talkToBen();
+  const { page } = app;
+  const letStart = holdNext(app, start);
+  await page.locator('#input').fill('#slow');
+  await page.locator('#btn-send').focus();
+  await press(app, 'Enter', 'Enter');
+  letStart();
+  await app.text('.msg.pending').toContain('Piece 1.');
+  await page.locator('#btn-send.stop:focus:not([aria-disabled])').waitFor();
+  await press(app, 'Enter');
+  await app.text('#activity').toContain('topped');
+});
+
 test('a waiting message is no answer to the question that a turn ends with', async () => {
   const app = await talkToBen();
   app.platform.answer(steer, { body: { steered: false } });

@@ -54,8 +54,9 @@ function sendOnEnter(event: KeyboardEvent) {
 function press(event: MouseEvent) {
   closeList();
   if (!stops()) return void send();
-  // the second half of a double click on "send" must not stop what the first began
-  if (event.detail < 2) void stopRun();
+  if (button().ariaDisabled) return;
+  // nor does the second half of a slow double click stop what the first began
+  if (event.detail < 2 || performance.now() - stopSince > 2 * ARM_DELAY_MS) void stopRun();
 }
 
 function isEmpty() {
@@ -89,7 +90,8 @@ function paint() {
 
   const stop = stops();
   const isArmed = isStopArmed(stop && state.run.runId !== '');
-  button().disabled = stop ? !isArmed : isEmpty();
+  button().disabled = !stop && isEmpty();
+  button().ariaDisabled = stop && !isArmed ? 'true' : null; // it keeps the focus of who has sent by keyboard
   if (button().firstChild && button().classList.contains('stop') === stop) return;
   button().classList.toggle('stop', stop);
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
