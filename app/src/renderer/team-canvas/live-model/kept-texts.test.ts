@@ -17,7 +17,10 @@ test('the next page finds what was written and not sent', () => {
   texts.delete('omar');
   const arrived = texts.lend('omar', 'Order the flour');
   expect([...texts]).toEqual([]);
-  expect([...keptTexts()]).toEqual([['omar', 'Order the flour']]);
+  texts.set('omar', 'Call the mill');
+  expect([...keptTexts()]).toEqual([['omar', 'Order the flour\n\nCall the mill']]);
   arrived();
+  expect([...keptTexts()]).toEqual([['omar', 'Call the mill']]);
+  texts.delete('omar');
   expect(disk.size).toBe(0);
 });

@@ -1,5 +1,6 @@
 // What was written and not sent, by its place. It is on the disk too, so that the next page has it; a sign-out empties that.
 import { choicesWith, storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { paragraphs } from '../page/text.ts';
 
 const PREFIX = 'agentsLive.drafts';
 
@@ -17,8 +18,9 @@ export function keptTexts(form = ''): KeptTexts {
   const texts = new Map<string, string>(stored(key));
   const lent = new Set<[string, string]>();
   function store() {
-    const all = [...lent, ...texts]; // of two at one place the later one counts
-    storeChoice(key, all.length ? JSON.stringify(all) : null);
+    const all = new Map<string, string>();
+    for (const [place, text] of [...lent, ...texts]) all.set(place, paragraphs(all.get(place) ?? '', text));
+    storeChoice(key, all.size ? JSON.stringify([...all]) : null);
   }
   return Object.assign(texts, {
     lend(place: string, text: string) {

@@ -16,6 +16,9 @@ export function clip(value: unknown, longest: number): string {
     .trimEnd()}…`;
 }
 
+/** One after the other, as paragraphs. */
+export const paragraphs = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
+
 /** Names and searches match in this form. */
 export const normName = (value: unknown) => folded(str(value).toLowerCase());
 

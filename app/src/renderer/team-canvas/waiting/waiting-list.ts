@@ -261,7 +261,7 @@ function entryRow(entry: Entry) {
     t(kind === 'ask' ? 'wt_answer' : 'wt_toConv'),
   );
   return row(
-    matterOf(entry),
+    `${agent.id} ${matterOf(entry)}`, // handed-on work names the conversation of who asked
     agent,
     [[words, line].filter(Boolean).join('\n'), at > 0 && [' · ', timeSince(at)]],
     'ask',

@@ -1,11 +1,17 @@
 import { expect, test } from 'vitest';
 import { S } from '../live-model/store.ts';
-import { draftActs, keepDraft } from './drafts.ts';
+import { draftActs, keepDraft, saveDraft } from './drafts.ts';
 
-test('a refused message stands before what was written since, and takes nothing of it away', () => {
+test('refused messages stand in their order before what was written since, and take nothing of it away', () => {
   const [order, report] = ['Order', 'Report'].map((label) => ({ label, prompt: label }));
-  keepDraft('omar', 'Order the flour', order);
-  keepDraft('omar', 'Call the mill', report);
-  expect(S.drafts.get('omar')).toBe('Call the mill\n\nOrder the flour');
+  saveDraft('omar', 'Thanks', order);
+  keepDraft('omar', 'Order the flour', report);
+  keepDraft('omar', 'Call the mill');
+  expect(S.drafts.get('omar')).toBe('Order the flour\n\nCall the mill\n\nThanks');
   expect(draftActs.get('omar')).toBe(order);
+
+  // the owner has gone on with what came back
+  saveDraft('omar', 'Order the flour today');
+  keepDraft('omar', 'Call the mill');
+  expect(S.drafts.get('omar')).toBe('Call the mill\n\nOrder the flour today');
 });

@@ -1,12 +1,24 @@
 // What was written to an agent and not sent: the words, and the ready action chosen with them.
 import { listeners } from '../../shared/listeners.ts';
 import { S } from '../live-model/store.ts';
+import { paragraphs } from '../page/text.ts';
 import type { ReadyAction } from './outgoing.ts';
 
 export const draftActs = new Map<string, ReadyAction>();
 
+interface CameBack {
+  agentId: string;
+  text: string;
+  act?: ReadyAction;
+  /** What had come back before it, and was written before it. */
+  earlier: string;
+}
+
 /** A refused message is there again: whoever shows the agent's draft puts it before what is written there by now. */
-export const draftBack = listeners<{ agentId: string; text: string; act?: ReadyAction }>();
+export const draftBack = listeners<CameBack>();
+
+/** By agent. */
+const cameBack = new Map<string, string>();
 
 export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
   if (text.trim()) S.drafts.set(agentId, text);
@@ -17,15 +29,28 @@ export function saveDraft(agentId: string, text: string, act?: ReadyAction) {
 
 /** What couldn't be sent is there when the agent is chosen again, before anything newer. */
 export function keepDraft(agentId: string, text: string, act?: ReadyAction) {
-  saveDraft(agentId, before(text, S.drafts.get(agentId)), draftActs.get(agentId) ?? act);
-  draftBack.tell({ agentId, text, act });
+  const newer = S.drafts.get(agentId) ?? '';
+  const earlier = newer.slice(0, endIn(newer, cameBack.get(agentId)));
+  cameBack.set(agentId, paragraphs(earlier, text));
+  saveDraft(agentId, withBack(newer, text, earlier), draftActs.get(agentId) ?? act);
+  draftBack.tell({ agentId, text, act, earlier });
 }
 
-const before = (text: string, newer = '') => [text, newer].filter((one) => one.trim()).join('\n\n');
+/** Where `earlier` ends in a text that begins with it; 0 when the owner has changed it. */
+const endIn = (written: string, earlier = '') =>
+  written === earlier || written.startsWith(`${earlier}\n\n`) ? earlier.length : 0;
+
+function withBack(written: string, text: string, earlier: string) {
+  const end = endIn(written, earlier);
+  return paragraphs(written.slice(0, end), text, written.slice(end && end + 2));
+}
 
 /** The caret stays at the words that it was at. */
-export function putBefore(ta: HTMLTextAreaElement, text: string) {
-  const fromEnd = [ta.selectionStart, ta.selectionEnd].map((at) => ta.value.length - at) as [number, number];
-  ta.value = before(text, ta.value);
-  ta.setSelectionRange(ta.value.length - fromEnd[0], ta.value.length - fromEnd[1]);
+export function putBack(ta: HTMLTextAreaElement, { text, earlier }: CameBack) {
+  const { value, selectionStart, selectionEnd } = ta;
+  const end = endIn(value, earlier);
+  ta.value = withBack(value, text, earlier);
+  const grown = ta.value.length - value.length;
+  const moved = (caret: number) => (caret < end ? caret : caret + grown);
+  ta.setSelectionRange(moved(selectionStart), moved(selectionEnd));
 }

@@ -1,6 +1,6 @@
 // A message on its way out of a box: the ready action's words, the owner's own, and the files that go with them.
 import type { CommandExtras } from '../page/routes.ts';
-import { clip, str } from '../page/text.ts';
+import { clip, paragraphs, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { attBlock, sayText } from './message-blocks.ts';
@@ -26,13 +26,11 @@ export interface Outgoing extends CommandExtras {
 /** The platform opens a picture by its reference for six hours. */
 const REF_LIVES = 5.5 * 3600_000;
 
-const joined = (...parts: string[]) => parts.filter(Boolean).join('\n\n');
-
 export function outgoing(agentId: string, typed: string, act?: ReadyAction, only?: FileRecord[]): Outgoing {
   const own = str(typed);
   const files = only ?? attUsable(agentId);
-  const written = joined(str(act?.prompt), own);
-  const text = joined(written, ...files.map((file) => attBlock(file).trim()));
+  const written = paragraphs(str(act?.prompt), own);
+  const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
   const spoken = files.map(({ said }) => said).filter(Boolean);
   return {
     text,
@@ -60,7 +58,7 @@ export function attLater(agentId: string, typed: string, act?: ReadyAction): Lat
   const own = str(typed);
   if (!own && !act && !files.length) return undefined;
   attGoing(agentId, files, true);
-  const preview = joined(str(act?.prompt), own, ...files.map((file) => attBlock({ ...file, text: '' })));
+  const preview = paragraphs(str(act?.prompt), own, ...files.map((file) => attBlock({ ...file, text: '' })));
   const ready = readingsOf(agentId).then(() => {
     const failed = files.filter(({ bad }) => bad);
     const message = outgoing(

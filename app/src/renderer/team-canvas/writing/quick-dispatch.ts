@@ -20,7 +20,7 @@ import { ACTS, actsChanged, actsLoad, storedActions } from './common-actions.ts'
 import { closeCmd, openCmd } from './command-box.ts';
 import { findManager } from './conversation.ts';
 import type { ReadyAction } from './outgoing.ts';
-import { draftBack, keepDraft, putBefore } from './drafts.ts';
+import { draftBack, keepDraft, putBack } from './drafts.ts';
 
 export type PalRow =
   { kind: 'agent'; agent: Agent } | { kind: 'mgr' } | { kind: 'act'; action: ReadyAction } | FurtherRow;
@@ -83,9 +83,9 @@ export function palBuild() {
     void palGo();
   });
   actsChanged.add((agentId) => agentId === PAL.agentId && palPaint());
-  draftBack.add(({ agentId, text }) => {
-    if (agentId !== PAL.agentId) return;
-    putBefore(ta, text);
+  draftBack.add((message) => {
+    if (message.agentId !== PAL.agentId) return;
+    putBack(ta, message);
     palPaint();
   });
 }

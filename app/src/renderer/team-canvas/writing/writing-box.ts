@@ -6,7 +6,7 @@ import { DEMO } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { taskIcon } from '../task-circles/task-icons.ts';
 import { t } from '../words/words.ts';
-import { draftBack, putBefore } from './drafts.ts';
+import { draftBack, putBack } from './drafts.ts';
 import { attIcon, type FileName } from './message-blocks.ts';
 import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
@@ -87,10 +87,10 @@ export function makeWritingBox(place: Place): WritingBox {
   }
   takeFiles(box);
   filesChanged.add((agentId) => agentId === box.who() && paint(box));
-  draftBack.add(({ agentId, text, act }) => {
-    if (boxOn(agentId) !== box) return;
-    box.act ??= act;
-    putBefore(ta, text);
+  draftBack.add((message) => {
+    if (boxOn(message.agentId) !== box) return;
+    box.act ??= message.act;
+    putBack(ta, message);
     ta.dispatchEvent(new Event('input'));
     paint(box);
   });
