@@ -197,10 +197,14 @@ test('a number on its way stays in sight: Escape or a look at the balance offers
   const buying = dialogOf(app).getByRole('button', { name: 'Buying…' });
   await buying.waitFor();
   await page.keyboard.press('Escape');
-  await dialogOf(app).getByRole('tab', { name: 'Balance and payments' }).click();
-  await dialogOf(app).getByRole('tab', { name: 'Your phone numbers' }).click();
+  const open = (name: string) => dialogOf(app).getByRole('tab', { name }).click();
+  await open('Balance and payments');
+  await open('Your phone numbers');
   await buying.waitFor();
+  await open('Balance and payments');
   arrive();
+  await balance(app).toBe('$28.00');
+  await open('Your phone numbers');
   await app.text('dialog.vn-numbers [role=status]').toContain('is yours');
   await page.keyboard.press('Escape');
   await dialogOf(app).waitFor({ state: 'detached' });

@@ -20,8 +20,11 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const { say } = speech;
   const wallet = useRead('wallet', callWallet.wallet);
   const [tab, setTab] = useState(initialTab);
-  /** A number is being bought, paid or released. Shown anew, its tab would offer the same once more. */
+  /** A number is being bought, paid or released. */
   const [isBusy, setBusy] = useState(false);
+  /** What became of it is told in its tab alone. Shown anew, that would offer the same once more, as another purchase. */
+  const [hasActed, setActed] = useState(false);
+  useEffect(() => void (isBusy && setActed(true)), [isBusy]);
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     // the other tab may have been read to its end, and a button in it may have led here
@@ -92,7 +95,10 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
           { id: 'wallet', label: say('Balance and payments') },
         ]}
         current={tab}
-        onChange={(next: typeof initialTab) => setTab(next)}
+        onChange={(next: typeof initialTab) => {
+          setTab(next);
+          setRound((before) => before + 1); // one that was hidden may be out of date
+        }}
         panelId={(id) => `vn-numbers-${id}`}
       />
       {wallet.error !== undefined && (
@@ -102,7 +108,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
         />
       )}
       <div ref={panel} role="tabpanel" tabIndex={-1} id={`vn-numbers-${tab}`}>
-        {(tab === 'numbers' || isBusy) && (
+        {(tab === 'numbers' || hasActed) && (
           <div hidden={tab !== 'numbers'}>
             <NumbersPanel
               wallet={wallet.data}
