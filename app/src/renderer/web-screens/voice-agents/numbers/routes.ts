@@ -13,6 +13,9 @@ import {
 } from './records.ts';
 
 const post = (body: object = {}) => ({ method: 'POST' as const, body });
+/** Nothing else can be done in the window until its answer: after this time it counts as lost. */
+const ANSWER_WAITS_MS = 60_000;
+const awaited = (body?: object) => ({ ...post(body), signal: AbortSignal.timeout(ANSWER_WAITS_MS) });
 const statusIn = (answer: unknown) => asText(asRecord(answer).status);
 
 export const phoneNumbers = {
@@ -28,11 +31,11 @@ export const phoneNumbers = {
     return asList(asRecord(await voiceFlowsRequest(path)).numbers).map(readAvailable);
   },
   buy: async (order: { country: string; type: string; phone_number: string; request_id: string }) =>
-    readNumber(await voiceFlowsRequest(route`/numbers`, post(order))),
+    readNumber(await voiceFlowsRequest(route`/numbers`, awaited(order))),
   /** "paused" when the balance doesn't cover a month. */
-  renew: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/renew`, post())),
+  renew: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/renew`, awaited())),
   /** "released" when it is done at once. */
-  release: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/release`, post())),
+  release: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/release`, awaited())),
 };
 
 /** Where the browser goes after a payment. */
