@@ -135,4 +135,13 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   }
   await renamed.getByRole('button', { name: 'Edit' }).click();
   await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
+
+  // saved with the rest, the form would close over a note that has a button of its own
+  const note = page.getByLabel('Note', { exact: true }).first();
+  await note.fill('Never say cheap');
+  await press(app, 'Save changes');
+  await app.text(message).toContain('Changes saved');
+  await renamed.getByRole('button', { name: 'Edit' }).click();
+  await press(app, 'Keep editing', 'dialog[open]');
+  expect(await note.inputValue()).toBe('Never say cheap');
 });

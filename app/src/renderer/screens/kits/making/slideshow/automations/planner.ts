@@ -120,10 +120,15 @@ export function openPlanner(ctx: MakingContext) {
 
   const edited = () => state.automations.find(({ id }) => id === state.draft.id);
 
+  /** Notes of a saved automation have buttons of their own: whether one was written that hasn't been pressed for. */
+  const hasLooseNote = ({ id, note, notes }: Draft) =>
+    !!id && (!!note.trim() || !!edited()?.notes.some((one) => (notes.get(one.id) ?? one.text) !== one.text));
+
   /** False: the owner keeps what stands in the form and nowhere else. */
   const mayFill = async () => {
     const { draft } = state;
-    return writtenIn(draft) === begun.stored || mayReplace(draft.name || t('cr_gr_au_title'));
+    const isStored = writtenIn(draft) === begun.stored && !hasLooseNote(draft);
+    return isStored || mayReplace(draft.name || t('cr_gr_au_title'));
   };
   function fill(draft: Draft) {
     state.draft = draft;
@@ -136,9 +141,11 @@ export function openPlanner(ctx: MakingContext) {
       const { id, note } = draft;
       const written = writtenIn({ ...draft, note: '' });
       await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
-      Object.assign(draft, { id: '', startsNow: false, notes: new Map() });
-      if (draft.note === note) draft.note = ''; // else the owner is writing the next one
       begun.stored = written;
+      draft.startsNow = false;
+      if (hasLooseNote(draft)) return t('cr_gr_au_updated'); // it stays open for that
+      Object.assign(draft, { id: '', notes: new Map() });
+      if (draft.note === note) draft.note = ''; // else the owner is writing the next one
       return t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
     });
 
