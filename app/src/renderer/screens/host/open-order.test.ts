@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ScreenContext } from './context.ts';
 import { lifeOf } from './life.ts';
 import { openOrder } from './open-order.ts';
+import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
 const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
@@ -35,8 +36,12 @@ test.each(['stays', 'is back before its end', 'is back after its end'])(
     await now.order.place(work);
     expect(work).toHaveBeenCalledTimes(1);
 
+    const readAgain = vi.fn();
+    const stop = refreshes.add(readAgain);
     arrive('speech');
     await placed;
+    stop();
+    expect(readAgain).toHaveBeenCalledTimes(how === 'is back before its end' ? 1 : 0);
     if (how === 'is back after its end') now = visit(how);
     await vi.waitFor(() => expect(now.heard).toEqual(['speech']));
     if (isLeft) expect(first.heard).toEqual([]);

@@ -2,6 +2,7 @@
 // before its answer came.
 import { saidInItsPlace } from '../../controls/unfinished.ts';
 import type { ScreenContext } from './context.ts';
+import { refreshes } from './refreshing.ts';
 
 interface Visit<Answer> {
   /** It has begun or ended. */
@@ -28,8 +29,9 @@ export function handOver<Answer>(ctx: ScreenContext, key: string, take: (answer:
     if (come) take(come.answer);
   });
   return (answer: Answer) => {
-    if (place.take) place.take(answer);
-    else place.come = { answer };
+    if (!place.take) return void (place.come = { answer });
+    if (place.take !== take) refreshes.tell(performance.now()); // its lists were read before there was anything
+    place.take(answer);
   };
 }
 
