@@ -143,5 +143,5 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await app.text(message).toContain('Changes saved');
   await renamed.getByRole('button', { name: 'Edit' }).click();
   await press(app, 'Keep editing', 'dialog[open]');
-  expect(await note.inputValue()).toBe('Never say cheap');
+  await expect.poll(() => note.inputValue()).toBe('Never say cheap');
 });
