@@ -49,7 +49,7 @@ test('what a phone agent may do was saved once, and a secret that never arrived 
   const service = 'PUT /api/voice-flows/profiles/{profile}/service';
   lose(app, service);
   await press(app, 'Save & enable');
-  await app.text('.voice-told').toContain('enabled');
+  await app.text('.web-told').toContain('enabled');
   expect(platform.requests(service)).toHaveLength(1);
 
   await openTab(app, 'connections');

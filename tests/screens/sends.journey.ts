@@ -29,15 +29,19 @@ test('campaigns and drafts are found and filed, and outlive their folder; a paus
 
   await openAudience(app, '/audiences/campaigns');
   await rowOf(app, 'Which cake for spring?').waitFor();
-  // the pressed control has the focus again, and the owner stays where they have scrolled to meanwhile
+  // who has scrolled on meanwhile stays there and sees that it failed, though the pressed control has the focus again
   const filed = box.getByLabel('Folder for Which cake for spring?');
   await filed.focus();
-  platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', { delay: 1000, times: 1 });
+  platform.answer('PATCH /api/audience/campaign-library/{kind}/{id}/folder', {
+    ...{ status: 500, delay: 1000, times: 1 },
+  });
   await filed.selectOption({ label: 'Holidays' });
   await box.locator('tbody tr:visible').last().scrollIntoViewIfNeeded();
   const isFocusedAbove = () =>
     filed.evaluate((field) => field === document.activeElement && field.getBoundingClientRect().bottom < 0);
   await expect.poll(isFocusedAbove).toBe(true);
+  const toldAt = await box.locator('.failure.web-told').evaluate((line) => line.getBoundingClientRect().top);
+  expect(toldAt).toBeGreaterThan(0);
   await box.getByLabel('Status', { exact: true }).selectOption('paused');
   await expect.poll(() => box.locator('tbody tr:visible').count()).toBe(2);
   await press(app, 'Check connection and resume');

@@ -14,7 +14,7 @@ async function openCapabilities(app: Journey) {
   return box;
 }
 
-const told = (app: Journey) => app.text('.voice-told');
+const told = (app: Journey) => app.text('.web-told');
 const openAdvanced = (app: Journey) => app.page.getByText('Advanced settings · sources').click();
 
 test('capabilities are proposed, applied, checked, saved for testing and enabled, and a token is never seen again', async () => {

@@ -51,7 +51,7 @@ test('among 120 leads the owner filters, searches, pages and exports a file', as
   await expect.poll(() => box.getByRole('searchbox', { name: 'Search leads' }).inputValue()).toBe('rossi');
   const file = join(makeFolder(), 'leads.csv');
   await Promise.all([press(app, 'Export'), saveAs(app, file)]);
-  await app.text('#embed-host .voice-told').toBe(`Exported ${found} matching leads.`);
+  await app.text('#embed-host .web-told').toBe(`Exported ${found} matching leads.`);
   const lines = readFileSync(file, 'utf8').split('\r\n');
   expect(lines).toHaveLength(found + 1);
   expect(lines[1]).toMatch(/Rossi.*"\+972/);
@@ -72,7 +72,7 @@ test('a follow-up is saved and assessed, keeps a due time that was not touched, 
   const due = box.getByLabel('Follow-up due');
   await due.fill('2027-03-26T02:30');
   await save();
-  await app.text('#embed-host .voice-told').toBe('That time doesn’t exist on that day. Choose another one.');
+  await app.text('#embed-host .web-told').toBe('That time doesn’t exist on that day. Choose another one.');
   expect(saved()).toHaveLength(0);
   await due.fill('2027-03-26T09:30');
   await save();

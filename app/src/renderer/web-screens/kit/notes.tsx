@@ -40,9 +40,13 @@ export const ErrorLine = ({ text, retryLabel, onRetry }: ErrorLineProps) => {
 /** What an action has answered, or why it failed. */
 export const Outcome = ({ notice, error }: { notice: string; error: string }) => (
   <>
-    {notice && <p role="status">{notice}</p>}
+    {notice && (
+      <p className="web-told" role="status">
+        {notice}
+      </p>
+    )}
     {error && (
-      <p className="failure" role="alert">
+      <p className="failure web-told" role="alert">
         {error}
       </p>
     )}

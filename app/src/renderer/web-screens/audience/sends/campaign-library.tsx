@@ -277,7 +277,7 @@ export function CampaignLibrary() {
         </span>
       </div>
       {error && error !== readError && !dialog && (
-        <p className="failure" role="alert">
+        <p className="failure web-told" role="alert">
           {error}
         </p>
       )}

@@ -214,12 +214,12 @@ export default function ScheduledSendsAgenda() {
       </div>
       <CampaignDraftsList view={view} />
       {(error || readError !== undefined) && (
-        <p className="failure" role="alert">
+        <p className="failure web-told" role="alert">
           {error || String(Object(readError).message)}
         </p>
       )}
       {notice && (
-        <p role="status" className="muted">
+        <p role="status" className="muted web-told">
           {notice}
         </p>
       )}

@@ -97,7 +97,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
   return (
     <>
       {(error || notice) && (
-        <div className="voice-told">
+        <div className="web-told">
           {error ? (
             <p className="failure" role="alert">
               {error}

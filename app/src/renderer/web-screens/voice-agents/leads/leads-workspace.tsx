@@ -107,12 +107,12 @@ export default function LeadsWorkspace({ profile, dirty, onDirty, onRefine }: Le
   return (
     <div className="voice-page">
       {acts.error && (
-        <p className="failure voice-told" role="alert">
+        <p className="failure web-told" role="alert">
           {acts.error}
         </p>
       )}
       {acts.notice && (
-        <p className="voice-told" role="status">
+        <p className="web-told" role="status">
           {acts.notice}
         </p>
       )}

@@ -130,7 +130,7 @@ export function GetNumberPanel(props: Props) {
         )}
       </p>
       {error && (
-        <p className="failure" role="alert">
+        <p className="failure web-told" role="alert">
           {error}
         </p>
       )}

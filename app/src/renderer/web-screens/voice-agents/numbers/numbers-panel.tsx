@@ -3,6 +3,7 @@ import { isolate } from '../../../words/isolated.ts';
 import {
   ErrorLine,
   Ltr,
+  Outcome,
   Placeholder,
   RefreshButton,
   Table,
@@ -178,12 +179,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
           {say('Add balance')}
         </button>
       </p>
-      {notice && <p role="status">{notice}</p>}
-      {failure && (
-        <p className="failure" role="alert">
-          {failure}
-        </p>
-      )}
+      <Outcome notice={notice} error={failure || ''} />
       {isGetting && (
         <GetNumberPanel
           balance={balance}
