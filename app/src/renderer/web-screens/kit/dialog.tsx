@@ -115,7 +115,7 @@ export function Dialog({
     <>
       <div className="ns-dialog-body">
         {failure && (
-          <p className="failure" role="alert">
+          <p className="failure web-told" role="alert">
             {failure}
           </p>
         )}

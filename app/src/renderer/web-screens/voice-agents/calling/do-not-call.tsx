@@ -76,7 +76,7 @@ export function DoNotCallPanel() {
         </button>
       </form>
       {error && (
-        <p className="failure" role="alert">
+        <p className="failure web-told" role="alert">
           {error}
         </p>
       )}

@@ -68,7 +68,7 @@ export default function EventConnections() {
         )}
       </p>
       {(error || notice) && (
-        <p className="failure" role="alert">
+        <p className="failure web-told" role="alert">
           {error || notice}
         </p>
       )}
