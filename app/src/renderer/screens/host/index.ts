@@ -13,7 +13,7 @@ export { badge, emptyNote, skeletons } from './marks.ts';
 export { openAddress } from './open-address.ts';
 export { asList, asNumber, asRecord, asText, listIn, texts } from './readers.ts';
 export { drawsPath } from './paths.ts';
-export { openOrder } from './open-order.ts';
+export { ofAccount, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
 export { repaint } from './repaint.ts';
 export { secretPanel } from './secret-panel.ts';

@@ -1,20 +1,20 @@
 import { expect, test, vi } from 'vitest';
 import type { ScreenContext } from './context.ts';
 import { lifeOf } from './life.ts';
-import { openOrder } from './open-order.ts';
+import { ofAccount, openOrder } from './open-order.ts';
 import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
 const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
 vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
 
-function visit(key: string) {
+function visit(key: string, business = 'bakery', scope = (ctx: ScreenContext) => ctx) {
   const leaving = new AbortController();
   const { signal } = leaving;
   const heard: unknown[] = [];
-  const whose = { owner: 'dana', business: 'bakery', name: 'voice' } as const;
+  const whose = { owner: 'dana', business, name: 'voice' } as const;
   const ctx = { signal, ...lifeOf(signal), ...rememberedAnswers(whose, signal) } as unknown as ScreenContext;
-  const order = openOrder<string>(ctx, key, {
+  const order = openOrder<string>(scope(ctx), key, {
     changed() {},
     done: (answer) => void heard.push(answer),
     failed: (failure) => void heard.push(failure),
@@ -67,4 +67,18 @@ test('a failure is said by the visit that is open, and left to the ground when t
     expect([first.heard, next?.heard]).toEqual([[], isBack ? ['no credits'] : undefined]);
     next?.leave();
   }
+});
+
+test.each([
+  ['a speech', (ctx: ScreenContext) => ctx, []],
+  ['a key of the account', ofAccount, ['done']],
+])('%s comes where it belongs when another business was opened meanwhile', async (key, scope, heard) => {
+  const first = visit(key, 'bakery', scope);
+  let arrive = (_: string) => {};
+  const placed = first.order.place(() => new Promise<string>((resolve) => (arrive = resolve)));
+  first.leave();
+  const next = visit(key, 'garden', scope);
+  arrive('done');
+  await placed;
+  expect(next.heard).toEqual(heard);
 });

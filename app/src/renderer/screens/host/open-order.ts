@@ -17,6 +17,9 @@ interface Order<Answer> {
   visit?: Visit<Answer>;
 }
 
+/** For a key or a token of the account: the owner may have opened another business when it comes. */
+export const ofAccount = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun: ctx.begunForAll });
+
 /** What has come goes to the visit that is open by then, or else to the next one. It waits in the window's memory alone. */
 export function handOver<Answer>(ctx: ScreenContext, key: string, take: (answer: Answer) => void) {
   const place = ctx.begun<{ take?: typeof take; come?: { answer: Answer } }>(`handed over: ${key}`, {});

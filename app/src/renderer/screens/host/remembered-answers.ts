@@ -12,10 +12,16 @@ export interface Keeping {
 const memory = new Map<string, unknown>();
 const works = new Map<string, UnsavedWork>();
 
+function recordAt<Value extends object>(at: string, first: Value): Value {
+  const value = (memory.get(at) as Value | undefined) ?? first;
+  memory.set(at, value);
+  return value;
+}
+
 type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
 
 export function rememberedAnswers({ owner, business, name }: Whose, signal: AbortSignal) {
-  const cacheKey = (key: string) => [owner, business, name, key].join('|');
+  const cacheKey = (key: string, of = business) => [owner, of, name, key].join('|');
   /** Of each key, the one load whose answer is still wanted. */
   const wanted = new Map<string, object>();
 
@@ -62,12 +68,9 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     /** For what the owner has begun, until they come back to it. It never reaches the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
     /** The same for a record that each visit goes on with. The first visit gives it. */
-    begun<Value extends object>(key: string, first: Value): Value {
-      const at = cacheKey(key);
-      const value = (memory.get(at) as Value | undefined) ?? first;
-      memory.set(at, value);
-      return value;
-    },
+    begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),
+    /** The same where it is the account's: each business shows it. */
+    begunForAll: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key, ''), first),
     /** While it `waits`, what is kept under the key stands nowhere else, and the window's end asks about it by name. */
     asksAbout(key: string, name: () => string, waits: boolean) {
       const at = cacheKey(key);

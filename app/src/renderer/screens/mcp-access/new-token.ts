@@ -13,6 +13,7 @@ import {
   errorText,
   fill,
   h,
+  ofAccount,
   openOrder,
   type ScreenContext,
 } from '../host/index.ts';
@@ -125,7 +126,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   }
 
   /** Its text for the AI client; empty when the token didn't arrive. */
-  const making = openOrder<string>(ctx, 'token', {
+  const making = openOrder<string>(ofAccount(ctx), 'token', {
     changed: paintSummary,
     done(text) {
       if (text) showPaste(text);
