@@ -79,7 +79,7 @@ async function barriers(within: string) {
     preload: false,
     elementRef: true,
   });
-  // a row's button is named by itself and by its row, and axe sometimes reads only the row
+  // a button that is named by itself first says its own words, though axe now and then finds others in it than in its name
   const saysItself = (element?: Element) => !!element && element.ariaLabelledByElements?.[0] === element;
   return violations.flatMap(({ id, help, nodes }) =>
     nodes
