@@ -14,6 +14,7 @@ test.each(screens)('what was typed in %s is there after a look elsewhere', LONG,
     leave: () => leaveScreen(app),
     box: '#embed-host',
     editsInRows: name === 'social',
+    asksFirst: name === 'video' ? ('and goes' as const) : undefined,
   };
   expect(await walkTyping(app, place)).toEqual([]);
 });
@@ -37,7 +38,7 @@ test.each(panels)('what was typed behind %s is there after a look elsewhere', LO
     open: () => openPanel(app, id),
     leave: () => app.page.locator('#btn-workspace-back:visible').click(),
     box: '#workspace-body',
-    asksFirst: id === 'btn-mailbox',
+    asksFirst: id === 'btn-mailbox' ? ('and stays' as const) : undefined,
   };
   expect(await walkTyping(app, place)).toEqual([]);
 });

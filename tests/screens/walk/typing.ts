@@ -10,8 +10,8 @@ export interface Typing {
   box: string;
   /** A record's editor may open in its row, between controls that stay as they were. */
   editsInRows?: boolean;
-  /** What was begun asks before it makes room. */
-  asksFirst?: boolean;
+  /** What was begun asks before it makes room: whether it stays then. */
+  asksFirst?: 'and stays' | 'and goes';
 }
 
 /** A tab, or a control: one of several alike, such as the names in a list. */
@@ -114,8 +114,10 @@ export async function walkTyping(
     }
     await settle();
     if (!asksFirst || !(await question.count())) return true;
-    await question.getByRole('button').first().click(); // what was begun here stays
-    return false;
+    const stays = asksFirst === 'and stays';
+    await question.getByRole('button')[stays ? 'first' : 'last']().click();
+    await settle();
+    return !stays;
   }
   /** Something may lie over it. */
   const isPressed = (control: ElementHandle) =>
