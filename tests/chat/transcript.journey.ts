@@ -57,6 +57,9 @@ test('a hit of the search opens at its message, also when that stands on an earl
     const [message, pane] = [(await found.boundingBox())!, (await page.locator('#messages').boundingBox())!];
     expect(message.y).toBeGreaterThanOrEqual(pane.y);
     expect(message.y).toBeLessThan(pane.y + pane.height);
+    // it stands still while the rows out of sight are measured
+    await page.waitForTimeout(700);
+    expect(await found.boundingBox()).toEqual(message);
   }
 });
 

@@ -15,6 +15,7 @@ import {
   type TranscriptPlace,
 } from './message-row.ts';
 import { isOwners, newestCount, sameWords, unstoredReplies } from './patch-rule.ts';
+import { measureOutOfSight } from './rows-out-of-sight.ts';
 import { stepsByKeys } from './steps-by-keys.ts';
 
 export interface Transcript {
@@ -103,6 +104,7 @@ export function makeTranscript(
   scroller.tabIndex = 0;
   scroller.replaceChildren(column, jump.holder);
   stepsByKeys(scroller);
+  measureOutOfSight(flow);
 
   function clear() {
     endInstead();
