@@ -2,7 +2,7 @@
 import { lstat, readlink } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
-import { fewAtOnce } from '../foundation/few-at-once.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fewAtOnce } from '../foundation/few-at-once.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 

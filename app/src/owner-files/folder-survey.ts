@@ -6,7 +6,7 @@ import { lstatSync, type Stats } from 'node:fs';
 import { readdir, readlink } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fewAtOnce } from '../foundation/few-at-once.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
 import { madeByTools } from './made-by-tools.ts';

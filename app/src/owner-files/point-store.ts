@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { link, lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
-import { fewAtOnce } from '../foundation/few-at-once.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';

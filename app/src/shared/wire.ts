@@ -55,7 +55,7 @@ export function unpack(text: string, long: Long[] = []): unknown {
   });
 }
 
-const asText = (long: Long | undefined) =>
+export const asText = (long: Long | undefined) =>
   typeof long === 'string' ? long : new TextDecoder('utf-8', { ignoreBOM: true }).decode(long);
 
 /** JSON would ask one of Node's buffers for a list of all its numbers before `pack` gets to see it. */
@@ -109,3 +109,5 @@ export const receiveName = 'qvReceive';
 
 /** Where long byte buffers are left and fetched, on the app's own origin. */
 export const bytesPath = '/-/bytes/';
+/** Says that they are a text. */
+export const textHeader = 'qv-text';

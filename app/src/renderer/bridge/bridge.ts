@@ -2,12 +2,15 @@
 // process. In frames and on other origins it only takes the raw function away.
 import { events, requests } from '../../shared/channels.ts';
 import { chooserChannel } from '../../shared/chooser.ts';
+import { mapFewAtOnce } from '../../shared/few-at-once.ts';
 import { ownOrigin, ownPageAddress } from '../../shared/own-origin.ts';
 import {
+  asText,
   bytesPath,
   pack,
   receiveName,
   sendName,
+  textHeader,
   unpack,
   type FromPage,
   type Long,
@@ -18,6 +21,9 @@ type Row = { channel: string; send?: (...args: never[]) => unknown[]; removable?
 type Rows = { [name: string]: Row | Rows };
 type Question = { channel: string; resolve(value: unknown): void; reject(failure: Error): void };
 type Listener = (...values: unknown[]) => void;
+
+/** A hundred requests begun in one turn would freeze the page. */
+const longAtOnce = 6;
 
 const page = globalThis as unknown as Record<string, unknown>;
 const sendText = page[sendName] as ((text: string) => void) | undefined;
@@ -35,7 +41,7 @@ function publish(send: (message: FromPage) => void) {
 
   async function ask(channel: string, values: unknown[], business?: string) {
     const { text, long } = pack(values);
-    const names = long.length ? await Promise.all(long.map(leaveBytes)) : [];
+    const names = long.length ? await mapFewAtOnce(longAtOnce, long, leaveBytes) : [];
     return new Promise((resolve, reject) => {
       waiting.set(++lastCall, { channel, resolve, reject });
       send({ kind: 'ask', call: lastCall, channel, text, long: names, business });
@@ -124,13 +130,15 @@ async function leaveBytes(bytes: Long): Promise<string> {
 }
 
 async function openText({ text, long }: { text: string; long: string[] }) {
-  return unpack(text, await Promise.all(long.map(takeBytes)));
+  return unpack(text, await mapFewAtOnce(longAtOnce, long, takeBytes));
 }
 
-async function takeBytes(name: string): Promise<Uint8Array> {
+/** A text is read as soon as it is here, and not in one go with all others of its message. */
+async function takeBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
-  return new Uint8Array(await answer.arrayBuffer());
+  const bytes = new Uint8Array(await answer.arrayBuffer());
+  return answer.headers.has(textHeader) ? asText(bytes) : bytes;
 }
 
 type Built = { [name: string]: unknown };

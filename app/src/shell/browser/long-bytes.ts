@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { cut } from '../../shared/cut.ts';
-import { bytesPath, type Long } from '../../shared/wire.ts';
+import { bytesPath, textHeader, type Long } from '../../shared/wire.ts';
 
 const kept = new Map<string, { bytes: Long; timer: NodeJS.Timeout }>();
 
@@ -32,7 +32,10 @@ export async function answerBytes(request: Request): Promise<Response | undefine
   if (request.method === 'POST') return new Response(leaveBytes(await readWhole(request)));
   const name = pathname.slice(bytesPath.length);
   if (!kept.has(name)) return new Response(null, { status: 404 });
-  return new Response(Readable.toWeb(Readable.from(piecesOf(takeBytes(name)))) as BodyInit);
+  const long = takeBytes(name);
+  return new Response(Readable.toWeb(Readable.from(piecesOf(long))) as BodyInit, {
+    headers: typeof long === 'string' ? { [textHeader]: '' } : {},
+  });
 }
 
 /** A response would copy a whole buffer, and encoding a whole text at once would hold up every other message. */

@@ -18,3 +18,14 @@ export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work
   const ends = await Promise.allSettled(Array.from({ length: count }, goOn));
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
+
+/** The same for their results, in the order of the items. */
+export async function mapFewAtOnce<Item, Result>(
+  count: number,
+  items: Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = [];
+  await fewAtOnce(count, items.entries(), async ([at, item]) => (results[at] = await work(item)));
+  return results;
+}
