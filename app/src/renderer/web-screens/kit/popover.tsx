@@ -13,7 +13,8 @@ export function Popover({ face, children, ...rest }: PopoverProps) {
   const [isOpen, setOpen] = useState(false);
   const [box, setBox] = useState<HTMLElement | null>(null);
   useLayoutEffect(() => {
-    if (isOpen) box?.querySelector<HTMLElement>('a[href], :is(button, input, select, textarea):enabled')?.focus();
+    if (isOpen)
+      box?.querySelector<HTMLElement>('a[href], :is(button, input, select, textarea):enabled')?.focus();
   }, [isOpen, box]);
   return (
     <>
