@@ -15,9 +15,11 @@ export function followPresses() {
   });
 }
 
-/** As it is read: parts that stand apart have no space between them in the text. */
+/** As it is read: parts that stand apart have no space between them in the text. Only then is the slower way asked. */
 const nameOf = (control: HTMLElement) =>
-  (control.ariaLabel || control.innerText || '').replace(/\s+/g, ' ').trim();
+  (control.ariaLabel || (control.childElementCount ? control.innerText : control.textContent))
+    .replace(/\s+/g, ' ')
+    .trim();
 
 /** What was pressed to send what left at that time; empty when nothing was, or it has no words. */
 export function pressBefore(time: number): string {

@@ -25,6 +25,7 @@ import {
   shifted,
   stepped,
   viewNamed,
+  VIEWS,
   type CalendarViewName,
   type ShownDay,
   type Window,
@@ -138,7 +139,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     later: ctx.later,
   });
   box.append(grid.node);
-  const prepare = neighbours(ctx, grid, () => !!carried);
+  const prepare = preparing(ctx, grid, () => !!carried);
   const scrollToStart = startOf(box, grid.node);
 
   function chipOf(slot: Slot) {
@@ -232,7 +233,18 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
     const drawn = { view: window.view, days, rows, slots, suggestions, network: platform, state };
     grid.draw(drawn, inSight);
-    prepare(drawn, (by) => daysOf(stepped(window, by, zone), zone, weekStart));
+    const inWindow = (other: Window) => ({
+      ...drawn,
+      view: other.view,
+      days: daysOf(other, zone, weekStart),
+    });
+    prepare(() => [
+      // another day or month is drawn fast enough
+      ...(window.view === 'week' || window.view === 'twoweeks'
+        ? ([1, -1] as const).map((by) => inWindow(stepped(window, by, zone)))
+        : []),
+      ...VIEWS.filter((view) => view !== window.view).map((view) => inWindow({ ...window, view })),
+    ]);
     whenOtherState(state, () => cards.show(hub.activeItems()));
     keys.settle();
     keepFocus(activeElement as HTMLElement | null, hadFocus);
@@ -270,19 +282,17 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   };
 }
 
-/** The weeks before and after are drawn once the owner has stopped at this one. */
-function neighbours(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
+/** What may come next is made once the owner has stopped at these days. */
+function preparing(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
   let stop = () => {};
-  return (drawn: Drawn, daysBeside: (by: 1 | -1) => ShownDay[]) => {
+  return (next: () => Drawn[]) => {
     stop();
-    if (drawn.view !== 'week' && drawn.view !== 'twoweeks') return;
     stop = ctx.later(REST_MS, () => {
-      const left = ([1, -1] as const).map(daysBeside);
+      const left = next();
       const work = (idle: IdleDeadline) => {
         if (ctx.signal.aborted || isCarrying()) return;
         const hasTime = () => idle.timeRemaining() > 3;
-        while (left.length && hasTime())
-          if (grid.prepare({ ...drawn, days: left[0]! }, hasTime)) left.shift();
+        while (left.length && hasTime()) if (grid.prepare(left[0]!, hasTime)) left.shift();
         if (left.length) wait();
       };
       const wait = () => {

@@ -10,7 +10,7 @@ import { t } from '../words.ts';
 import { calendarCell, type Cell, type CellWays } from './cell.ts';
 import { cellKey, type Target } from './moving.ts';
 import { networkRow } from './network-row.ts';
-import type { CalendarViewName, ShownDay } from './window.ts';
+import { VIEWS, type CalendarViewName, type ShownDay } from './window.ts';
 
 const MOST_KEPT = 600;
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
@@ -65,16 +65,16 @@ export type Grid = ReturnType<typeof calendarGrid>;
 export function calendarGrid(hub: Hub, ways: CellWays) {
   const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
   const head = h('.gantt-row.gantt-head', { role: 'row' });
-  const cellsOf: Partial<Record<CalendarViewName, Map<string, Cell>>> = {};
-  let cells = new Map<string, Cell>();
+  const cells = Object.fromEntries(VIEWS.map((view) => [view, new Map()])) as Record<
+    CalendarViewName,
+    Map<string, Cell>
+  >;
   /** All views share the chips, so each takes them back when it is shown again. */
   let turn = 0;
   let today = '';
   const networkRows = new Map<string, ReturnType<typeof networkRow>>();
   const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
-  let groups:
-    | { state: number; view: string; slots: Map<string, Slot[]>; suggestions: Map<string, Suggestion[]> }
-    | undefined;
+  const groups = new Map<CalendarViewName, ReturnType<typeof groupsOf>>();
   const whenOtherHead = whenDifferent();
 
   const dayNames = new Map<string, string>();
@@ -131,28 +131,45 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     }
   }
 
-  function show(drawn: Drawn, platform: string, day: ShownDay, hour?: number): [name: string, cell: Cell] {
-    const { view, network, state } = drawn;
-    if (groups?.state !== state || groups.view !== view)
-      groups = {
-        ...{ state, view },
-        slots: grouped(drawn.slots, drawn, hub.zone()),
-        suggestions: grouped(drawn.suggestions, drawn, hub.zone()),
-      };
+  const groupsOf = (drawn: Drawn) => ({
+    state: drawn.state,
+    slots: grouped(drawn.slots, drawn, hub.zone()),
+    suggestions: grouped(drawn.suggestions, drawn, hub.zone()),
+  });
+  function groupsFor(drawn: Drawn) {
+    const known = groups.get(drawn.view);
+    const current = known?.state === drawn.state ? known : groupsOf(drawn);
+    groups.set(drawn.view, current);
+    return current;
+  }
+
+  function cellFor({ view, network }: Drawn, platform: string, day: ShownDay, hour?: number): Cell {
     const key = cellKey(platform, day.key, hour);
     // a month's cells know whether they lie in the month on show, and where a new post goes
     const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
     const target = { platform: platform || network, day, hour };
-    const cell = cells.get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
-    const [slots, suggestions] = [groups.slots.get(key) ?? [], groups.suggestions.get(key) ?? []];
-    cell.show(`${state} ${turn} ${today}`, day.key === today, slots, suggestions);
-    return [name, cell];
+    const cell = cells[view].get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
+    cells[view].set(name, cell);
+    return cell;
+  }
+
+  function show(drawn: Drawn, platform: string, day: ShownDay, hour?: number): Cell {
+    const { slots, suggestions } = groupsFor(drawn);
+    const key = cellKey(platform, day.key, hour);
+    const cell = cellFor(drawn, platform, day, hour);
+    cell.show(
+      `${drawn.state} ${turn} ${today}`,
+      day.key === today,
+      slots.get(key) ?? [],
+      suggestions.get(key) ?? [],
+    );
+    return cell;
   }
 
   /** The rows that begin below the window are laid out right after the first picture, which they aren't part of. */
-  function putOff(lines: HTMLElement[], inSight: number, next: Map<string, Cell>) {
+  function putOff(lines: HTMLElement[], inSight: number, shown: Set<Cell>) {
     const least = new Map<Element | null, number>();
-    for (const { node: cell, least: own } of next.values())
+    for (const { node: cell, least: own } of shown)
       least.set(cell.parentElement, Math.max(own, least.get(cell.parentElement) ?? 0));
     for (const line of lines) {
       line.classList.toggle('below', inSight < 0);
@@ -170,17 +187,15 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
       const { view, days, rows } = drawn;
       today = dayKey(partsInZone(Date.now(), hub.zone()));
       if (node.dataset.view !== view) {
-        cellsOf[(node.dataset.view as CalendarViewName | undefined) ?? view] = cells;
         node.dataset.view = view;
-        cells = cellsOf[view] ?? new Map();
         turn++;
         node.replaceChildren(); // all at once: the page would follow each cell and chip that leaves by itself
       }
       node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
-      const next = new Map<string, Cell>();
-      const cellFor = (platform: string, day: ShownDay, hour?: number) => {
-        const [name, cell] = show(drawn, platform, day, hour);
-        next.set(name, cell);
+      const shown = new Set<Cell>();
+      const place = (platform: string, day: ShownDay, hour?: number) => {
+        const cell = show(drawn, platform, day, hour);
+        shown.add(cell);
         if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
         return cell.node;
       };
@@ -191,7 +206,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
         for (const [at, week] of weeks.slice(0, days.length / 7).entries()) {
           arrange(
             week,
-            days.slice(at * 7, at * 7 + 7).map((day) => cellFor('', day)),
+            days.slice(at * 7, at * 7 + 7).map((day) => place('', day)),
           );
           lines.push(week);
         }
@@ -202,28 +217,37 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
           line.update();
           const own =
             view === 'day'
-              ? HOURS.map((hour) => cellFor(platform, days[0]!, hour))
-              : days.map((day) => cellFor(platform, day));
+              ? HOURS.map((hour) => place(platform, days[0]!, hour))
+              : days.map((day) => place(platform, day));
           arrange(line.row, [line.about, ...own]);
           lines.push(line.row);
         }
-      if (inSight !== undefined) putOff(lines, inSight, next);
+      if (inSight !== undefined) putOff(lines, inSight, shown);
       arrange(node, lines);
       // those that were just left come back soon, when the owner looks back and forth
-      cells = cells.size > MOST_KEPT ? next : new Map([...cells, ...next]);
+      const isFull = cells[view].size > MOST_KEPT;
+      if (isFull) for (const [name, cell] of cells[view]) if (!shown.has(cell)) cells[view].delete(name);
     },
-    /** Makes the cells of days that may come next. False when there was no time for all. */
+    /**
+     * Makes the cells of days that may come next. Those of another view stay without their posts, since all views share
+     * the chips. False when there was no time for all.
+     */
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
-      if (node.dataset.view !== drawn.view || cells.size > MOST_KEPT) return true;
-      for (const platform of drawn.rows)
-        for (const day of drawn.days) {
-          if (!hasTime()) return false;
-          cells.set(...show(drawn, platform, day));
-        }
+      const { view, days, rows } = drawn;
+      const isShown = node.dataset.view === view;
+      if (cells[view].size > MOST_KEPT) return true;
+      groupsFor(drawn);
+      for (const platform of view === 'month' ? [''] : rows)
+        for (const day of days)
+          for (const hour of view === 'day' ? HOURS : [undefined]) {
+            if (!hasTime()) return false;
+            if (isShown) show(drawn, platform, day, hour);
+            else cellFor(drawn, platform, day, hour);
+          }
       return true;
     },
     cellOf: ({ platform, day, hour }: Target) =>
-      [...cells.values()].find(({ node: cell, target }) => {
+      [...cells[node.dataset.view as CalendarViewName].values()].find(({ node: cell, target }) => {
         const isRow = node.dataset.view === 'month' || target.platform === platform;
         return cell.isConnected && isRow && target.day.key === day.key && target.hour === hour;
       })?.node,
