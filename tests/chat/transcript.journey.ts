@@ -101,6 +101,35 @@ test('a reader is left alone while a reply grows and settles, and finds the way 
   await page.locator('.jump-end').waitFor({ state: 'hidden' });
 });
 
+test('who reads far from the end keeps the line while rows out of sight are measured anew, and hears the answer', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const line = 'It was a good day, and the rye bread sold out before noon. ';
+  await openWritten(
+    app,
+    Array.from({ length: 120 }, (_, at) => `Row ${at}. ${line.repeat(1 + (at % 7) * 3)}`),
+  );
+  await page.waitForTimeout(700); // measured by then
+  await page.getByText('Row 60.').evaluate((row) => row.scrollIntoView({ block: 'center' }));
+  await page.locator('.jump-end').waitFor();
+  await page.setViewportSize({ width: 900, height: 800 });
+  await page.waitForTimeout(150);
+  const before = await topOf(app, 'Row 60.');
+  await page.waitForTimeout(1000);
+  expect(await topOf(app, 'Row 60.')).toBe(before);
+  await page.setViewportSize({ width: 1440, height: 900 });
+
+  await openAgent(app, of600.agentId);
+  await page.evaluate(() => {
+    document.ariaNotify = (words) => (document.body.dataset.heard = words);
+  });
+  await write(app, '#slow 3');
+  await page.locator('.msg.pending').waitFor();
+  await page.locator('#messages').hover();
+  await page.mouse.wheel(0, -9000);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.heard)).toContain('Piece 3.');
+});
+
 test('replies show what they say, run nothing, and open links outside the window', async () => {
   const app = await sharedApp();
   const { page } = app;

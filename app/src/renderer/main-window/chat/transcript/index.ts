@@ -15,6 +15,7 @@ import { userTextOf } from './attachments.ts';
 import { actionButton, copyButton } from './message-actions.ts';
 import { rowActions, type TranscriptPlace } from './message-row.ts';
 import { idOf, isOwners } from './patch-rule.ts';
+import { wordsOf } from './rows-out-of-sight.ts';
 import { openingCards } from './start-cards.ts';
 import { makeTranscript, type Transcript } from './transcript.ts';
 import { turnTail } from './turn-tail.ts';
@@ -127,5 +128,5 @@ function paintSettled({ messages, error }: RunSettled) {
 /** A reply that still grows is silent, so the whole one is told at its end. */
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
-  if (answer && !isOwners(answer.message)) readOut(answer.body.innerText);
+  if (answer && !isOwners(answer.message)) readOut(wordsOf(answer));
 }

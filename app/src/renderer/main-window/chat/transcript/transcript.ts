@@ -104,7 +104,7 @@ export function makeTranscript(
   scroller.tabIndex = 0;
   scroller.replaceChildren(column, jump.holder);
   stepsByKeys(scroller);
-  measureOutOfSight(flow);
+  measureOutOfSight(scroller, flow);
 
   function clear() {
     endInstead();
