@@ -96,6 +96,7 @@ test('who sends by keyboard keeps the focus: a second press does nothing, a late
   await page.locator('#btn-send.stop:focus:not([aria-disabled])').waitFor();
   await press(app, 'Enter');
   await app.text('#activity').toContain('topped');
+  await page.locator('#btn-send:not(.stop):focus').waitFor();
 });
 
 test('a waiting message is no answer to the question that a turn ends with', async () => {

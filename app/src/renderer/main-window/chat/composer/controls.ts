@@ -53,8 +53,8 @@ function sendOnEnter(event: KeyboardEvent) {
 
 function press(event: MouseEvent) {
   closeList();
-  if (!stops()) return void send();
   if (button().ariaDisabled) return;
+  if (!stops()) return void send();
   // nor does the second half of a slow double click stop what the first began
   if (event.detail < 2 || performance.now() - stopSince > 2 * ARM_DELAY_MS) void stopRun();
 }
@@ -90,8 +90,8 @@ function paint() {
 
   const stop = stops();
   const isArmed = isStopArmed(stop && state.run.runId !== '');
-  button().disabled = !stop && isEmpty();
-  button().ariaDisabled = stop && !isArmed ? 'true' : null; // it keeps the focus of who has sent by keyboard
+  // not `disabled`: who sends or stops by keyboard stays on the button
+  button().ariaDisabled = (stop ? isArmed : !isEmpty()) ? null : 'true';
   if (button().firstChild && button().classList.contains('stop') === stop) return;
   button().classList.toggle('stop', stop);
   button().replaceChildren(iconEl(stop ? 'stop' : 'send', 16));
