@@ -3,6 +3,7 @@ import { breadPicture } from '../../practice-platform/social/pictures.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 import { speak } from '../support/frame.ts';
 import { leaveScreen, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
+import { takeClock } from '../support/sidebar.ts';
 
 const SLOW = { timeout: 40_000 };
 
@@ -264,6 +265,22 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
   await expect.poll(() => sheet(app).locator('h2').innerText()).toBe('תזמון פוסט');
+});
+
+test('a calendar that stays open overnight marks the new day', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await takeClock(app);
+  await openScreen(app, 'social', { view: 'gantt' });
+  const loads = () => platform.requests('GET /api/content/calendar').length;
+  await expect.poll(loads, SLOW).toBe(1);
+  await press(app, '2 weeks'); // tomorrow may be next week
+  await expect.poll(loads, SLOW).toBe(2);
+  await page.locator('.gantt-column').nth(13).waitFor();
+  const today = page.locator('.gantt-column.today');
+  const before = await today.innerText(SLOW);
+  await page.clock.fastForward('24:00:00');
+  await expect.poll(() => today.innerText()).not.toBe(before);
 });
 
 test('posts go out by themselves once that is turned on; a failed one is approved and sent again', async () => {

@@ -34,6 +34,7 @@ import {
 const VIEW_KEY = 'qve2_content_gantt_view';
 const FIRST_HOUR = 7;
 const REST_MS = 100;
+const MINUTE = 60_000;
 
 export function calendarView(ctx: ScreenContext, hub: Hub): HubView {
   const node = h('.gantt');
@@ -259,6 +260,8 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     scrollToStart(window.view, days[0]!.key, isHeld);
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
   }
+
+  ctx.every(MINUTE, () => paint()); // the day may have turned since
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
     const chip = chips.get(wantedFocus)?.node;

@@ -69,6 +69,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     CalendarViewName,
     Map<string, Cell>
   >;
+  let shown = new Set<Cell>();
   /** All views share the chips, so each takes them back when it is shown again. */
   let turn = 0;
   let today = '';
@@ -166,8 +167,14 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     return cell;
   }
 
+  /** Those that were just left come back soon, when the owner looks back and forth; but days go by without end. */
+  function dropMany(kept: Map<string, Cell>) {
+    if (kept.size <= MOST_KEPT) return;
+    for (const [name, cell] of kept) if (!shown.has(cell)) kept.delete(name);
+  }
+
   /** The rows that begin below the window are laid out right after the first picture, which they aren't part of. */
-  function putOff(lines: HTMLElement[], inSight: number, shown: Set<Cell>) {
+  function putOff(lines: HTMLElement[], inSight: number) {
     const least = new Map<Element | null, number>();
     for (const { node: cell, least: own } of shown)
       least.set(cell.parentElement, Math.max(own, least.get(cell.parentElement) ?? 0));
@@ -192,7 +199,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
         node.replaceChildren(); // all at once: the page would follow each cell and chip that leaves by itself
       }
       node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
-      const shown = new Set<Cell>();
+      shown = new Set();
       const place = (platform: string, day: ShownDay, hour?: number) => {
         const cell = show(drawn, platform, day, hour);
         shown.add(cell);
@@ -222,11 +229,9 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
           arrange(line.row, [line.about, ...own]);
           lines.push(line.row);
         }
-      if (inSight !== undefined) putOff(lines, inSight, shown);
+      if (inSight !== undefined) putOff(lines, inSight);
       arrange(node, lines);
-      // those that were just left come back soon, when the owner looks back and forth
-      const isFull = cells[view].size > MOST_KEPT;
-      if (isFull) for (const [name, cell] of cells[view]) if (!shown.has(cell)) cells[view].delete(name);
+      dropMany(cells[view]);
     },
     /**
      * Makes the cells of days that may come next. Those of another view stay without their posts, since all views share
@@ -235,7 +240,7 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     prepare(drawn: Drawn, hasTime: () => boolean): boolean {
       const { view, days, rows } = drawn;
       const isShown = node.dataset.view === view;
-      if (cells[view].size > MOST_KEPT) return true;
+      dropMany(cells[view]);
       groupsFor(drawn);
       for (const platform of view === 'month' ? [''] : rows)
         for (const day of days)
