@@ -1,6 +1,7 @@
 /**
- * A few pieces of work at a time. Few, because reading and writing files share four threads with everything else that
- * the windows ask for. After a failure no new piece begins, and the call fails once the begun ones have ended.
+ * A few pieces of work at a time. Few, because all at once would hold up everything else: the main process reads and
+ * writes files on four threads, and a page stands still while it begins its requests. After a failure no new piece
+ * begins, and the call fails once the begun ones have ended.
  */
 export async function fewAtOnce<Item>(count: number, items: Iterable<Item>, work: (item: Item) => unknown) {
   const left = items[Symbol.iterator]();
