@@ -6,7 +6,10 @@ import { destinations } from '../../ground/layout/index.ts';
 import { closeSettings } from './leave.ts';
 import type { SectionName } from './sections/index.ts';
 
-const settings = late(() => import('./settings-window.ts'));
+const settings = late(
+  () => import('./settings-window.ts'),
+  (it) => it.prepareSettings(),
+);
 
 const openSettings = (section?: SectionName) => settings.open((it) => it.openSettings(section));
 

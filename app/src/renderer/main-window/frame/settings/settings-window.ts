@@ -25,14 +25,21 @@ interface BuiltSection extends Section {
   built?: Row[];
 }
 
-let built: BuiltSection[] | undefined;
+let built: BuiltSection[] = [];
 let current: string | null = null;
+let isScrolled = false;
 /** A row that comes or goes with its answer joins or leaves a search. */
 let rowChanges: MutationObserver | undefined;
 
+/** All that the first frame will show, while the owner does something else. */
+export function prepareSettings() {
+  built = build();
+  current = storedChoice(lastSectionKey);
+  paint();
+}
+
 /** At the section last used, or for this once at `section`. */
 export function openSettings(section?: SectionName) {
-  built ??= build();
   current = section ?? storedChoice(lastSectionKey);
   if (!isSettingsOpen()) {
     doubtAll();
@@ -44,7 +51,7 @@ export function openSettings(section?: SectionName) {
 
 function fillAndRead() {
   if (!isSettingsOpen()) return;
-  built?.forEach(rowsOf);
+  built.forEach(rowsOf);
   readAll();
 }
 
@@ -57,17 +64,22 @@ function select(name: SectionName) {
 function showCurrent() {
   searchBox().value = '';
   paint();
-  $('settings-pane').scrollTop = 0;
+  backToTop();
+}
+
+/** Asked only where it is due: the question lays out the window before its time. */
+function backToTop() {
+  if (isScrolled) $('settings-pane').scrollTop = 0;
 }
 
 const searchBox = () => $<HTMLInputElement>('settings-search');
 
 function paint() {
   const words = searchWords(searchBox().value);
-  const listed = built?.filter(isListed) ?? [];
+  const listed = built.filter(isListed);
   const chosen = listed.find(({ name }) => name === current) ?? listed[0];
 
-  for (const section of built ?? []) {
+  for (const section of built) {
     const { item, page } = section;
     const isOpen = !words.length && section === chosen;
     item.hidden = !listed.includes(section);
@@ -79,7 +91,7 @@ function paint() {
     page.hidden = words.length ? !hasHits : !isOpen;
   }
   $('settings-pane').classList.toggle('searching', words.length > 0);
-  $('settings-no-results').hidden = built?.some(({ page }) => !page.hidden) ?? true;
+  $('settings-no-results').hidden = built.some(({ page }) => !page.hidden);
 }
 
 const isListed = (section: BuiltSection) =>
@@ -126,6 +138,7 @@ function build(): BuiltSection[] {
   noResults.role = 'status';
   const pane = $('settings-pane');
   pane.append(...all.map(({ page }) => page), noResults);
+  pane.addEventListener('scroll', () => void (isScrolled = pane.scrollTop > 0), { passive: true });
 
   window.addEventListener('desktop-language-change', paint);
   return all;
@@ -171,7 +184,7 @@ function buildSearch() {
   localize(box, () => t('set_search'), 'ariaLabel');
   box.oninput = () => {
     paint();
-    $('settings-pane').scrollTop = 0;
+    backToTop();
   };
   box.onkeydown = (event) => {
     if (event.key !== 'Escape') return;
