@@ -2,6 +2,7 @@
 import type { Artifact } from '../../../../shared/records/media.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
+import { whenIdle } from '../../../shared/when-idle.ts';
 import { tf } from '../../../words/lookup.ts';
 import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
@@ -57,7 +58,7 @@ function paintTurnChips() {
     const turn = turnWork(own, artifacts);
     const chips = Object.assign(known ?? { element: el('div', 'turn-chips'), counts: '' }, { turn });
     drawn.set(row, chips);
-    paintChips(row, chips);
+    whenIdle(() => drawn.get(row) === chips && paintChips(row, chips));
   }
 }
 
