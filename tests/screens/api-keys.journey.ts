@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { becomeSecondOwner, leaveScreen, openScreen, press, profileFilesWith } from '../support/screens.ts';
@@ -96,17 +97,22 @@ test('a remembered list is called old while the platform is away, and is nobody 
   await (await openScreen(app, 'api_keys')).locator('.load-note').waitFor();
 });
 
-test('a key that comes after its screen was left waits for the next visit', async () => {
+test('a key that is still made when its screen was left can’t be made twice, and waits for the next visit', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await openScreen(app, 'api_keys');
   await press(app, 'New Key');
   await page.keyboard.type('Till');
-  platform.answer(CREATE, { body: { key: 'qv_late' }, delay: 1500, times: 1 });
+  const late = gate();
+  platform.answer(CREATE, { body: { key: 'qv_late' }, until: late.opened });
   await page.keyboard.press('Enter');
   await expect.poll(() => platform.requests(CREATE)).toHaveLength(1);
   await leaveScreen(app);
-  await page.waitForTimeout(2000);
+  const box = await openScreen(app, 'api_keys');
+  await expect.poll(() => box.getByRole('button', { name: 'Creating...' }).isDisabled()).toBe(true);
+  await leaveScreen(app);
+  late.open();
+  await page.waitForTimeout(500);
   await openScreen(app, 'api_keys');
   await app.text('.ns-secret code').toBe('qv_late');
   await press(app, 'Dismiss');

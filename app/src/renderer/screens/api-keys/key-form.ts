@@ -1,13 +1,13 @@
 // Makes a key. The form keeps its label until a key was made with it.
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { fill, h, type ScreenContext } from '../host/index.ts';
+import { fill, h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { createKey } from './routes.ts';
 import { t } from './words.ts';
 
 interface Around {
-  showKey(key: string): void;
+  showKey(key: string, made: { name: string }): void;
   reloadList(): unknown;
   onCancel(): void;
 }
@@ -18,7 +18,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
   const line = statusLine();
   const node = h(
     'form.ns-card.ns-stack',
-    { hidden: true, onsubmit },
+    { onsubmit },
     h('h2', t('apiKeysPage.createTitle')),
     field(t('api_keys_label'), label),
     line,
@@ -41,21 +41,31 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     void whileBusy(submit, generate);
   }
 
-  async function generate() {
-    status(line);
-    fill(submit, t('apiKeysPage.creating'));
-    try {
-      const key = await createKey(ctx, label.value || 'Default');
+  const making = openOrder<{ key: string; name: string }>(ofAccount(ctx), 'key', {
+    changed: paintSubmit,
+    done({ key, name }) {
       reloadList();
       if (!key) return sayFailed(t('api_keys_no_key'));
-      node.hidden = true;
-      label.value = '';
-      showKey(key);
-    } catch (failure) {
-      sayFailed(failure);
-    } finally {
-      fill(submit, t('apiKeysPage.generate'));
-    }
+      // another one may be typed by now
+      if (wished() === name || !label.value) {
+        node.hidden = true;
+        label.value = '';
+      }
+      showKey(key, { name });
+    },
+    failed: sayFailed,
+  });
+  const wished = () => label.value || 'Default';
+
+  function generate() {
+    status(line);
+    const name = wished();
+    return making.place(async () => ({ key: await createKey(ctx, name), name }));
+  }
+
+  function paintSubmit() {
+    fill(submit, t(making.isUnderWay() ? 'apiKeysPage.creating' : 'apiKeysPage.generate'));
+    making.lock(submit);
   }
 
   /** Also when the owner has closed the form meanwhile. */
@@ -64,5 +74,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     status(line, why, 'error');
   }
 
+  paintSubmit();
+  node.hidden = !making.isUnderWay();
   return { node, open };
 }

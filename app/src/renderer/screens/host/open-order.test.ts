@@ -8,12 +8,15 @@ import { rememberedAnswers } from './remembered-answers.ts';
 const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
 vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
 
+const partFailed = vi.fn();
+
 function visit(key: string, business = 'bakery', scope = (ctx: ScreenContext) => ctx) {
   const leaving = new AbortController();
   const { signal } = leaving;
   const heard: unknown[] = [];
   const whose = { owner: 'dana', business, name: 'voice' } as const;
-  const ctx = { signal, ...lifeOf(signal), ...rememberedAnswers(whose, signal) } as unknown as ScreenContext;
+  const ground = { signal, partFailed, ...lifeOf(signal), ...rememberedAnswers(whose, signal) };
+  const ctx = ground as unknown as ScreenContext;
   const order = openOrder<string>(scope(ctx), key, {
     changed() {},
     done: (answer) => void heard.push(answer),
@@ -53,9 +56,18 @@ test.each(['stays', 'is back before its end', 'is back after its end'])(
   },
 );
 
+test('each thing has an order of its own, and all that came meanwhile is given to the next visit', async () => {
+  const first = visit('secrets');
+  const placed = ['till', 'archive'].map((of) => first.order.place(async () => `secret of ${of}`, of));
+  first.leave();
+  await Promise.all(placed);
+  const { heard } = visit('secrets');
+  await vi.waitFor(() => expect(heard).toEqual(['secret of till', 'secret of archive']));
+});
+
 test('a failure is said by the visit that is open, and left to the ground when there is none', async () => {
   for (const isBack of [true, false]) {
-    saidInItsPlace.mockClear();
+    for (const told of [saidInItsPlace, partFailed]) told.mockClear();
     const first = visit('failing');
     let refuse = (_: string) => {};
     const placed = first.order.place(() => new Promise((_, reject) => (refuse = reject)));
@@ -63,7 +75,9 @@ test('a failure is said by the visit that is open, and left to the ground when t
     const next = isBack ? visit('failing') : undefined;
     refuse('no credits');
     await placed;
-    expect(saidInItsPlace).toHaveBeenCalledTimes(isBack ? 1 : 0);
+    expect([saidInItsPlace, partFailed].map(({ mock }) => mock.calls.length)).toEqual(
+      isBack ? [1, 0] : [0, 1],
+    );
     expect([first.heard, next?.heard]).toEqual([[], isBack ? ['no credits'] : undefined]);
     next?.leave();
   }

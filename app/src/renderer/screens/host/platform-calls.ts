@@ -74,6 +74,8 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
       ),
     /** For a kit whose calls take another door: the rule of `send` holds for them too. */
     send,
+    /** For what failed in a part that was left. Once the whole screen was left, `send` has told it. */
+    partFailed: (failure: unknown) => signal.aborted || tellUnfinished(t(title), errorText(failure)),
     filesOf,
     media,
   };

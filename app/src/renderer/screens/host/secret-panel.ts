@@ -1,13 +1,10 @@
-// A key or a secret that the platform tells only once. Once shown, it lives in these nodes alone and goes with them. One that
-// comes after its screen was left waits in the window for the next visit: nobody can ask for it again.
+// Keys and secrets that the platform tells only once. Once shown, each lives in its card alone and goes with it. They are made
+// by an `openOrder`, which keeps what comes after its screen was left.
 import { button } from '../../shared/element.ts';
-import { fill, h } from '../../shared/h.ts';
-import type { ScreenContext } from './context.ts';
-import { handOver } from './open-order.ts';
+import { h } from '../../shared/h.ts';
+import { joined } from '../../words/figures.ts';
 
 interface SecretPanel {
-  /** Tells it from other panels of its screen. */
-  name?: string;
   title: string;
   /** That it won't be shown again, unless the title says so. */
   hint?: string;
@@ -17,28 +14,41 @@ interface SecretPanel {
   onDismiss?(): void;
 }
 
-/** Hidden until `show`, which takes the focus to "Copy". */
-export function secretPanel(ctx: ScreenContext, words: SecretPanel) {
-  const { name = '', title, hint, dismiss, copyButton, onDismiss } = words;
-  const node = h('section.ns-secret.ns-card.ns-stack', { ariaLabel: title, hidden: true });
+interface Shown {
+  /** What the secret is for, in the owner's words. */
+  name: string;
+  /** Whose earlier secret no longer holds, so that this one takes its place. */
+  of?: string;
+}
 
-  const hide = () => void (fill(node).hidden = true);
-  function close() {
-    hide();
-    onDismiss?.();
+/** Hidden until `show`, which takes the focus to "Copy". A secret stays beside a later one until it is dismissed. */
+export function secretPanel({ title, hint, dismiss, copyButton, onDismiss }: SecretPanel) {
+  const node = h('.ns-stack', { hidden: true });
+
+  function drop(card: Element) {
+    card.remove();
+    node.hidden = !node.firstChild;
   }
 
-  function show(secret: string) {
+  function show(secret: string, { name, of = '' }: Shown) {
+    for (const card of [...node.children] as HTMLElement[]) if (of && card.dataset.of === of) drop(card);
     const copy = copyButton(secret);
-    fill(
-      node,
-      h('div', h('h2', title), hint && h('p.muted', hint)),
+    const card = h(
+      'article.ns-secret.ns-card.ns-stack',
+      { ariaLabel: joined(title, name), dataset: { of } },
+      h('div', h('h2', title), !!name && h('p', h('bdi', name)), hint && h('p.muted', hint)),
       h('code.ns-code', { dir: 'ltr' }, secret),
       h('.ns-row.ns-end', button('', dismiss, close), copy),
-    ).hidden = false;
+    );
+    function close() {
+      drop(card);
+      onDismiss?.();
+    }
+    node.prepend(card);
+    node.hidden = false;
     copy.focus();
-    node.scrollIntoView({ block: 'nearest' });
+    card.scrollIntoView({ block: 'nearest' });
   }
 
-  return { node, show: handOver(ctx, `secret ${name}`, show), hide };
+  return { node, show, hide: () => [...node.children].forEach(drop) };
 }

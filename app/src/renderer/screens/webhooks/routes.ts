@@ -1,6 +1,7 @@
 // All that this screen asks of the platform, and the records it makes of the answers.
 import { route } from '../../../shared/platform-path.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
+import { joined } from '../../words/figures.ts';
 import { asList, asNumber, asRecord, asText, type ScreenContext } from '../host/index.ts';
 
 const SUBSCRIPTIONS = '/api/agent-webhooks/subscriptions';
@@ -78,6 +79,9 @@ export async function listDeliveries(ctx: ScreenContext, id: string): Promise<We
   const answer = await ctx.get(route`/api/agent-webhooks/deliveries?subscription_id=${id}&limit=30`);
   return asList(asRecord(answer).deliveries).map(asRecord).map(readDelivery);
 }
+
+/** As its row begins. */
+export const nameOf = ({ description, target_url }: NewWebhook) => joined(description, target_url);
 
 const readSecret = (answer: unknown) => asText(asRecord(asRecord(answer).subscription).secret);
 

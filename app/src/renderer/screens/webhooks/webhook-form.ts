@@ -3,9 +3,9 @@ import { busyButton, whileBusy } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
-import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
+import { errorText, fill, h, openOrder, type ScreenContext } from '../host/index.ts';
 import { field, type Named } from '../kits/account/index.ts';
-import { createWebhook, type WebhookSubscription } from './routes.ts';
+import { createWebhook, nameOf, type NewWebhook, type WebhookSubscription } from './routes.ts';
 import { t } from './words.ts';
 
 const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
@@ -15,7 +15,7 @@ const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
 ]);
 
 interface Around {
-  showSecret(secret: string): void;
+  showSecret(secret: string, webhook: { name: string }): void;
   reloadList(): unknown;
   listed(): WebhookSubscription[] | undefined;
   loadAgents(): unknown;
@@ -34,7 +34,7 @@ export function webhookForm(
   const submit = h('button.primary', { type: 'submit' }, t('acc_webhooks_create'));
   const node = h(
     'form.ns-card.ns-stack',
-    { hidden: true, noValidate: true, onsubmit },
+    { noValidate: true, onsubmit },
     h('h2', t('acc_webhooks_new')),
     field(t('acc_webhooks_url'), address),
     field(t('acc_webhooks_agent'), agent),
@@ -105,27 +105,37 @@ export function webhookForm(
       ctx.toast(t('acc_webhooks_url_needed'), 'error');
       return address.focus();
     }
-    fill(submit, t('acc_webhooks_saving'));
-    try {
-      const typed = {
-        target_url,
-        agent_id: agent.value,
-        event_types: ticked(),
-        description: description.value.trim(),
-      };
-      const secret = await createWebhook(ctx, typed, listed());
-      node.reset();
-      close();
-      showSecret(secret);
+    const webhook = {
+      target_url,
+      agent_id: agent.value,
+      event_types: ticked(),
+      description: description.value.trim(),
+    };
+    await making.place(async () => ({ secret: await createWebhook(ctx, webhook, listed()), webhook }));
+  }
+
+  const making = openOrder<{ secret: string; webhook: NewWebhook }>(ctx, 'webhook', {
+    changed: paintSubmit,
+    done({ secret, webhook }) {
+      // another one may be typed by now
+      if (['', webhook.target_url].includes(address.value.trim())) {
+        node.reset();
+        close();
+      }
+      showSecret(secret, { name: nameOf(webhook) });
       reloadList();
-    } catch (failure) {
-      ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error');
-    } finally {
-      fill(submit, t('acc_webhooks_create'));
-    }
+    },
+    failed: (failure) => ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error'),
+  });
+
+  function paintSubmit() {
+    fill(submit, t(making.isUnderWay() ? 'acc_webhooks_saving' : 'acc_webhooks_create'));
+    making.lock(submit);
   }
 
   offerAgents([]);
+  paintSubmit();
+  node.hidden = !making.isUnderWay();
   const place = () => (node.hidden ? '' : joined(t('acc_webhooks_new'), address.value.trim()));
   return { node, toggle, offerAgents, sayAgentsFailed, offerEvents, place };
 }

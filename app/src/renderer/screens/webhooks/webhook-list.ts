@@ -1,13 +1,22 @@
 // The webhooks, and under the one that the owner last acted on, its deliveries.
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
-import { joined } from '../../words/figures.ts';
-import { badge, emptyNote, errorText, fill, h, loadedView, type ScreenContext } from '../host/index.ts';
+import {
+  badge,
+  emptyNote,
+  errorText,
+  fill,
+  h,
+  loadedView,
+  openOrder,
+  type ScreenContext,
+} from '../host/index.ts';
 import { rowActions, type Named } from '../kits/account/index.ts';
 import { deliveryLog } from './delivery-log.ts';
 import {
   deleteWebhook,
   listWebhooks,
+  nameOf,
   rotateSecret,
   sendTest,
   setStatus,
@@ -19,7 +28,7 @@ import { t, tNodes } from './words.ts';
 const TEST_TAKES_MS = 800;
 
 interface Around {
-  showSecret(secret: string): void;
+  showSecret(secret: string, webhook: { name: string; of: string }): void;
   onListed(eventTypes: string[]): void;
 }
 
@@ -27,6 +36,7 @@ interface Card {
   webhook: WebhookSubscription;
   agent: HTMLElement;
   logArea: HTMLElement;
+  rotate: HTMLButtonElement;
 }
 
 export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around) {
@@ -34,6 +44,16 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
   let agents: Named[] = [];
   let selected: { id: string; log: ReturnType<typeof deliveryLog> } | undefined;
 
+  const rotating = openOrder<{ secret: string; webhook: WebhookSubscription }>(ctx, 'new secret', {
+    changed() {
+      for (const [id, card] of cards) rotating.lock(card.rotate, id);
+    },
+    done({ secret, webhook }) {
+      showSecret(secret, { name: nameOf(webhook), of: webhook.id });
+      if (!secret) void view.reload();
+    },
+    failed: sayFailed,
+  });
   const view = loadedView(ctx, {
     key: 'webhooks',
     load: () => listWebhooks(ctx),
@@ -54,7 +74,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     const { id, description, target_url, event_types, status } = webhook;
     const isActive = status === 'active';
     const { row, text, actions } = panelRow(iconEl('bolt', 16));
-    const card = { webhook, agent: h('bdi'), logArea: h('div') };
+    const [agent, logArea] = [h('bdi'), h('div')];
     const address = literal(target_url);
     if (!description) address.dataset.rowName = '';
     const events = h('bdi', event_types.join(', ') || t('acc_webhooks_all_events'));
@@ -62,7 +82,20 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
       select(id);
       return told(work());
     };
-    cards.set(id, card);
+    const buttons = rowActions([
+      ['test', t('acc_webhooks_test'), onSelected(() => test(id))],
+      ['log', t('acc_webhooks_log'), () => select(id)],
+      [
+        'status',
+        t(isActive ? 'acc_webhooks_pause' : 'acc_webhooks_resume'),
+        onSelected(() => setStatus(ctx, id, isActive ? 'paused' : 'active').then(view.reload)),
+      ],
+      ['rotate', t('acc_webhooks_rotate'), onSelected(() => rotate(webhook))],
+      ['delete', t('acc_delete'), () => told(remove(id))],
+    ]);
+    const rotateButton = buttons.querySelector<HTMLButtonElement>('[data-act=rotate]')!;
+    rotating.lock(rotateButton, id);
+    cards.set(id, { webhook, agent, logArea, rotate: rotateButton });
     row.dataset.sub = id;
     actions.remove();
     text.append(
@@ -74,28 +107,19 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
       h('p.muted', address),
       h(
         'p.panel-row-line',
-        tNodes('acc_webhooks_agent_line', { agent: card.agent }),
+        tNodes('acc_webhooks_agent_line', { agent }),
         ' · ',
         tNodes('acc_webhooks_events_line', { events }),
       ),
-      rowActions([
-        ['test', t('acc_webhooks_test'), onSelected(() => test(id))],
-        ['log', t('acc_webhooks_log'), () => select(id)],
-        [
-          'status',
-          t(isActive ? 'acc_webhooks_pause' : 'acc_webhooks_resume'),
-          onSelected(() => setStatus(ctx, id, isActive ? 'paused' : 'active').then(view.reload)),
-        ],
-        ['rotate', t('acc_webhooks_rotate'), onSelected(() => rotate(id))],
-        ['delete', t('acc_delete'), () => told(remove(id))],
-      ]),
-      card.logArea,
+      buttons,
+      logArea,
     );
     return row;
   }
 
-  function told(work: Promise<unknown>) {
-    return work.catch((failure: unknown) => ctx.toast(errorText(failure), 'error'));
+  const told = (work: Promise<unknown>) => work.catch(sayFailed);
+  function sayFailed(failure: unknown) {
+    ctx.toast(errorText(failure), 'error');
   }
 
   function nameAgents(known: Named[]) {
@@ -123,11 +147,8 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     ctx.later(TEST_TAKES_MS, () => selected?.id === id && selected.log.reload());
   }
 
-  async function rotate(id: string) {
-    const secret = await rotateSecret(ctx, id);
-    showSecret(secret);
-    if (!secret) await view.reload();
-  }
+  const rotate = (webhook: WebhookSubscription) =>
+    rotating.place(async () => ({ secret: await rotateSecret(ctx, webhook.id), webhook }), webhook.id);
 
   async function remove(id: string) {
     if (!(await ctx.confirm(t('acc_webhooks_confirm_delete'), { ok: t('acc_delete'), danger: true }))) return;
@@ -147,7 +168,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     nameAgents,
     place() {
       const webhook = selectedWebhook();
-      return webhook ? joined(webhook.description, webhook.target_url) : '';
+      return webhook ? nameOf(webhook) : '';
     },
   };
 }

@@ -1,5 +1,5 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
-import { asText, loadedView, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
+import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
@@ -64,9 +64,8 @@ const loadedBox = <Answer>(
   paint: (answer: Answer) => Child,
 ) => loadedView(life, { load, paint, failed: errorWords });
 
-const onceShown = (life: ScreenContext, wid: string, title: string) =>
-  secretPanel(life, {
-    name: `${wid} ${title}`,
+const onceShown = (title: string) =>
+  secretPanel({
     title: t(title),
     dismiss: t('Close'),
     copyButton: (secret) => button(t('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
@@ -75,20 +74,24 @@ const onceShown = (life: ScreenContext, wid: string, title: string) =>
 function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown(life, wid, 'Save this key now. It is shown only once.');
+  const reveal = onceShown('Save this key now. It is shown only once.');
   const name = textInput('', () => {}, { maxLength: 80, placeholder: t('For example: CRM') });
+  const making = openOrder<{ key: string; text: string }>(life, `key ${wid}`, {
+    changed: () => making.lock(submit),
+    done({ key, text }) {
+      void list.reload();
+      if (!key) return shell.fail(problem('key_not_shown'));
+      if (name.value.trim() === text) name.value = ''; // another one may be typed by now
+      reveal.show(key, { name: text });
+    },
+    failed: shell.fail,
+  });
+  const submit = button(t('Create key'), create, { kind: 'primary' });
+  making.lock(submit);
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
-    await shell.attempt(async () => {
-      const key = await api.createKey(wid, text);
-      if (key) {
-        name.value = '';
-        reveal.show(key);
-      }
-      await list.reload();
-      if (!key) throw problem('key_not_shown');
-    });
+    await making.place(async () => ({ key: await api.createKey(wid, text), text }));
   }
   async function revoke({ id }: AccessKey) {
     const word = t('Revoke');
@@ -115,12 +118,7 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
         ),
       ),
   );
-  return h(
-    '.ns-stack',
-    h('.ct-inline', field(t('Key name'), name), button(t('Create key'), create, { kind: 'primary' })),
-    reveal.node,
-    list.node,
-  );
+  return h('.ns-stack', h('.ct-inline', field(t('Key name'), name), submit), reveal.node, list.node);
 }
 
 function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
@@ -147,7 +145,19 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
 function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown(life, wid, 'Save the verification secret now. It is shown only once.');
+  const reveal = onceShown('Save the verification secret now. It is shown only once.');
+  let submit: HTMLButtonElement | undefined;
+  const lock = () => submit && saving.lock(submit);
+  /** Its new secret, if one was made. */
+  const saving = openOrder<string>(life, `webhook ${wid}`, {
+    changed: lock,
+    done(secret) {
+      reveal.hide();
+      if (secret) reveal.show(secret, { name: '' });
+      void box.reload();
+    },
+    failed: (failure) => shell.fail(isUnanswered(failure) ? problem('secret_not_shown') : failure),
+  });
   const box = loadedBox(
     life,
     () => api.webhook(wid),
@@ -161,17 +171,13 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       const next = { ...settings, rotate_secret: false };
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
       const save = () =>
-        shell.attempt(async () => {
-          const secret = await api
-            .saveWebhook(wid, { ...next, url: url.value.trim() })
-            .catch((failure: unknown) => {
-              throw isUnanswered(failure) ? problem('secret_not_shown') : failure;
-            });
+        saving.place(async () => {
+          const secret = await api.saveWebhook(wid, { ...next, url: url.value.trim() });
           toast(t('Integration saved'), 'ok');
-          reveal.hide();
-          if (secret) reveal.show(secret);
-          await box.reload();
+          return secret;
         });
+      submit = button(t('Save integration'), save, { kind: 'primary' });
+      lock();
       return h(
         '.ns-stack',
         field(t('Webhook URL'), url),
@@ -182,7 +188,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
           keep('include_values'),
         ),
         check(false, t('Generate a new verification secret'), keep('rotate_secret')),
-        h('div', button(t('Save integration'), save, { kind: 'primary' })),
+        h('div', submit),
       );
     },
   );
