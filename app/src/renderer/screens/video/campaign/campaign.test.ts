@@ -61,7 +61,14 @@ test('while videos are sent off, a concept that was changed or taken back stays'
     if (id === 'd') throw new Error('no credit');
     return readJob({ id: `job ${id}`, status: 'pending' });
   });
-  const ways = { send, sent: async () => {}, changed: () => {}, failed: () => 'There is no credit left.' };
+  const place = (order: () => Promise<void>) => order().catch(() => {});
+  const ways = {
+    place,
+    send,
+    sent: async () => {},
+    changed: () => {},
+    failed: () => 'There is no credit left.',
+  };
   expect(await filmApproved(work, ways)).toBe(true);
   expect(sent).toEqual(['a 1', 'd 1']);
   expect(work).toMatchObject({
@@ -76,6 +83,7 @@ test('what is being written stays in the box, whichever campaign stands above it
     ...{ alive: true, cached: () => 'Half a thought', onClose() {}, every() {} },
     newest: () => () => () => true,
     begun: (_: string, first: object) => first,
+    host: { begun: (_: string, first: object) => first, onLeave() {}, later() {} },
     get: async () => ({}),
     post: () => Promise.reject(new Error('away')),
   };
@@ -93,4 +101,40 @@ test('what is being written stays in the box, whichever campaign stands above it
   state.text = 'The next';
   await again;
   expect(state.text).toBe('Half a thought\n\nThe next');
+});
+
+test.each([
+  ['its campaign', 'rye', []],
+  ['another one', 'oats', ['no credit']],
+])('a video that fails once the owner is back is told once where %s is open', async (_, opened, toasts) => {
+  const [memory, toast] = [{} as Record<string, object>, vi.fn()];
+  let fail = (_: Error) => {};
+  function visit() {
+    const ends: (() => void)[] = [];
+    const begun = (key: string, first: object) => (memory[key] ??= first);
+    const ctx = {
+      ...{ alive: true, cached: () => '', onClose() {}, every() {}, begun, newest: () => () => () => true },
+      absolute: String,
+      host: { begun, toast, onLeave: (end: () => void) => ends.push(end), later() {} },
+      get: async () => ({}),
+      post: () => new Promise((_, reject) => (fail = reject)),
+    };
+    const failed = (failure: Error) => failure.message;
+    const studio = { ctx, failed, loadJobs() {} } as unknown as Studio;
+    return { ...openCampaign(studio, () => true), leave: () => ends.forEach((end) => end()) };
+  }
+  const first = visit();
+  const concepts = [readConcept({ id: 'a', title: 'Crust', status: 'approved' })];
+  Object.assign(first.state.work, { id: 'rye', concepts });
+  const filming = first.film();
+  first.leave();
+  const second = visit();
+  await second.open(opened);
+  const painted = vi.fn();
+  second.onPaint(painted);
+  fail(new Error('no credit'));
+  await filming;
+  expect(toast.mock.calls.map(([text]) => text)).toEqual(toasts);
+  expect(painted).toHaveBeenCalled();
+  expect(second.state.work.error).toBe(toasts.length ? '' : 'Crust: no credit');
 });

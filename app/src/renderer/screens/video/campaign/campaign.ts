@@ -1,6 +1,7 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
 // when the owner has begun or opened another one since.
 import { listeners } from '../../../shared/listeners.ts';
+import { openOrder } from '../../host/index.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
@@ -193,15 +194,25 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     }
   }
 
+  const filmFailed = (failure: unknown) => failed(failure, t('w:videoStudio.err.generationFailed'));
+  const films = openOrder<void>(ctx.host, 'films', {
+    changed: paint,
+    done() {},
+    failed(failure, campaign) {
+      // else it stands there
+      if (state.work.id !== campaign || !isInSight()) ctx.host.toast(filmFailed(failure), 'error');
+    },
+  });
   async function film() {
     const { work } = state;
     if (work.isFilming) return;
     filming.set(work.id, work);
     const hasSent = await filmApproved(work, {
+      place: (order) => films.place(order, work.id),
       send: (concept) => routes.film(work.id, concept),
       sent: () => readLog(work),
-      changed: paint,
-      failed: (failure) => failed(failure, t('w:videoStudio.err.generationFailed')),
+      changed: films.changed,
+      failed: filmFailed,
     });
     filming.delete(work.id);
     if (hasSent) void loadJobs();

@@ -13,6 +13,8 @@ export interface ToFilm {
 }
 
 interface Ways {
+  /** Follows one video, whose failure has also been noted in the campaign. */
+  place(order: () => Promise<void>): Promise<unknown>;
   send(concept: Concept): Promise<Job>;
   /** After each, whatever became of it. */
   sent(): Promise<unknown>;
@@ -22,7 +24,10 @@ interface Ways {
 }
 
 /** One call after the other. Answers whether there was anything to send. */
-export async function filmApproved(work: ToFilm, { send, sent, changed, failed }: Ways): Promise<boolean> {
+export async function filmApproved(
+  work: ToFilm,
+  { place, send, sent, changed, failed }: Ways,
+): Promise<boolean> {
   const wanted = conceptsToFilm(work.concepts, work.jobs);
   if (!wanted.length || work.isFilming) return false;
   Object.assign(work, { isFilming: true, error: '' });
@@ -41,13 +46,16 @@ export async function filmApproved(work: ToFilm, { send, sent, changed, failed }
       conceptId: id,
     };
     put({ ...sending, status: 'submitting' });
-    try {
-      put(await send(concept));
-    } catch (failure) {
-      const error = isUnanswered(failure) ? t('cr_vd_unknown_outcome') : failed(failure);
-      put({ ...sending, status: 'failed', error });
-      work.error = `${concept.title}: ${error}`;
-    }
+    await place(async () => {
+      try {
+        put(await send(concept));
+      } catch (failure) {
+        const error = isUnanswered(failure) ? t('cr_vd_unknown_outcome') : failed(failure);
+        work.error = `${concept.title}: ${error}`;
+        put({ ...sending, status: 'failed', error });
+        throw failure;
+      }
+    });
     await sent();
   }
   work.isFilming = false;
