@@ -66,10 +66,13 @@ test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved
   expect(written[1]).toEqual([9, 'c']);
 });
 
-test('a picture that arrives while no visit can read the work reaches the next one that can', async () => {
+test('a picture under way is shown by the next visit, and reaches the first one that can read the work', async () => {
   const kept = new Map<string, Studio>();
+  const memory: Record<string, object> = {};
+  const begun = (key: string, first: object) => (memory[key] ??= first);
   let isAway = false;
   const context = {
+    host: { begun, onLeave() {}, later() {} },
     alive: true,
     cached: (key: string) => kept.get(key),
     async get() {
@@ -86,7 +89,19 @@ test('a picture that arrives while no visit can read the work reaches the next o
     return studio;
   }
   const first = await visit();
+  let finish = () => {};
+  const making = first.images.place(() => new Promise((resolve) => (finish = resolve)), 'loaf');
   first.copy.leave();
+  const next = await visit();
+  expect([next.isBusy(), next.images.isUnderWay('loaf'), next.status.earlier.has('loaf')]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  finish();
+  await making;
+  expect(next.isBusy()).toBe(false);
+
   isAway = true;
   await visit();
   const delivered = first.deliver('loaf', { imageUrl: '/loaf.png', imagePrompt: '', generatedAt: '' });

@@ -71,11 +71,8 @@ async function requestImage(studio: Studio, { id }: Result, wanted: Wanted = {})
 
 async function makeOne(studio: Studio, result: Result, wanted: Wanted) {
   if (studio.isBusy()) return;
-  studio.status.running.add(result.id);
   studio.say('');
-  await requestImage(studio, result, wanted);
-  studio.status.running.delete(result.id);
-  studio.paint();
+  await studio.images.place(async () => void (await requestImage(studio, result, wanted)), result.id);
 }
 
 /** The first image of a concept, or a variation of the one that it has. */
@@ -107,16 +104,13 @@ export async function generateAll(studio: Studio, concepts: Result[]) {
     concepts,
     Math.min(2, status.width),
     () => ctx.alive && !isHalted && !queue.isStopping,
-    async (concept) => {
-      status.running.add(concept.id);
-      studio.paint();
-      const { ok, isFatal } = await requestImage(studio, concept, { isQuiet: true });
-      status.running.delete(concept.id);
-      made += Number(ok);
-      isHalted ||= isFatal;
-      queue.done++;
-      studio.paint();
-    },
+    (concept) =>
+      studio.images.place(async () => {
+        const { ok, isFatal } = await requestImage(studio, concept, { isQuiet: true });
+        made += Number(ok);
+        isHalted ||= isFatal;
+        queue.done++;
+      }, concept.id),
   );
   status.queue = undefined;
   const failed = queue.done - made;

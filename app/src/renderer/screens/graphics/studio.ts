@@ -2,7 +2,7 @@
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { formatNumber } from '../../words/figures.ts';
-import { asRecord } from '../host/index.ts';
+import { asRecord, openOrder } from '../host/index.ts';
 import { creditsLeft, detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { cloudCopy } from './cloud-copy.ts';
 import type { Result, Version, Workspace } from './records.ts';
@@ -26,8 +26,6 @@ const newStatus = () => ({
   isAnalyzing: false,
   isUploading: false,
   concepts: undefined as { thenImages: boolean; done: number; count: number; elapsed: number } | undefined,
-  /** What of the results is being made. */
-  running: new Set<string>(),
   queue: undefined as { done: number; total: number; isStopping: boolean } | undefined,
   bulk: undefined as
     { label: string; done: number; total: number; isPlanning: boolean; isStopping: boolean } | undefined,
@@ -65,6 +63,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   }
 
   const paint = () => ctx.alive && painters.tell();
+  /** What of the results is being made, also since before this visit. `deliver` has them. */
+  const images = openOrder<void>(ctx.host, 'image', { changed: paint, done() {}, failed() {} });
   const copy = cloudCopy({
     write: (revision, text) => routes.saveWorkspace(revision, JSON.parse(text)),
     readRevision: async () => (await routes.workspace()).revision,
@@ -129,7 +129,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
   function hold(next: Workspace, isResumed: boolean) {
     Object.assign(work, next);
-    status.earlier = new Set(isResumed ? [] : [...next.blocks, ...next.batch.items].map(({ id }) => id));
+    const ids = [...next.blocks, ...next.batch.items].map(({ id }) => id);
+    status.earlier = new Set(isResumed ? [] : ids.filter((id) => !images.isUnderWay(id)));
     if (next.reference.assetId && !next.reference.dataUrl) say('', t('cr_gr_ref_saved_missing'));
   }
 
@@ -188,6 +189,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     routes,
     work,
     status,
+    images,
     copy,
     openTab,
     paint,
@@ -216,7 +218,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
       !!status.concepts ||
       !!status.queue ||
       !!status.bulk ||
-      status.running.size > 0,
+      images.isUnderWay(),
 
     resultWith: (id: string): Result | undefined =>
       work.blocks.find((one) => one.id === id) ?? work.batch.items.find((one) => one.id === id),

@@ -32,7 +32,7 @@ export function conceptCard(
   first: Result,
   positionOf: (id: string) => number,
 ): LiveRow<Result> {
-  const { ctx, work, status } = studio;
+  const { ctx, work } = studio;
   let concept = first;
   const change = (patch: Partial<Result>) => {
     Object.assign(concept, patch);
@@ -149,7 +149,7 @@ export function conceptCard(
   function update(next: Result) {
     concept = next;
     const { imageUrl = '', angle, versions: made = [], activeVersion } = concept;
-    const isRunning = status.running.has(concept.id);
+    const isRunning = studio.images.isUnderWay(concept.id);
     const isBusy = studio.isBusy();
     const title = angle || `${t('cr_gr_concept')} ${positionOf(concept.id) + 1}`;
     if (name.textContent !== title) name.textContent = title;

@@ -102,7 +102,11 @@ export function openMaker(ctx: MakingContext) {
       paint();
       void loadHistory();
     },
-    done: present,
+    done(made) {
+      // the owner has opened another one meanwhile, and may be changing it
+      if (state.show && made.historyId) ctx.host.toast(t('cr_gr_ss_made_meanwhile'), 'ok');
+      else present(made);
+    },
     failed: (failure) => void (state.error = failureWords(failure)),
   });
   state.isGenerating = order.isUnderWay();

@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { MakingContext } from '../context.ts';
+import { openMaker } from './maker.ts';
 import { newBrief, readHistoryItem, readSlideshow } from './records.ts';
 import {
   captionOf,
@@ -73,4 +75,26 @@ test('a saved brief comes back with its photos and within its bounds', () => {
     { text: 'first', source_image: 'a' },
   ]).photos;
   expect(photos.map(({ text }) => text)).toEqual(['first', 'second']);
+});
+
+test.each([
+  ['takes its place', false, 'new', 0],
+  ['leaves another one open that the owner has opened meanwhile', true, 'old', 1],
+])('a finished slideshow %s', async (_, isOpened, shown, toasts) => {
+  let arrive = (_: object) => {};
+  const toast = vi.fn();
+  const begun = (_: string, first: object) => first;
+  const ctx = {
+    ...{ alive: true, newest: () => () => () => true, get: () => Promise.reject(new Error('away')) },
+    host: { begun, toast, onLeave() {}, later() {}, asksAbout() {} },
+    post: () => new Promise((resolve) => (arrive = resolve)),
+  };
+  const maker = openMaker(ctx as unknown as MakingContext);
+  maker.state.brief.goal = 'Sell more rye bread';
+  const making = maker.generate({ enhanced: false, scriptOnly: false });
+  if (isOpened) await maker.load(readHistoryItem({ id: 'old', history_id: 'old' }), false);
+  arrive({ history_id: 'new' });
+  await making;
+  expect(maker.state.show?.historyId).toBe(shown);
+  expect(toast).toHaveBeenCalledTimes(toasts);
 });
