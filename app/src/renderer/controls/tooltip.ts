@@ -11,9 +11,20 @@ export function startTooltip() {
   const hideOn = (target: EventTarget, names: string[]) =>
     names.forEach((name) => target.addEventListener(name, hideTooltip, { capture: true, passive: true }));
 
+  /** After a drop the browser takes the mouse to be where the drag began, until it moves again. */
+  let isMouseLost = false;
+  const findMouse = ({ target }: Event) => {
+    isMouseLost = false;
+    showTooltip(tipped(target));
+  };
+  const loseMouse = () => {
+    isMouseLost = true;
+    document.addEventListener('pointermove', findMouse, { once: true });
+  };
+  document.addEventListener('dragstart', loseMouse, { capture: true });
   document.addEventListener('pointerover', (event) => {
     const entered = tipped(event.target);
-    if (entered !== owner) showTooltip(entered);
+    if (entered !== owner && !isMouseLost) showTooltip(entered);
   });
   document.addEventListener('pointerout', (event) => {
     if (owner && !owner.contains(event.relatedTarget as Node | null)) hideTooltip();
