@@ -92,6 +92,65 @@ test('what is typed about a contract outlives every refresh, and stands where th
   await app.text('.ct-body').toContain('Bread for Café Luna');
 });
 
+test('a save that is slow, lost or overtaken by a colleague costs no word', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { contracts, screen, open, unfold } = await openContracts(app);
+  await open('Lia Stern');
+  await unfold('Manage contract');
+  await unfold('Organization and internal follow-up');
+  const stored = () => contracts.contracts().find(({ spec }) => spec.title === 'Bread for Café Luna')!;
+  const notes = screen.getByLabel('Internal notes');
+  const save = 'PUT /api/contracts/envelopes/{id}/management';
+  const saved = (text: string) => expect.poll(() => stored().management.notes, SLOW).toBe(text);
+
+  await notes.fill('Call first');
+  platform.answer(save, { lost: true, times: 1 });
+  await press(app, 'Save management details');
+  await app.texts('.ns-toast.error').toContainEqual(expect.stringContaining('No answer came'));
+  await notes.fill('Call first, then write');
+  let answer = () => {};
+  platform.answer(save, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
+  await press(app, 'Save management details');
+  await expect.poll(() => platform.requests(save).length, SLOW).toBe(2);
+  await notes.fill('Call first, then write and wait');
+  answer();
+  await saved('Call first, then write');
+  await screen.getByRole('button', { name: 'Save management details', disabled: false }).click(SLOW);
+  await saved('Call first, then write and wait');
+
+  await notes.fill('Mine');
+  Object.assign(stored(), { management_revision: stored().management_revision + 1, folder: 'Theirs' });
+  await press(app, 'Save management details');
+  await press(app, 'Save mine over it', 'dialog[open]');
+  await saved('Mine');
+
+  await unfold('Contract term and obligations');
+  await press(app, 'Add obligation');
+  const obligation = screen.getByLabel('Obligation', { exact: true });
+  await obligation.fill('Send the order sheet');
+  platform.answer('PUT /api/contracts/envelopes/{id}/lifecycle', { lost: true, times: 1 });
+  await press(app, 'Save contract tracking');
+  await app.texts('.ns-toast').toContainEqual('Tracking details saved');
+  await obligation.fill('Send the price list');
+  stored().tracking_revision++;
+  await press(app, 'Save contract tracking');
+  await press(app, 'Use the newer version', 'dialog[open]');
+  await expect.poll(() => obligation.inputValue(), SLOW).toBe('Send the order sheet');
+});
+
+test('of two templates that were pressed, the last one opens and stays', async () => {
+  const app = await sharedApp();
+  const { screen } = await openContracts(app);
+  await screen.getByRole('tab', { name: 'Templates' }).click();
+  app.platform.answer('GET /api/contracts/workspaces/{wid}/files', { delay: 1500, times: 1 });
+  for (const at of [0, 1]) await screen.getByRole('button', { name: 'Use template' }).nth(at).click();
+  const title = screen.getByLabel('Contract title');
+  await expect.poll(() => title.inputValue(SLOW), SLOW).toBe('Monthly bread delivery');
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(await title.inputValue()).toBe('Monthly bread delivery');
+});
+
 test('a signed contract becomes a template without its customer; a stranger gets their own, a sheet makes three', async () => {
   const app = await sharedApp();
   const { contracts, screen, choose, open, unfold, newest } = await openContracts(app);

@@ -24,6 +24,7 @@ interface Parts {
 }
 
 export function openedContract({ ctx, api, state, draw, fail, canSend, endSelection }: Parts) {
+  /** Of a contract or its editor: what the owner has opened last comes to the front, and nothing once they went elsewhere. */
   const beginOpening = ctx.newest();
   const beginRefresh = ctx.newest();
 
@@ -116,5 +117,5 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     state.detail = undefined;
   }
 
-  return { openDetail, send, refreshDetail, close, linkOf, keepLink };
+  return { beginOpening, openDetail, send, refreshDetail, close, linkOf, keepLink };
 }

@@ -1,6 +1,6 @@
 // All that the contracts screen asks of the platform.
 import { asList, asNumber, asRecord, asText } from '../host/index.ts';
-import { orFound } from '../../shared/unanswered.ts';
+import { isAsSent, orFound } from '../../shared/unanswered.ts';
 import { qs, type MakingContext } from '../kits/making/index.ts';
 import {
   readContract,
@@ -238,6 +238,22 @@ export function contractsApi(ctx: MakingContext) {
   const contract = (of: string, rest = '') => `/envelopes/${id(of)}${rest}`;
   const template = (of: string, rest = '') => `/templates/${id(of)}${rest}`;
 
+  /**
+   * Saves over the revision that the owner has seen. When the answer is lost, `now` tells whether it was done: the next
+   * save would be refused because of it.
+   */
+  const putOver = (path: string, body: object, now: () => Promise<unknown>) =>
+    orFound(
+      BASE + path,
+      () => put(path, body),
+      async () => {
+        const { revision, ...sent } = asRecord(body);
+        const found = asRecord(await now());
+        return asNumber(found.revision) > asNumber(revision) && isAsSent(found, sent) ? found : undefined;
+      },
+    );
+  const putOverSame = (path: string, body: object) => putOver(path, body, () => get(path));
+
   return {
     // the account
     isEnabled: async () => asRecord(await get('/capabilities')).enabled === true,
@@ -331,7 +347,7 @@ export function contractsApi(ctx: MakingContext) {
     setReminders: (of: string, days: number) => put(contract(of, '/reminder-schedule'), { days }),
     tracking: async (of: string) => readTracking(await get(contract(of, '/lifecycle'))),
     saveTracking: async (of: string, settings: TrackingSettings, revision: number) =>
-      readTracking(await put(contract(of, '/lifecycle'), { settings, revision })),
+      readTracking(await putOverSame(contract(of, '/lifecycle'), { settings, revision })),
     async analyze(of: string, question: string) {
       const answer = asRecord(await post(contract(of, '/analysis'), { question }));
       return {
@@ -374,7 +390,7 @@ export function contractsApi(ctx: MakingContext) {
     defaultsRevision: async (wid: string) =>
       asNumber(asRecord(await get(space(wid, '/delivery-defaults'))).revision),
     async saveDefaults(wid: string, revision: number, defaults: DeliveryDefaults) {
-      const answer = asRecord(await put(space(wid, '/delivery-defaults'), { revision, defaults }));
+      const answer = asRecord(await putOverSame(space(wid, '/delivery-defaults'), { revision, defaults }));
       return {
         defaults: asRecord(answer.defaults) as DeliveryDefaults,
         revision: asNumber(answer.revision),
@@ -401,7 +417,8 @@ export function contractsApi(ctx: MakingContext) {
 
     // templates
     createTemplate: (wid: string, name: string, spec: Spec) => post(space(wid, '/templates'), { name, spec }),
-    updateTemplate: (of: string, body: object) => put(template(of), body),
+    updateTemplate: (of: string, body: { revision: number; [content: string]: unknown }) =>
+      putOver(template(of), body, () => get(template(of, `/versions/${body.revision + 1}`))),
     archiveTemplate: (of: string, archived: boolean) => post(template(of, '/archive'), { archived }),
     async inventory(of: string) {
       const answer = asRecord(await get(template(of, '/inventory')));
@@ -429,7 +446,8 @@ export function contractsApi(ctx: MakingContext) {
     version: async (of: string, revision: number) =>
       asRecord(asRecord(await get(template(of, `/versions/${revision}`))).spec),
     intake: async (of: string) => readIntake(await get(template(of, '/intake'))),
-    saveIntake: async (of: string, body: object) => readIntake(await put(template(of, '/intake'), body)),
+    saveIntake: async (of: string, body: object) =>
+      readIntake(await putOverSame(template(of, '/intake'), body)),
     async previewRows(of: string, entries: Entry[]) {
       const answer = await post(template(of, '/bulk-preview'), { entries });
       return { rows: readRows(answer), revision: asNumber(asRecord(answer).template_revision) };
@@ -450,7 +468,9 @@ export function contractsApi(ctx: MakingContext) {
     addToLibrary: async (wid: string, kind: string, name: string, payload: object) =>
       readLibraryItem(await post(space(wid, `/assets/${kind}`), { name, payload })),
     changeContact: (wid: string, of: string, body: object) =>
-      put(space(wid, `/assets/contact/${id(of)}`), body),
+      putOver(space(wid, `/assets/contact/${id(of)}`), body, async () =>
+        asList(await get(space(wid, '/assets/contact'))).find((one) => asRecord(one).id === of),
+      ),
     deleteFromLibrary: (wid: string, kind: string, { id: of, revision }: LibraryItem) =>
       del(space(wid, `/assets/${kind}/${id(of)}`), { revision }),
     clauses: async (wid: string, archived: boolean) =>
@@ -458,7 +478,13 @@ export function contractsApi(ctx: MakingContext) {
     clauseVersions: async (wid: string, of: string) =>
       listOf(readClause)(await get(space(wid, `/clauses/${id(of)}/versions`))),
     saveClause: (wid: string, clause: Clause) =>
-      clause.id ? put(space(wid, `/clauses/${id(clause.id)}`), clause) : post(space(wid, '/clauses'), clause),
+      clause.id
+        ? putOver(
+            space(wid, `/clauses/${id(clause.id)}`),
+            clause,
+            async () => asList(await get(space(wid, `/clauses/${id(clause.id)}/versions`)))[0],
+          )
+        : post(space(wid, '/clauses'), clause),
     optionLists: async (wid: string, archived: boolean) =>
       listOf(readOptionList)(await get(space(wid, `/option-lists${qs({ archived })}`))),
     optionList: async (wid: string, of: string) =>
@@ -468,7 +494,7 @@ export function contractsApi(ctx: MakingContext) {
     saveOptionList: async (wid: string, of: string, body: object) =>
       readOptionList(
         await (of
-          ? put(space(wid, `/option-lists/${id(of)}`), body)
+          ? putOverSame(space(wid, `/option-lists/${id(of)}`), body)
           : post(space(wid, '/option-lists'), body)),
       ),
     importOptions: async (wid: string, file: File, fields: Record<string, string>) =>

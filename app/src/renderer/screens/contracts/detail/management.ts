@@ -3,6 +3,7 @@ import { button, field, h, input, livePart, select, textarea, toast } from '../.
 import { dateInput, muted, numberInput, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
 import type { Assignee } from '../routes.ts';
+import { orChosen } from '../whose-version.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
 import { t } from '../words.ts';
@@ -16,6 +17,22 @@ export function assigneeChoices(people: readonly Assignee[], present: string) {
     ...(isMissing ? [{ value: present, label: present }] : []),
   ];
 }
+
+interface Details {
+  folder: string;
+  tags: string[];
+  notes: string;
+  follow_up: string;
+  assignee_id: string;
+}
+
+const detailsOf = ({ folder, tags, management: { notes, follow_up, assignee_id } }: Contract): Details => ({
+  folder,
+  tags,
+  notes,
+  follow_up,
+  assignee_id,
+});
 
 const wordsIn = (text: string) =>
   text
@@ -35,36 +52,56 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     const followUp = dateInput('', () => {}, { disabled });
     const notes = textarea({ maxLength: 20_000, disabled });
     let revision = 0;
-    let filled = '';
-    const given = () => JSON.stringify([owner.value, folder.value, tags.value, followUp.value, notes.value]);
+    /** What the platform has, as far as this form knows. */
+    let known = '';
+    const given = (): Details => ({
+      folder: folder.value.trim(),
+      tags: wordsIn(tags.value),
+      notes: notes.value,
+      follow_up: followUp.value,
+      assignee_id: owner.value,
+    });
 
-    /** A form with edits keeps them, and the revision that it was filled from: a colleague's change is then refused. */
+    /**
+     * Edits stay. So does the revision that they began with, if a colleague has changed something since: saving then
+     * asks whose version stays. What came from this very form is no such change, also when its answer was lost.
+     */
     function fillIn() {
-      const contract = shown();
-      if (revision === contract.management_revision || (filled && given() !== filled)) return;
-      const { assignee_id, follow_up, notes: text } = contract.management;
-      owner.value = assignee_id;
-      folder.value = contract.folder;
-      tags.value = contract.tags.join(', ');
-      followUp.value = follow_up;
-      notes.value = text;
-      revision = contract.management_revision;
-      filled = given();
+      if (revision === shown().management_revision) return;
+      const [there, here] = [detailsOf(shown()), JSON.stringify(given())];
+      const isEdited = !!known && here !== known;
+      if (isEdited && ![known, here].includes(JSON.stringify(there))) return;
+      if (!isEdited) show(there);
+      revision = shown().management_revision;
+      known = JSON.stringify(there);
+    }
+    function show(details: Details) {
+      owner.value = details.assignee_id;
+      folder.value = details.folder;
+      tags.value = details.tags.join(', ');
+      followUp.value = details.follow_up;
+      notes.value = details.notes;
     }
     fillIn();
 
     const save = () =>
       shell.attempt(async () => {
-        await api.saveManagement(shown().id, {
-          folder: folder.value,
-          tags: wordsIn(tags.value),
-          notes: notes.value,
-          follow_up: followUp.value,
-          revision,
-          assignee_id: owner.value,
+        const { id } = shown();
+        const sent = given();
+        async function write(over: number) {
+          await api.saveManagement(id, { ...sent, revision: over });
+          known = JSON.stringify(sent);
+          toast(t('Changes saved'), 'ok');
+        }
+        await orChosen(shell, () => write(revision), {
+          newer: () => api.contract(id),
+          mine: ({ management_revision }) => write(management_revision),
+          form: node,
+          theirs(newer) {
+            show(detailsOf(newer));
+            known = JSON.stringify(given());
+          },
         });
-        filled = given();
-        toast(t('Changes saved'), 'ok');
         await shell.refreshDetail();
       });
     const node = h(

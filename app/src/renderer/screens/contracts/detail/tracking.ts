@@ -7,6 +7,7 @@ import type { Contract } from '../records.ts';
 import type { Assignee, Obligation, Tracking, TrackingSettings } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { lifecycleState } from '../tables.ts';
+import { orChosen } from '../whose-version.ts';
 import { t } from '../words.ts';
 import { assigneeChoices } from './management.ts';
 
@@ -37,7 +38,7 @@ const DUTIES = { open: 'Open', done: 'Done', waived: 'Waived' };
 const optionsOf = (words: Record<string, string>) =>
   Object.entries(words).map(([value, word]) => ({ value, label: t(word) }));
 
-/** Its form is built once; nothing but its own saving changes it. */
+/** Its form is built once; nothing but its own saving changes it, unless the owner takes a newer version. */
 export function trackingSection(shell: Shell, shown: () => Contract): HTMLElement {
   return section(t('Contract term and obligations'), async (body) => {
     const { api } = shell;
@@ -46,18 +47,26 @@ export function trackingSection(shell: Shell, shown: () => Contract): HTMLElemen
       api.tracking(id),
       shell.canEdit() ? api.assignees(workspace_id).catch(() => []) : [],
     ]);
-    body.replaceChildren(
-      muted(
-        t(
-          'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
+    const show = (now: Tracking) =>
+      body.replaceChildren(
+        muted(
+          t(
+            'Internal tracking of document terms. This does not amend or extend the contract, or send cancellation to the other party. The signing deadline is set separately when sending.',
+          ),
         ),
-      ),
-      trackingForm(shell, id, record, people),
-    );
+        trackingForm(shell, id, now, people, show),
+      );
+    show(record);
   });
 }
 
-function trackingForm(shell: Shell, id: string, first: Tracking, people: Assignee[]): HTMLElement {
+function trackingForm(
+  shell: Shell,
+  id: string,
+  first: Tracking,
+  people: Assignee[],
+  showNewer: (record: Tracking) => void,
+): HTMLElement {
   let record = first;
   const settings: TrackingSettings = { ...defaults(), ...structuredClone(record.settings) };
   const disabled = !shell.canEdit();
@@ -175,14 +184,23 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
   const save = () =>
     shell.attempt(async () => {
       const sent = structuredClone(settings);
-      record = await shell.api.saveTracking(id, sent, record.revision);
+      const write = ({ revision }: Tracking) => shell.api.saveTracking(id, sent, revision);
+      const newer = () => shell.api.tracking(id);
+      const saved = await orChosen(shell, () => write(record), {
+        newer,
+        mine: write,
+        form,
+        theirs: showNewer,
+      });
+      if (!saved) return;
+      record = saved;
       toast(t('Tracking details saved'), 'ok');
       term.update();
     });
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });
   zone.oninput = () => (settings.timezone = zone.value);
-  return h(
+  const form = h(
     '.ns-stack',
     term.node,
     h(
@@ -204,4 +222,5 @@ function trackingForm(shell: Shell, id: string, first: Tracking, people: Assigne
     !disabled &&
       h('.ns-row', add, button(t('Save contract tracking'), save, { kind: 'primary', small: true })),
   );
+  return form;
 }

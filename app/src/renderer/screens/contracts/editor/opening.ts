@@ -12,11 +12,10 @@ export type Opening =
 export async function openEditor(shell: Shell, opening: Opening) {
   const { state } = shell;
   if (!state.wid || !shell.canEdit() || !(await shell.mayLeaveEditor())) return;
-  const before = state.editor;
+  const isWanted = shell.beginOpening();
   await shell.attempt(async () => {
     const editor = await editorFor(shell, opening);
-    // the owner may have gone on to something else while it was on its way
-    if (shell.ctx.alive && state.editor === before && editor.wid === state.wid) shell.showEditor(editor);
+    if (isWanted() && editor.wid === state.wid) shell.showEditor(editor);
   });
 }
 

@@ -1,7 +1,8 @@
 // An edited contract on its way to the platform: one write at a time, and only what was sent counts as saved.
-import { codeOf, problem } from '../errors.ts';
+import { problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
+import { orChosen } from '../whose-version.ts';
 import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
 import { editorErrors, type Editor } from './state.ts';
@@ -52,35 +53,22 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     return { id, revision };
   }
 
-  /** Somebody has changed the draft elsewhere: the owner says whose version stays. */
-  async function chooseVersion(id: string) {
-    const choice = await shell.ctx.dialog<'theirs' | 'mine' | ''>(
-      t('This contract was changed elsewhere'),
-      t('You have unsaved changes, and a newer version was saved in the meantime. Choose which one to keep.'),
-      [
-        { label: t('Keep editing'), value: '', kind: 'plain' },
-        { label: t('Use the newer version'), value: 'theirs', kind: 'plain' },
-        { label: t('Save mine over it'), value: 'mine', kind: 'primary' },
-      ],
-    );
-    if (!choice) return undefined;
-    const newer = await api.contract(id);
-    if (choice === 'mine') {
-      editor.saved = { id, revision: newer.revision };
-      return write();
-    }
-    shell.endEditor();
-    await openEditor(shell, { mode: 'edit', contract: newer });
-    return undefined;
-  }
-
   /** The draft's place on the platform, or nothing when it wasn't saved. */
   async function saveDraft() {
     if (!isComplete()) return undefined;
     try {
-      return await write().catch((failure: unknown) => {
-        if (!editor.saved || codeOf(failure) !== 'draft_changed_reload') throw failure;
-        return chooseVersion(editor.saved.id);
+      const { saved } = editor;
+      if (!saved) return await write();
+      return await orChosen(shell, write, {
+        newer: () => api.contract(saved.id),
+        mine({ id, revision }) {
+          editor.saved = { id, revision };
+          return write();
+        },
+        theirs(newer) {
+          shell.endEditor();
+          return openEditor(shell, { mode: 'edit', contract: newer });
+        },
       });
     } catch (failure) {
       if (shell.ctx.alive) shell.fail(failure);

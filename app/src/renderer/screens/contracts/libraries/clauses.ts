@@ -82,7 +82,7 @@ export function clausesView(shell: Shell): View {
         return toast(t('Complete all required fields.'), 'error');
       await shell.attempt(async () => {
         await api.saveClause(wid, clause);
-        close();
+        if (own.isConnected) fill(form); // another may have been opened meanwhile
         await load();
       });
     }
@@ -93,33 +93,31 @@ export function clausesView(shell: Shell): View {
       content.value = text;
       title.focus();
     }
-    fill(
-      form,
+    const own = h(
+      '.ns-card.ns-stack',
+      field(t('Clause title'), title),
+      field(t('Category'), category),
+      field(t('Content'), content),
+      check(clause.archived, t('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
       h(
-        '.ns-card.ns-stack',
-        field(t('Clause title'), title),
-        field(t('Category'), category),
-        field(t('Content'), content),
-        check(clause.archived, t('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
+        '.ns-row',
+        !readOnly && button(t('Save new revision'), save, { kind: 'primary' }),
+        button(t('Close'), close, { kind: 'plain' }),
+      ),
+      versions.map((version) =>
         h(
-          '.ns-row',
-          !readOnly && button(t('Save new revision'), save, { kind: 'primary' }),
-          button(t('Close'), close, { kind: 'plain' }),
-        ),
-        versions.map((version) =>
-          h(
-            'details.ct-fold',
-            h('summary', `${t('Revision')} ${version.revision}`),
-            h('p.ck-lines', { dir: 'auto' }, version.content),
-            !readOnly &&
-              button(t('Load for editing before saving'), () => take(version), {
-                kind: 'plain',
-                small: true,
-              }),
-          ),
+          'details.ct-fold',
+          h('summary', `${t('Revision')} ${version.revision}`),
+          h('p.ck-lines', { dir: 'auto' }, version.content),
+          !readOnly &&
+            button(t('Load for editing before saving'), () => take(version), {
+              kind: 'plain',
+              small: true,
+            }),
         ),
       ),
     );
+    fill(form, own);
     title.focus();
   }
 

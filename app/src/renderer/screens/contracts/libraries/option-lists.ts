@@ -101,9 +101,12 @@ function openList(
 
   const save = (body: object) =>
     shell.attempt(async () => {
-      list = await api.saveOptionList(wid, list.id, body);
-      title.value = list.title;
-      options.value = list.options.join('\n');
+      const [name, lines] = [title.value, options.value];
+      const answer = await api.saveOptionList(wid, list.id, body);
+      // what was typed meanwhile stays
+      if (title.value === name) title.value = answer.title;
+      if (options.value === lines) options.value = answer.options.join('\n');
+      list = { ...answer, title: title.value, options: options.value.split('\n') };
       importing.clear();
       toast(t('Saved'), 'ok');
       versions = await api.optionListVersions(wid, list.id).catch(() => []);

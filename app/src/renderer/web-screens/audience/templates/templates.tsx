@@ -111,11 +111,19 @@ export default function Templates() {
         components: _,
         ...validation
       } = await api.writing.checkTemplate(bodyOf(draft));
-      const next = {
-        ...draft,
-        ...(name && { name, language: language || draft.language, category: category || draft.category }),
+      const named = name && {
+        name,
+        language: language || draft.language,
+        category: category || draft.category,
       };
-      setOpen((before) => before && { ...before, validation, draft: next });
+      setOpen((now) => {
+        if (!now) return now;
+        // what the owner has typed or chosen meanwhile stays
+        const isSame = (['name', 'language', 'category'] as const).every(
+          (key) => now.draft[key] === draft[key],
+        );
+        return { ...now, validation, draft: { ...now.draft, ...(isSame && named) } };
+      });
       if (!validation.isValid)
         throw new Error(validation.errors.join('; ') || say('Fix the template before you submit it.'));
       return { message: say('This template is valid.') };

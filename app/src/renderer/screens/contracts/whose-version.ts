@@ -1,0 +1,45 @@
+// Two people may change the same record. Whoever saves second says whose version stays.
+import { takeTyped } from '../../controls/typed-texts.ts';
+import { codeOf } from './errors.ts';
+import type { Shell } from './shell.ts';
+import { t } from './words.ts';
+
+interface Ways<Answer, Newer> {
+  newer(): Promise<Newer>;
+  /** Saves over the newer version. */
+  mine(newer: Newer): Promise<Answer>;
+  /** What is written there goes with the edited version. */
+  form?: HTMLElement;
+  /** Takes it in place of what was edited. */
+  theirs(newer: Newer): unknown;
+}
+
+const CHANGED = ['draft_changed_reload', 'document_changed_reload'];
+
+/** What was answered to the saving; nothing when the owner goes on editing, or takes the newer version. */
+export async function orChosen<Answer, Newer>(
+  { ctx }: Shell,
+  save: () => Promise<Answer>,
+  { newer, mine, theirs, form }: Ways<Answer, Newer>,
+): Promise<Answer | undefined> {
+  try {
+    return await save();
+  } catch (failure) {
+    if (!CHANGED.includes(codeOf(failure))) throw failure;
+  }
+  const choice = await ctx.dialog<'theirs' | 'mine' | ''>(
+    t('This contract was changed elsewhere'),
+    t('You have unsaved changes, and a newer version was saved in the meantime. Choose which one to keep.'),
+    [
+      { label: t('Keep editing'), value: '', kind: 'plain' },
+      { label: t('Use the newer version'), value: 'theirs', kind: 'plain' },
+      { label: t('Save mine over it'), value: 'mine', kind: 'primary' },
+    ],
+  );
+  if (!choice) return undefined;
+  const found = await newer();
+  if (choice === 'mine') return mine(found);
+  form?.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea').forEach(takeTyped);
+  await theirs(found);
+  return undefined;
+}
