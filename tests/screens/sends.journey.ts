@@ -187,9 +187,16 @@ test('a template is written, checked, submitted and approved, or rejected with t
     .toMatch(/^The buttons aren’t valid JSON/);
   expect(platform.requests('POST /api/audience/templates/preview')).toHaveLength(0);
   await buttons.fill('[]');
+  const check = 'POST /api/audience/templates/preview';
+  let answer = () => {};
+  platform.answer(check, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
   await press(app, 'Check');
+  await expect.poll(() => platform.requests(check).length).toBe(1);
+  await text.fill('Spring bread, guaranteed, every day.');
+  answer();
   await box.getByText('Valid', { exact: true }).waitFor();
   await expect.poll(() => box.getByLabel('Name', { exact: true }).inputValue()).toBe('spring_bread');
+  await expect.poll(() => text.inputValue()).toBe('Spring bread, guaranteed, every day.');
 
   const judged = async (sentence: string) =>
     expect
