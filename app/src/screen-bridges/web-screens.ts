@@ -1,7 +1,7 @@
 /** The door for screens that are written to make plain requests: every answer of the platform is an answer, never a failure. */
 import { businessSelection } from '../platform/business-scope.ts';
 import type { Content } from '../platform/request-body.ts';
-import { request } from '../platform/request.ts';
+import { abortable, request } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
 import type {
   WebScreenFetchBody,
@@ -52,7 +52,9 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
   );
   if (type) headers['content-type'] ||= type;
   if (OF_ONE_BUSINESS.test(bare)) headers['X-Business-Id'] = businessSelection() || 'default';
-  return forPage(await request(path, { method, headers, business: false, ...content }), method);
+  return abortable({ timeoutMs: Number(asked.timeoutMs) || 0 }, async (signal) =>
+    forPage(await request(path, { method, headers, business: false, signal, ...content }), method),
+  );
 }
 
 type TypedContent = Content & { type?: string };

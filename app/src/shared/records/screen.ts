@@ -106,6 +106,8 @@ export interface WebScreenFetchRequest {
   path: string;
   headers?: HeaderValues;
   body?: WebScreenFetchBody | null;
+  /** A change that takes longer counts as unanswered. There is no limit without one. */
+  timeoutMs?: number;
 }
 
 export interface WebScreenFetchResponse {

@@ -4,17 +4,23 @@ import type { SentFile, WebScreenFetchBody } from '../../../shared/records/scree
 import type { Route } from '../../../shared/platform-path.ts';
 import { qv2 } from '../../shared/qv2.ts';
 
-type Asked = Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>;
+interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
+  /** Ends the wait alone: what was sent goes on. */
+  signal?: AbortSignal | null;
+  /** After this time a change counts as unanswered, and the next one like it waits for the owner. */
+  timeoutMs?: number;
+}
 
 /** `path` is made with `route`, or has no value in it. Fails when no answer came, and with an `AbortError`. */
 export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
-  const { signal } = asked;
+  const { signal, timeoutMs } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
   const request = {
     method,
     path,
     headers: Object.fromEntries(new Headers(asked.headers)),
     body: await serializeFetchBody(asked.body),
+    ...(timeoutMs && { timeoutMs }),
   };
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);

@@ -11,6 +11,7 @@ export interface RequestOptions {
   body?: object;
   headers?: Record<string, string>;
   signal?: AbortSignal;
+  timeoutMs?: number;
 }
 
 /** Why a request failed. `phoneErrorText` makes a sentence of it. */
@@ -31,10 +32,11 @@ export class PhoneError extends Error {
 
 /** Answers the JSON of a good answer, and a record without anything where there is none. */
 async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
-  const { method, body, headers, signal } = options;
+  const { method, body, headers, signal, timeoutMs } = options;
   const answer = await platformFetch(path, {
     method,
     signal,
+    timeoutMs,
     headers: { 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
   }).catch((failure: unknown) => {

@@ -10,7 +10,7 @@ import {
   useConfirmDialog,
   useOneAction,
 } from '../../kit/index.ts';
-import { useI18n, useRead } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { CountryChoices, isSameOffer } from './country-choices.tsx';
 import { formatUsdCents } from './money.ts';
 import { buyConfirmText, groupOffersByCountry } from './offers.ts';
@@ -51,8 +51,8 @@ export function GetNumberPanel(props: Props) {
   // the button that led here is disabled meanwhile
   const box = useRef<HTMLElement>(null);
   useEffect(() => box.current?.focus(), []);
-  /** One for each number, for as long as it is unknown what became of the purchase. */
-  const request = useRef({ key: '', id: '' });
+  /** The id of each purchase of which nobody knows what became: tried again, it is the same one, also on another visit. */
+  const unsure = useScreen().begunForAll('purchases', new Map<string, string>());
 
   const purchasable = offers.data?.filter((one) => one.purchasable) ?? [];
   const offer = purchasable.find((one) => isSameOffer(chosen, one)) ?? purchasable[0];
@@ -88,22 +88,17 @@ export function GetNumberPanel(props: Props) {
     if (!isSure) return;
     await run(async () => {
       const key = [country, type, phone_number].join(':');
-      if (request.current.key !== key) request.current = { key, id: crypto.randomUUID() };
-      const forget = () => void (request.current = { key: '', id: '' });
+      const request_id = unsure.get(key) ?? crypto.randomUUID();
+      unsure.set(key, request_id);
       try {
-        const bought = await phoneNumbers.buy({
-          country,
-          type,
-          phone_number,
-          request_id: request.current.id,
-        });
-        forget();
+        const bought = await phoneNumbers.buy({ country, type, phone_number, request_id });
+        unsure.delete(key);
         if (bought.status === 'failed') setError(purchaseFailureText(bought.reason, say));
         else onBought(bought);
       } catch (failure) {
         // only a plain refusal says that nothing was bought
         const { status } = Object(failure) as { status?: number };
-        if (status && status < 500 && status !== 429) forget();
+        if (status && status < 500 && status !== 429) unsure.delete(key);
         throw failure;
       }
     }, 'buy');

@@ -22,9 +22,12 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
   const [tab, setTab] = useState(initialTab);
   /** A number is being bought, paid or released. */
   const [isBusy, setBusy] = useState(false);
-  /** What became of it is told in its tab alone. Shown anew, that would offer the same once more, as another purchase. */
+  /** What became of it is told in its tab alone, which is kept for that. */
   const [hasActed, setActed] = useState(false);
-  useEffect(() => void (isBusy && setActed(true)), [isBusy]);
+  function noteBusy(isBusyNow: boolean) {
+    setBusy(isBusyNow);
+    if (isBusyNow) setActed(true);
+  }
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     // the other tab may have been read to its end, and a button in it may have led here
@@ -115,7 +118,7 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
               round={round}
               onWalletChanged={() => wallet.reload({ quiet: true })}
               onAddBalance={() => setTab('wallet')}
-              onBusy={setBusy}
+              onBusy={noteBusy}
             />
           </div>
         )}

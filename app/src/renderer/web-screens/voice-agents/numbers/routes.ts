@@ -13,9 +13,8 @@ import {
 } from './records.ts';
 
 const post = (body: object = {}) => ({ method: 'POST' as const, body });
-/** Nothing else can be done in the window until its answer: after this time it counts as lost. */
-const ANSWER_WAITS_MS = 60_000;
-const awaited = (body?: object) => ({ ...post(body), signal: AbortSignal.timeout(ANSWER_WAITS_MS) });
+/** Nothing else can be done in the window until its answer. */
+const awaited = (body?: object) => ({ ...post(body), timeoutMs: 60_000 });
 const statusIn = (answer: unknown) => asText(asRecord(answer).status);
 
 export const phoneNumbers = {

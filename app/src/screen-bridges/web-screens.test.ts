@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest';
+import { startPlatform } from '../platform/test-platform.ts';
+import { askAboutRepetition } from '../platform/unanswered-writes.ts';
+import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
+import { webScreenFetch } from './web-screens.ts';
+
+test('a payment that takes too long counts as unanswered, and isn’t made again unasked', async () => {
+  const arrived = vi.fn(); // and never answered
+  await startPlatform(arrived);
+  askAboutRepetition(async () => false);
+  const pay = () =>
+    webScreenFetch({ method: 'POST', path: '/api/voice-flows/numbers/1/renew', timeoutMs: 300 });
+  await expect(pay()).rejects.toMatchObject({ code: NO_ANSWER });
+  await expect(pay()).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect(arrived).toHaveBeenCalledOnce();
+});
