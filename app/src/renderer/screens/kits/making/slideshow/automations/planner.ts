@@ -3,7 +3,7 @@ import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
 import { detailText, refusalOf } from '../../generation.ts';
-import { asText, errorText, mayReplace } from '../../../../host/index.ts';
+import { asText, errorText, mayReplace, openOrder } from '../../../../host/index.ts';
 import type { HistoryItem } from '../records.ts';
 import { slideshowRoutes } from '../routes.ts';
 import { t } from '../words.ts';
@@ -101,19 +101,23 @@ export function openPlanner(ctx: MakingContext) {
 
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
-  /** One change at a time. The list is read again, also after a failure: an answer may have been lost on its way. */
+  /** One change at a time, also when the owner leaves and comes back: who reads nothing of a saved one saves it twice. */
+  const order = openOrder<string>(ctx.host, 'automation', {
+    changed: paint,
+    done: (message) => settle(message),
+    failed: (failure) => settle(reasonOf(failure), true),
+  });
+  state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<string | void>) {
     if (state.isBusy) return;
     state.isBusy = true;
     say('');
-    try {
-      const done = await act();
-      await load();
-      say(done ?? '');
-    } catch (failure) {
-      say(reasonOf(failure), true);
-      if (!refusalOf(failure).status) await load();
-    }
+    await order.place(async () => (await act()) ?? '');
+  }
+  /** The list is read again, also after a failure: an answer may have been lost on its way. */
+  async function settle(message: string, isTrouble = false) {
+    say(message, isTrouble);
+    await load();
     state.isBusy = false;
     paint();
   }
