@@ -50,5 +50,5 @@ export function secretPanel({ title, hint, dismiss, copyButton, onDismiss }: Sec
     card.scrollIntoView({ block: 'nearest' });
   }
 
-  return { node, show, hide: () => [...node.children].forEach(drop) };
+  return { node, show };
 }

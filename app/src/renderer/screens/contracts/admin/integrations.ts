@@ -99,7 +99,6 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
     if (!(await ctx.confirmDo(word, text, word))) return;
     await shell.attempt(async () => {
       await api.revokeKey(wid, id);
-      reveal.hide();
       await list.reload();
     });
   }
@@ -152,8 +151,7 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const saving = openOrder<string>(life, `webhook ${wid}`, {
     changed: lock,
     done(secret) {
-      reveal.hide();
-      if (secret) reveal.show(secret, { name: '' });
+      if (secret) reveal.show(secret, { name: '', of: 'webhook' });
       void box.reload();
     },
     failed: (failure) => shell.fail(isUnanswered(failure) ? problem('secret_not_shown') : failure),
