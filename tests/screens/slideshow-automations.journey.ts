@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { chartPicture } from '../../practice-platform/documents/chart-picture.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, openTab, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const CREATE = 'POST /api/slideshow-automations';
 const form = '.au-form';
@@ -144,4 +144,19 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   await renamed.getByRole('button', { name: 'Edit' }).click();
   await press(app, 'Keep editing', 'dialog[open]');
   await expect.poll(() => note.inputValue()).toBe('Never say cheap');
+});
+
+test('who comes back to an automation that was saved meanwhile is told so, and doesn’t save it twice', async () => {
+  const app = await inAutomations(await sharedApp());
+  const { page, platform } = app;
+  await press(app, 'Use settings');
+  await app.text(message).toContain('The settings are in the form.');
+  await page.locator(form).getByRole('button', { name: 'Storytelling', exact: true }).click();
+  platform.answer(CREATE, { delay: 1500, times: 1 });
+  await save(app).click();
+  await expect.poll(() => platform.requests(CREATE)).toHaveLength(1);
+  await leaveScreen(app);
+  await inAutomations(app);
+  await app.text(message).toContain('Automation saved');
+  await saved(app, 'My slideshows').waitFor();
 });
