@@ -122,6 +122,23 @@ test('a key that is still made when its screen was left can’t be made twice, a
   expect(await page.content()).not.toContain('qv_late');
 });
 
+test('a key that comes while the next one’s name is typed takes no letter of it', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const name = (await openScreen(app, 'api_keys')).getByLabel('Name');
+  await press(app, 'New Key');
+  await page.keyboard.type('Till');
+  const late = gate();
+  platform.answer(CREATE, { body: { key: 'qv_late' }, until: late.opened });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => platform.requests(CREATE)).toHaveLength(1);
+  await name.fill('Order');
+  late.open();
+  await app.text('.ns-secret code').toBe('qv_late');
+  await page.keyboard.type(' board');
+  await expect.poll(() => name.inputValue()).toBe('Order board');
+});
+
 test('led elsewhere while the question stands, the owner revokes nothing', async () => {
   const app = await sharedApp();
   await openScreen(app, 'api_keys');

@@ -16,7 +16,7 @@ export { drawsPath } from './paths.ts';
 export { ofAccount, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
 export { repaint } from './repaint.ts';
-export { secretPanel } from './secret-panel.ts';
+export { leadTo, secretPanel } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';
 export { unsavedText } from './unsaved-text.ts';
 export { mayReplace } from '../../shared/unsaved-work.ts';

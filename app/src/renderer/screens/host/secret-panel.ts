@@ -2,6 +2,7 @@
 // by an `openOrder`, which keeps what comes after its screen was left.
 import { button } from '../../shared/element.ts';
 import { h } from '../../shared/h.ts';
+import { readOut } from '../../shared/read-out.ts';
 import { joined } from '../../words/figures.ts';
 
 interface SecretPanel {
@@ -21,7 +22,15 @@ interface Shown {
   of?: string;
 }
 
-/** Hidden until `show`, which takes the focus to "Copy". A secret stays beside a later one until it is dismissed. */
+/** For what comes late: it takes the focus, but not from a field that the owner may be typing in. */
+export function leadTo(control: HTMLElement, words: string) {
+  const { activeElement } = document;
+  const isInField = activeElement?.matches('input, textarea, select') && activeElement.checkVisibility();
+  if (isInField) readOut(words);
+  else control.focus();
+}
+
+/** Hidden until `show`, which leads to "Copy". A secret stays beside a later one until it is dismissed. */
 export function secretPanel({ title, hint, dismiss, copyButton, onDismiss }: SecretPanel) {
   const node = h('.ns-stack', { hidden: true });
 
@@ -46,7 +55,7 @@ export function secretPanel({ title, hint, dismiss, copyButton, onDismiss }: Sec
     }
     node.prepend(card);
     node.hidden = false;
-    copy.focus();
+    leadTo(copy, joined(title, name));
     card.scrollIntoView({ block: 'nearest' });
   }
 

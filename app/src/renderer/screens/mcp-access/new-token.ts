@@ -13,6 +13,7 @@ import {
   errorText,
   fill,
   h,
+  leadTo,
   ofAccount,
   openOrder,
   type ScreenContext,
@@ -192,7 +193,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       h('.ns-row.ns-end', copy),
     ).hidden = false;
     paste.scrollIntoView({ block: 'nearest' });
-    copy.focus();
+    leadTo(copy, t('mcp.paste.title'));
   }
 
   paint();

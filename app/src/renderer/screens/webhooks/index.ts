@@ -18,7 +18,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     onDismiss: backToStart,
   });
 
-  function showSecret(secret: string, webhook: { name: string; of?: string }) {
+  function showSecret(secret: string, webhook: { name: string; of: string }) {
     if (secret) reveal.show(secret, webhook);
     else ctx.toast(t('webhooks_no_secret'), 'error');
   }

@@ -43,7 +43,7 @@ export async function listWebhooks(ctx: ScreenContext) {
   };
 }
 
-/** This and the next answer the signing secret, which the platform tells only now. Empty when it didn't arrive. */
+/** This and the next answer the signing secret, which the platform tells only now. It is empty when it didn't arrive. */
 export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: WebhookSubscription[]) {
   const made = newIn(
     listed,
@@ -52,8 +52,8 @@ export function createWebhook(ctx: ScreenContext, webhook: NewWebhook, listed?: 
   );
   return orFound(
     SUBSCRIPTIONS,
-    () => ctx.api('POST', SUBSCRIPTIONS, webhook).then(readSecret),
-    async () => (await made()) && '',
+    () => ctx.api('POST', SUBSCRIPTIONS, webhook).then(readMade),
+    async () => (await made()) && { id: '', secret: '' },
   );
 }
 
@@ -83,7 +83,11 @@ export async function listDeliveries(ctx: ScreenContext, id: string): Promise<We
 /** As its row begins. */
 export const nameOf = ({ description, target_url }: NewWebhook) => joined(description, target_url);
 
-const readSecret = (answer: unknown) => asText(asRecord(asRecord(answer).subscription).secret);
+function readMade(answer: unknown) {
+  const { id, secret } = asRecord(asRecord(answer).subscription);
+  return { id: asText(id), secret: asText(secret) };
+}
+const readSecret = (answer: unknown) => readMade(answer).secret;
 
 const readSubscription = (webhook: Record<string, unknown>): WebhookSubscription => ({
   id: asText(webhook.id),

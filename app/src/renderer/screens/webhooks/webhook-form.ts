@@ -15,7 +15,7 @@ const EVENT_HELP = new Map<string, Parameters<typeof t>[0]>([
 ]);
 
 interface Around {
-  showSecret(secret: string, webhook: { name: string }): void;
+  showSecret(secret: string, webhook: { name: string; of: string }): void;
   reloadList(): unknown;
   listed(): WebhookSubscription[] | undefined;
   loadAgents(): unknown;
@@ -111,18 +111,20 @@ export function webhookForm(
       event_types: ticked(),
       description: description.value.trim(),
     };
-    await making.place(async () => ({ secret: await createWebhook(ctx, webhook, listed()), webhook }));
+    await making.place(async () => ({ ...(await createWebhook(ctx, webhook, listed())), webhook }));
   }
 
-  const making = openOrder<{ secret: string; webhook: NewWebhook }>(ctx, 'webhook', {
+  const making = openOrder<{ id: string; secret: string; webhook: NewWebhook }>(ctx, 'webhook', {
     changed: paintSubmit,
-    done({ secret, webhook }) {
+    done({ id, secret, webhook }) {
       // another one may be typed by now
       if (['', webhook.target_url].includes(address.value.trim())) {
+        const hadFocus = node.contains(document.activeElement);
         node.reset();
-        close();
+        node.hidden = true;
+        if (hadFocus) onClose();
       }
-      showSecret(secret, { name: nameOf(webhook) });
+      showSecret(secret, { name: nameOf(webhook), of: id });
       reloadList();
     },
     failed: (failure) => ctx.toast(errorText(failure, t('webhooks_create_failed')), 'error'),
