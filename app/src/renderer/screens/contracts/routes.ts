@@ -242,16 +242,17 @@ export function contractsApi(ctx: MakingContext) {
    * Saves over the revision that the owner has seen. When the answer is lost, `now` tells whether it was done: the next
    * save would be refused because of it.
    */
-  const putOver = (path: string, body: object, now: () => Promise<unknown>) =>
-    orFound(
+  function putOver(path: string, body: object, now: () => Promise<unknown>) {
+    const { revision, ...sent } = asRecord(structuredClone(body)); // its form may be typed in meanwhile
+    return orFound(
       BASE + path,
       () => put(path, body),
       async () => {
-        const { revision, ...sent } = asRecord(body);
         const found = asRecord(await now());
         return asNumber(found.revision) > asNumber(revision) && isAsSent(found, sent) ? found : undefined;
       },
     );
+  }
   const putOverSame = (path: string, body: object) => putOver(path, body, () => get(path));
 
   return {

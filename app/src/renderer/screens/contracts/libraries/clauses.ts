@@ -1,4 +1,5 @@
 // Reusable wording with its revisions. Documents that were made with it stay as they are.
+import { isAsSent } from '../../../shared/unanswered.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, textInput, type View } from '../parts.ts';
 import { readingOf } from '../reading.ts';
@@ -81,9 +82,17 @@ export function clausesView(shell: Shell): View {
       if (!clause.title.trim() || !clause.content.trim())
         return toast(t('Complete all required fields.'), 'error');
       await shell.attempt(async () => {
-        await api.saveClause(wid, clause);
-        if (own.isConnected) fill(form); // another may have been opened meanwhile
+        const sent = { ...clause };
+        await api.saveClause(wid, sent);
+        const isTypedOn = !isAsSent(clause, sent);
+        if (own.isConnected && !isTypedOn) fill(form); // another may have been opened meanwhile
         await load();
+        if (!own.isConnected || !isTypedOn) return;
+        const { id, revision, title: name, category: kind, content: text } = sent;
+        const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
+        // who has typed on goes on, over what was just saved
+        if (saved && isAsSent(saved, { title: name, category: kind, content: text })) clause.revision = saved.revision;
+        else fill(form);
       });
     }
     function take({ title: name, category: kind, content: text }: Clause) {
