@@ -139,6 +139,26 @@ test('a save that is slow, lost or overtaken by a colleague costs no word', asyn
   await expect.poll(() => obligation.inputValue(), SLOW).toBe('Send the order sheet');
 });
 
+test('who types on while a clause saves goes on in the open form, and saves that too', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const { screen } = await openContracts(app);
+  await screen.getByLabel('Tools and settings').selectOption({ label: 'Clause library' });
+  await screen.getByRole('button', { name: 'Open and revisions' }).first().click(SLOW);
+  const content = screen.getByLabel('Content');
+  const save = 'PUT /api/contracts/workspaces/{wid}/clauses/{id}';
+  let answer = () => {};
+  platform.answer(save, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
+  await content.fill('First');
+  await press(app, 'Save new revision');
+  await expect.poll(() => platform.requests(save).length, SLOW).toBe(1);
+  await content.fill('First and second');
+  answer();
+  await screen.getByRole('button', { name: 'Save new revision', disabled: false }).click(SLOW);
+  await expect.poll(() => content.count(), SLOW).toBe(0);
+  await app.text('.ct-body').toContain('First and second');
+});
+
 test('of two templates that were pressed, the last one opens', async () => {
   const app = await sharedApp();
   const { screen } = await openContracts(app);

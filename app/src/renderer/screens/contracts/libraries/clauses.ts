@@ -91,7 +91,8 @@ export function clausesView(shell: Shell): View {
         const { id, revision, title: name, category: kind, content: text } = sent;
         const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
         // who has typed on goes on, over what was just saved
-        if (saved && isAsSent(saved, { title: name, category: kind, content: text })) clause.revision = saved.revision;
+        if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
+          clause.revision = saved.revision;
         else fill(form);
       });
     }
