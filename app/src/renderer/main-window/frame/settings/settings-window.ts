@@ -31,11 +31,9 @@ let isScrolled = false;
 /** A row that comes or goes with its answer joins or leaves a search. */
 let rowChanges: MutationObserver | undefined;
 
-/** All that the first frame will show, while the owner does something else. */
+/** Its frame, while the owner does something else. */
 export function prepareSettings() {
   built = build();
-  current = storedChoice(lastSectionKey);
-  paint();
 }
 
 /** At the section last used, or for this once at `section`. */

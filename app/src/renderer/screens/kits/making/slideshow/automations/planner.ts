@@ -104,15 +104,17 @@ export function openPlanner(ctx: MakingContext) {
   /** One change at a time, also when the owner leaves and comes back: who reads nothing of a saved one saves it twice. */
   const order = openOrder<string>(ctx.host, 'automation', {
     changed: paint,
-    done: (message) => settle(message),
-    failed: (failure) => settle(reasonOf(failure), true),
+    done: (message) => void (settled = settle(message)),
+    failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
+  let settled: Promise<void> | undefined;
   state.isBusy = order.isUnderWay();
   async function change(act: () => Promise<string | void>) {
     if (state.isBusy) return;
     state.isBusy = true;
     say('');
     await order.place(async () => (await act()) ?? '');
+    await settled; // a copy is edited as the list has it
   }
   /** The list is read again, also after a failure: an answer may have been lost on its way. */
   async function settle(message: string, isTrouble = false) {
