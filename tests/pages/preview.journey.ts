@@ -269,8 +269,11 @@ test.skipIf(!hasPracticeDesktop)(
     }
     await inBoth(percent).toEqual([120, 120]);
 
-    await app.qv2.previewPlace({ x: 100, y: 50, width: 400, height: 300 });
-    await expect.poll(() => page.evaluate('[innerWidth, innerHeight]')).toEqual([400, 300]);
+    // the window may still be placing it for the new text size
+    const place = { x: 100, y: 50, width: 400, height: 300 };
+    const sizeAsPlaced = () =>
+      app.qv2.previewPlace(place).then(() => page.evaluate('[innerWidth, innerHeight]'));
+    await expect.poll(sizeAsPlaced).toEqual([400, 300]);
     await desktop.press(keys.f6);
     await typingGoesTo().toBe('page');
     await app.qv2.previewHide();
