@@ -18,7 +18,7 @@ export async function measure(): Promise<Figure[]> {
     const { page } = app;
     const { frames: beside } = await watch(page, () => pause(WORK_MS));
     await openTab(app, 'gantt');
-    await page.locator('.gantt-chip').nth(5).waitFor({ state: 'attached', timeout: 30_000 });
+    await page.locator('.shown .gantt-chip').nth(5).waitFor({ state: 'attached', timeout: 30_000 });
     await pause(1000);
     return [
       ...(await clicks(app)),
@@ -50,7 +50,7 @@ async function clicks({ page }: PracticeApp): Promise<Figure[]> {
 
 /** Pulls the calendar along an empty cell, back and forth. */
 async function pull({ page }: PracticeApp, ms: number, reach = 400) {
-  const cell = page.locator('.gantt-row:last-child .gantt-cell').nth(3);
+  const cell = page.locator('.shown .gantt-row:last-child .gantt-cell').nth(3);
   await cell.scrollIntoViewIfNeeded();
   const { x, y, height } = (await cell.boundingBox())!;
   const [left, top] = [x + 8, y + height - 3];
@@ -102,7 +102,7 @@ async function loads(app: PracticeApp): Promise<Figure> {
 }
 
 async function dragging({ page }: PracticeApp, beside: number) {
-  const chip = page.locator('.gantt-chip[draggable=true]').first();
+  const chip = page.locator('.shown .gantt-chip[draggable=true]').first();
   await chip.scrollIntoViewIfNeeded();
   const { x, y } = (await chip.boundingBox())!;
   await page.mouse.move(x + 10, y + 10);

@@ -14,14 +14,14 @@ async function openCalendar(language?: 'he') {
   if (language) await speak(app, language);
   await openScreen(app, 'social');
   await openTab(app, 'gantt');
-  await app.page.locator('.gantt-chip').first().waitFor(SLOW);
+  await app.page.locator('.shown .gantt-chip').first().waitFor(SLOW);
   return app;
 }
 
 const sheet = ({ page }: Journey) => page.locator('.sheet-cover dialog');
 const inSheet = (app: Journey, name: string) => sheet(app).getByRole('button', { name, exact: true });
 const row = ({ page }: Journey, network: string) =>
-  page.locator('.gantt-row', { has: page.locator(`[aria-label="${network}"]`) });
+  page.locator('.shown .gantt-row', { has: page.locator(`[aria-label="${network}"]`) });
 const newYork = (at: string | number, options: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat('en-US', { timeZone: 'America/New_York', hourCycle: 'h23', ...options }).format(
     new Date(typeof at === 'string' && !at.endsWith('Z') ? `${at}Z` : at),
@@ -67,7 +67,7 @@ test('an approved video goes from the tray onto a suggested time, is trimmed, an
 
   const [post] = await posts(app, 'Lemon tart, start to finish');
   expect(clock(post!.scheduled_at)).toBe(time);
-  const chip = page.locator(`[data-slot=${post!.id}]`);
+  const chip = page.locator(`.shown [data-slot=${post!.id}]`);
   await expect.poll(() => chip.locator('time').innerText(), SLOW).toBe(time);
   await chip.click();
   await expect.poll(() => sheet(app).innerText()).toMatch(new RegExp(`Scheduled for .*${time}`));
@@ -136,7 +136,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const app = await openCalendar();
   const { page, platform } = app;
   await press(app, 'Previous'); // this week may have begun just now
-  const published = page.locator('.gantt-chip[data-status=published]').first();
+  const published = page.locator('.shown .gantt-chip[data-status=published]').first();
   await expect.poll(() => published.getAttribute('draggable')).toBe('false');
   await press(app, 'Today');
   // whatever day it is, this one goes out in the middle of next week
@@ -156,7 +156,7 @@ test('a post moves by mouse to another day and network; a refused move goes back
   // a page that scrolls during a drag would take the post from under the pointer
   await row(app, 'YouTube').evaluate((node) => node.scrollIntoView({ block: 'center' }));
   const id = (await chip.getAttribute('data-slot'))!;
-  const own = page.locator(`[data-slot=${id}]`);
+  const own = page.locator(`.shown [data-slot=${id}]`);
   const time = await own.locator('time').textContent(); // also while its row is out of sight
   const cellOf = (network: string, day: number) => row(app, network).locator('.gantt-cell').nth(day);
 
@@ -222,12 +222,12 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
   const app = await openCalendar('he');
   const { page, platform } = app;
   await page.getByRole('button', { name: 'הבא', exact: true }).click();
-  const heads = page.locator('.gantt-column');
+  const heads = page.locator('.shown .gantt-column');
   await expect.poll(() => heads.first().innerText()).toContain('א');
   const boxes = await Promise.all([heads.first(), heads.last()].map((head) => head.boundingBox()));
   expect(boxes[0]!.x).toBeGreaterThan(boxes[1]!.x);
 
-  const chip = page.locator('.gantt-chip[draggable=true]').first();
+  const chip = page.locator('.shown .gantt-chip[draggable=true]').first();
   await chip.waitFor(SLOW);
   const id = (await chip.getAttribute('data-slot'))!;
   const { slots } = (await app.qv2.screen.api(
@@ -276,8 +276,8 @@ test('a calendar that stays open overnight marks the new day', async () => {
   await expect.poll(loads, SLOW).toBe(1);
   await press(app, '2 weeks'); // tomorrow may be next week
   await expect.poll(loads, SLOW).toBe(2);
-  await page.locator('.gantt-column').nth(13).waitFor();
-  const today = page.locator('.gantt-column.today');
+  await page.locator('.shown .gantt-column').nth(13).waitFor();
+  const today = page.locator('.shown .gantt-column.today');
   const before = await today.innerText(SLOW);
   await page.clock.fastForward('24:00:00');
   await expect.poll(() => today.innerText()).not.toBe(before);
@@ -303,12 +303,12 @@ test('posts go out by themselves once that is turned on; a failed one is approve
   const status = (id: string) =>
     expect.poll(async () => {
       await refresh();
-      return page.locator(`[data-slot=${id}]`).getAttribute('data-status', { timeout: 5000 });
+      return page.locator(`.shown [data-slot=${id}]`).getAttribute('data-status', { timeout: 5000 });
     }, SLOW);
   await status(fine).toBe('published');
   await status(unready).toBe('failed');
 
-  const open = (id: string) => page.locator(`[data-slot=${id}]`).click();
+  const open = (id: string) => page.locator(`.shown [data-slot=${id}]`).click();
   await expect
     .poll(async () => {
       await open(fine);
@@ -478,7 +478,7 @@ test('with the settings or the suggestions unreadable nothing untrue is said', a
   platform.answer('GET /api/content/recommendations', { status: 500 });
   await openScreen(app, 'social');
   await openTab(app, 'gantt');
-  await page.locator('.gantt-chip').first().waitFor(SLOW);
+  await page.locator('.shown .gantt-chip').first().waitFor(SLOW);
   const calendar = page.locator('.gantt');
   await expect.poll(() => calendar.innerText()).toContain('Couldn’t load your settings');
   await expect.poll(() => calendar.innerText()).not.toMatch(/Auto-publishing (is )?off/);

@@ -9,7 +9,7 @@ const scene = (name: string, shows: string, open: (app: PracticeApp) => unknown)
   async atEachSize(app) {
     await openScreen(app, 'social', { view: 'gantt' });
     await view(1)(app); // it remembers the last one, and a single day may hold no post
-    await app.page.locator('.gantt-chip').first().waitFor();
+    await app.page.locator('.shown .gantt-chip').first().waitFor();
     await open(app);
     await app.page.locator(shows).first().waitFor();
   },
@@ -30,7 +30,7 @@ export const scenes = [
   scene('series', '.hub-series li', tool(2)),
   scene('new-post', 'dialog.hub-schedule textarea', tool(4)),
   scene('post', '.hub-numbers, .hub-post-acts button', ({ page }) =>
-    page.locator('.gantt-chip').first().click(),
+    page.locator('.shown .gantt-chip').first().click(),
   ),
   scene('day', '[data-view=day] .gantt-cell', view(0)),
   scene('two-weeks', '[data-view=twoweeks] .gantt-cell', view(2)),

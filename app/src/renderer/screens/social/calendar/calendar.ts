@@ -2,15 +2,15 @@
 import './calendar.css';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
+import { dayKey, partsInZone } from '../../../../shared/zoned-time.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Hub, HubView } from '../hub.ts';
-import { isOpen, type Slot, type Suggestion } from '../post-records.ts';
+import { isOpen, type Suggestion } from '../post-records.ts';
 import { noonOf } from '../rules/calendar-days.ts';
 import { t } from '../words.ts';
 import { calendarBar } from './bar.ts';
-import { postChip, type Chip } from './chip.ts';
 import { calendarGrid, type Drawn, type Grid } from './grid.ts';
 import { calendarKeys } from './keys.ts';
 import { hintOf, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
@@ -59,7 +59,6 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let days: ShownDay[] = [];
   let rows: string[] = [];
   let carried: Carried | undefined;
-  const chips = new Map<string, Chip>();
   let state = 0;
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
@@ -83,11 +82,12 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   const bar = calendarBar(hub, {
     step: (by) => go(stepped(window, by, hub.zone())),
     today: () => go({ ...window, isFree: false, anchor: Date.now() }),
-    pick: (view) => pick(view, window.anchor, innerHeight - grid.node.getBoundingClientRect().top),
+    pick: (view) => pick(view, window.anchor),
     sayTrouble,
   });
   const grid = calendarGrid(hub, {
-    chipOf,
+    isMoving: (id) => moves.isMoving(id),
+    drag: { begin: (slot, from) => beginDrag({ slot }, from), end: endDrag },
     openDay: (day) => pick('day', noonOf(day, hub.zone())),
     plan,
     offers(target) {
@@ -106,7 +106,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     end: endDrag,
     lift: (item) => keys.lift({ item }),
   });
-  const keys = calendarKeys(hub, grid.node, {
+  const keys = calendarKeys(hub, box, grid.node, {
     view: () => window.view,
     days: () => days,
     rows: () => rows,
@@ -133,23 +133,15 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
       paint();
     },
   });
-  makePannable(box, {
+  makePannable(box, grid.node, {
     view: () => window.view,
     isCarrying: () => !!carried,
     shiftBy,
     later: ctx.later,
   });
-  box.append(grid.node);
+  box.append(...grid.nodes);
   const prepare = preparing(ctx, grid, () => !!carried);
   const scrollToStart = startOf(box, grid.node);
-
-  function chipOf(slot: Slot) {
-    const drag = { begin: (one: Slot, from: HTMLElement) => beginDrag({ slot: one }, from), end: endDrag };
-    const chip = chips.get(slot.id) ?? postChip(hub, slot.id, drag);
-    chips.set(slot.id, chip);
-    chip.show(slot, moves.isMoving(slot.id));
-    return chip.node;
-  }
 
   function beginDrag(what: Carried, from: HTMLElement) {
     carried = what;
@@ -166,16 +158,16 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     paint();
   }
 
-  function go(next: Window, inSight?: number) {
+  function go(next: Window) {
     window = next;
-    paint(inSight);
+    paint();
   }
   function shiftBy(steps: number) {
     go(shifted(window, steps, hub.zone(), weekStart));
   }
-  function pick(view: CalendarViewName, anchor: number, inSight?: number) {
+  function pick(view: CalendarViewName, anchor: number) {
     storeChoice(VIEW_KEY, view);
-    go({ ...window, view, anchor }, inSight);
+    go({ ...window, view, anchor });
   }
 
   function plan(target: Target, suggestion?: Suggestion) {
@@ -210,8 +202,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     paint();
   }
 
-  /** `inSight` is for the grid, and only while the focus is outside: a row that is put off can't take it. */
-  function paint(inSight?: number) {
+  function paint() {
     if (ctx.signal.aborted) return;
     const zone = hub.zone();
     const { platform } = hub.filter;
@@ -227,13 +218,14 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     }
     const slots = moves.shown().filter((slot) => !platform || slot.platform === platform);
     const { suggestions } = posts.state;
+    const today = dayKey(partsInZone(Date.now(), zone));
     bar.show(window.view, days);
     if (window.view === 'day') delete box.dataset.tip;
     else box.dataset.tip = t('gantt.dragHint');
     const { activeElement } = document;
-    const hadFocus = activeElement !== grid.node && grid.node.contains(activeElement);
-    const drawn = { view: window.view, days, rows, slots, suggestions, network: platform, state };
-    grid.draw(drawn, inSight);
+    const hadFocus = activeElement !== box && box.contains(activeElement);
+    const drawn = { view: window.view, days, rows, slots, suggestions, network: platform, today, state };
+    grid.draw(drawn);
     const inWindow = (other: Window) => ({
       ...drawn,
       view: other.view,
@@ -261,15 +253,16 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
     posts.want({ days, rows, withSuggestions: window.view !== 'month' });
   }
 
-  ctx.every(MINUTE, () => paint()); // the day may have turned since
+  ctx.every(MINUTE, paint); // the day may have turned since
 
   function keepFocus(before: HTMLElement | null, hadFocus: boolean) {
-    const chip = chips.get(wantedFocus)?.node;
+    const chip = wantedFocus ? grid.chipOf(wantedFocus) : undefined;
     const isElsewhere = document.activeElement !== document.body && !box.contains(document.activeElement);
-    if ((chip?.isConnected || isElsewhere) && !moves.isMoving(wantedFocus)) wantedFocus = '';
-    if (chip?.isConnected && !isElsewhere) return chip.focus({ preventScroll: !isScrolledTo });
-    if (!hadFocus || keys.isLifting() || grid.node.contains(document.activeElement)) return;
-    const successor = before?.isConnected ? before : grid.node.querySelector<HTMLElement>('[tabindex="0"]');
+    if ((chip || isElsewhere) && !moves.isMoving(wantedFocus)) wantedFocus = '';
+    if (chip && !isElsewhere) return chip.focus({ preventScroll: !isScrolledTo });
+    const shown = grid.node();
+    if (!hadFocus || keys.isLifting() || shown.contains(document.activeElement)) return;
+    const successor = shown.contains(before) ? before : shown.querySelector<HTMLElement>('[tabindex="0"]');
     successor?.focus({ preventScroll: true });
   }
 
@@ -308,7 +301,7 @@ function preparing(ctx: ScreenContext, grid: Grid, isCarrying: () => boolean) {
 }
 
 /** A day is shown from its morning on, and any other view from its beginning. */
-function startOf(box: HTMLElement, grid: HTMLElement) {
+function startOf(box: HTMLElement, grid: Grid['node']) {
   let shown = { view: '', day: '' };
   let isScrolled = false;
   box.addEventListener('scroll', () => void (isScrolled = box.scrollLeft !== 0), { passive: true });
@@ -319,7 +312,7 @@ function startOf(box: HTMLElement, grid: HTMLElement) {
     shown = { view, day };
     // asked only when it was scrolled: the question lays out the whole calendar before its time
     if (view !== 'day') return void (isOtherView && isScrolled && box.scrollTo({ left: 0 }));
-    const columns = grid.querySelectorAll<HTMLElement>('.gantt-column');
+    const columns = grid().querySelectorAll<HTMLElement>('.gantt-column');
     if (!columns[FIRST_HOUR] || isHeld) return;
     // the same sum serves both directions: from the right, places and scroll positions count below zero
     const left = () => columns[FIRST_HOUR]!.offsetLeft - columns[0]!.offsetLeft;

@@ -6,16 +6,15 @@ import { networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Slot, Suggestion } from '../post-records.ts';
 import { t } from '../words.ts';
-import { POST_TYPE, type Chip } from './chip.ts';
+import { POST_TYPE, postChip, type Chip, type ChipDrag } from './chip.ts';
 import { hintOf, type Target } from './moving.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 
 const MOST_IN_MONTH = 4;
-/** No chip and no other line of a cell is lower, its gap included. */
-const LEAST = { chip: 40, line: 22 };
 
 export interface CellWays {
-  chipOf(slot: Slot): Chip['node'];
+  isMoving(id: string): boolean;
+  drag: ChipDrag;
   openDay(day: ShownDay): void;
   /** At the suggested time, if one was pressed. */
   plan(target: Target, suggestion?: Suggestion): void;
@@ -27,8 +26,6 @@ export interface CellWays {
 export interface Cell {
   node: HTMLElement;
   target: Target;
-  /** No cell with so much in it is lower. */
-  least: number;
   /** Draws it anew unless it was drawn for this state of the calendar. */
   show(state: string, isToday: boolean, slots: readonly Slot[], suggestions: readonly Suggestion[]): void;
 }
@@ -63,6 +60,16 @@ export function calendarCell(
     },
   );
   let drawnFor = '';
+  let chips = new Map<string, Chip>();
+
+  function chipsOf(slots: readonly Slot[]) {
+    chips = new Map(slots.map(({ id }) => [id, chips.get(id) ?? postChip(hub, id, ways.drag)]));
+    return slots.map((slot) => {
+      const chip = chips.get(slot.id)!;
+      chip.show(slot, ways.isMoving(slot.id));
+      return chip.node;
+    });
+  }
 
   const suggested = (suggestion: Suggestion) => {
     const time = hhmm(partsInZone(suggestion.at, hub.zone()));
@@ -97,18 +104,16 @@ export function calendarCell(
   return {
     node: cell,
     target,
-    least: 0,
     show(state, isToday, slots, suggestions) {
       if (drawnFor === state) return;
       drawnFor = state;
       cell.classList.toggle('today', isToday);
       const shown = isMonth ? slots.slice(0, MOST_IN_MONTH) : slots;
       const hidden = slots.length - shown.length;
-      this.least = shown.length * LEAST.chip + (isMonth ? 1 : suggestions.length + 1) * LEAST.line;
       fill(
         cell,
         isMonth && dayNumber(slots.length),
-        shown.map(ways.chipOf),
+        chipsOf(shown),
         hidden > 0 && moreButton(hidden),
         !isMonth && suggestions.map(suggested),
         add,

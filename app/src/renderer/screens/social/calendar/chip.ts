@@ -1,4 +1,4 @@
-// A post on the calendar. The same chip serves all views: their styles show less of it where there is less room.
+// A post in a cell of the calendar. The views' styles show less of it where there is less room.
 import { iconEl } from '../../../look/icons.ts';
 import { dragAs } from '../../../controls/dragging.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -14,16 +14,17 @@ export const POST_TYPE = 'application/x-hub-post';
 
 const marks: Record<string, string> = { published: 'check', failed: 'warning', publishing: 'send' };
 
+export interface ChipDrag {
+  begin(slot: Slot, from: HTMLElement): void;
+  end(): void;
+}
+
 export interface Chip {
   node: HTMLButtonElement;
   show(slot: Slot, isMoving: boolean): void;
 }
 
-export function postChip(
-  hub: Hub,
-  id: string,
-  drag: { begin(slot: Slot, node: HTMLElement): void; end(): void },
-): Chip {
+export function postChip(hub: Hub, id: string, drag: ChipDrag): Chip {
   let shown: Slot | undefined;
   const node = h('button.gantt-chip', {
     type: 'button',

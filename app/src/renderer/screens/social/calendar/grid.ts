@@ -1,6 +1,6 @@
 // The calendar's cells. They and their chips are kept while time moves under them, so that only what is new is drawn.
+// Each view has a grid of its own, which stays in the page while another one is shown and is laid out ahead of its turn.
 import { dayKey, hhmm, partsInZone } from '../../../../shared/zoned-time.ts';
-import { framePainted } from '../../../shared/frame-painted.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h, type Child } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
@@ -23,6 +23,8 @@ export interface Drawn {
   suggestions: readonly Suggestion[];
   /** Of the network filter; the month view has no rows. */
   network: string;
+  /** The key of the day that it is now. */
+  today: string;
   /** Another one draws every cell again. */
   state: number;
 }
@@ -63,30 +65,51 @@ function grouped<One extends { at: number; platform: string }>(
 export type Grid = ReturnType<typeof calendarGrid>;
 
 export function calendarGrid(hub: Hub, ways: CellWays) {
-  const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt') });
-  const head = h('.gantt-row.gantt-head', { role: 'row' });
-  const cells = Object.fromEntries(VIEWS.map((view) => [view, new Map()])) as Record<
-    CalendarViewName,
-    Map<string, Cell>
-  >;
-  let shown = new Set<Cell>();
-  /** All views share the chips, so each takes them back when it is shown again. */
-  let turn = 0;
-  let today = '';
-  const networkRows = new Map<string, ReturnType<typeof networkRow>>();
-  const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
-  const groups = new Map<CalendarViewName, ReturnType<typeof groupsOf>>();
-  const whenOtherHead = whenDifferent();
-
   const dayNames = new Map<string, string>();
   function nameOf(day: ShownDay) {
     const name = dayNames.get(day.key) ?? fullDay(day);
     dayNames.set(day.key, name);
     return name;
   }
+  const views = VIEWS.map((view) => viewGrid(hub, view, ways, nameOf));
+  const gridOf = ({ view }: Pick<Drawn, 'view'>) => views[VIEWS.indexOf(view)]!;
+  let shown = views[0]!;
 
-  function drawHead({ view, days }: Drawn) {
-    whenOtherHead([view, days.map(({ key }) => key), today], () => {
+  return {
+    nodes: views.map(({ holder }) => holder),
+    /** That of the view on show. */
+    node: () => shown.node,
+    draw(drawn: Drawn) {
+      const next = gridOf(drawn);
+      next.draw(drawn);
+      if (next !== shown) shown.holder.classList.remove('shown');
+      next.holder.classList.add('shown');
+      shown = next;
+    },
+    /** Makes what may come next. False when there was no time for all. */
+    prepare(drawn: Drawn, hasTime: () => boolean): boolean {
+      const next = gridOf(drawn);
+      return next.makeCells(drawn, hasTime) && (next === shown || next.layOut(drawn, hasTime));
+    },
+    chipOf: (id: string) =>
+      shown.node.querySelector<HTMLElement>(`.gantt-chip[data-slot="${CSS.escape(id)}"]`) ?? undefined,
+    cellOf: (target: Target) => shown.cellOf(target),
+  };
+}
+
+function viewGrid(hub: Hub, view: CalendarViewName, ways: CellWays, nameOf: (day: ShownDay) => string) {
+  const node = h('.gantt-grid', { role: 'grid', ariaLabel: t('views.gantt'), dataset: { view } });
+  const holder = h('.gantt-view', node);
+  const head = h('.gantt-row.gantt-head', { role: 'row' });
+  const cells = new Map<string, Cell>();
+  let shown = new Set<Cell>();
+  const networkRows = new Map<string, ReturnType<typeof networkRow>>();
+  const weeks = Array.from({ length: 6 }, () => h('.gantt-row', { role: 'row' }));
+  let groups: ReturnType<typeof groupsOf> | undefined;
+  const whenOtherHead = whenDifferent();
+
+  function drawHead({ days, today }: Drawn) {
+    whenOtherHead([days.map(({ key }) => key), today], () => {
       const corner =
         view !== 'month' && h('.gantt-network', { role: 'columnheader' }, t('gantt.platformCol'));
       const heads: Child[] =
@@ -138,19 +161,17 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     suggestions: grouped(drawn.suggestions, drawn, hub.zone()),
   });
   function groupsFor(drawn: Drawn) {
-    const known = groups.get(drawn.view);
-    const current = known?.state === drawn.state ? known : groupsOf(drawn);
-    groups.set(drawn.view, current);
-    return current;
+    if (groups?.state !== drawn.state) groups = groupsOf(drawn);
+    return groups;
   }
 
-  function cellFor({ view, network }: Drawn, platform: string, day: ShownDay, hour?: number): Cell {
+  function cellFor({ network }: Drawn, platform: string, day: ShownDay, hour?: number): Cell {
     const key = cellKey(platform, day.key, hour);
     // a month's cells know whether they lie in the month on show, and where a new post goes
     const name = view === 'month' ? `${key}${day.inMonth}${network}` : key;
     const target = { platform: platform || network, day, hour };
-    const cell = cells[view].get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
-    cells[view].set(name, cell);
+    const cell = cells.get(name) ?? calendarCell(hub, ways, view, target, nameOf(day));
+    cells.set(name, cell);
     return cell;
   }
 
@@ -159,8 +180,8 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
     const key = cellKey(platform, day.key, hour);
     const cell = cellFor(drawn, platform, day, hour);
     cell.show(
-      `${drawn.state} ${turn} ${today}`,
-      day.key === today,
+      `${drawn.state} ${drawn.today}`,
+      day.key === drawn.today,
       slots.get(key) ?? [],
       suggestions.get(key) ?? [],
     );
@@ -168,92 +189,75 @@ export function calendarGrid(hub: Hub, ways: CellWays) {
   }
 
   /** Those that were just left come back soon, when the owner looks back and forth; but days go by without end. */
-  function dropMany(kept: Map<string, Cell>) {
-    if (kept.size <= MOST_KEPT) return;
-    for (const [name, cell] of kept) if (!shown.has(cell)) kept.delete(name);
+  function dropMany() {
+    if (cells.size <= MOST_KEPT) return;
+    for (const [name, cell] of cells) if (!shown.has(cell)) cells.delete(name);
   }
 
-  /** The rows that begin below the window are laid out right after the first picture, which they aren't part of. */
-  function putOff(lines: HTMLElement[], inSight: number) {
-    const least = new Map<Element | null, number>();
-    for (const { node: cell, least: own } of shown)
-      least.set(cell.parentElement, Math.max(own, least.get(cell.parentElement) ?? 0));
-    for (const line of lines) {
-      line.classList.toggle('below', inSight < 0);
-      inSight -= least.get(line) ?? 0;
-    }
-    void framePainted().then(() => {
-      for (const line of lines) line.classList.remove('below');
-    });
+  function draw(drawn: Drawn) {
+    const { days, rows } = drawn;
+    node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
+    shown = new Set();
+    const place = (platform: string, day: ShownDay, hour?: number) => {
+      const cell = show(drawn, platform, day, hour);
+      shown.add(cell);
+      if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
+      return cell.node;
+    };
+
+    drawHead(drawn);
+    const lines: HTMLElement[] = [head];
+    if (view === 'month')
+      for (const [at, week] of weeks.slice(0, days.length / 7).entries()) {
+        arrange(
+          week,
+          days.slice(at * 7, at * 7 + 7).map((day) => place('', day)),
+        );
+        lines.push(week);
+      }
+    else
+      for (const platform of rows) {
+        const line = networkRows.get(platform) ?? networkRow(hub, platform);
+        networkRows.set(platform, line);
+        line.update();
+        const own =
+          view === 'day'
+            ? HOURS.map((hour) => place(platform, days[0]!, hour))
+            : days.map((day) => place(platform, day));
+        arrange(line.row, [line.about, ...own]);
+        lines.push(line.row);
+      }
+    arrange(node, lines);
+    dropMany();
   }
 
   return {
     node,
-    /** With `inSight`, the height that the window has for it, what lies below that follows the first picture. */
-    draw(drawn: Drawn, inSight?: number) {
-      const { view, days, rows } = drawn;
-      today = dayKey(partsInZone(Date.now(), hub.zone()));
-      if (node.dataset.view !== view) {
-        node.dataset.view = view;
-        turn++;
-        node.replaceChildren(); // all at once: the page would follow each cell and chip that leaves by itself
-      }
-      node.style.setProperty('--days', String(view === 'day' ? 24 : view === 'month' ? 7 : days.length));
-      shown = new Set();
-      const place = (platform: string, day: ShownDay, hour?: number) => {
-        const cell = show(drawn, platform, day, hour);
-        shown.add(cell);
-        if (!cell.node.isConnected) cell.node.classList.remove('drop'); // as it was left
-        return cell.node;
-      };
-
-      drawHead(drawn);
-      const lines: HTMLElement[] = [head];
-      if (view === 'month')
-        for (const [at, week] of weeks.slice(0, days.length / 7).entries()) {
-          arrange(
-            week,
-            days.slice(at * 7, at * 7 + 7).map((day) => place('', day)),
-          );
-          lines.push(week);
-        }
-      else
-        for (const platform of rows) {
-          const line = networkRows.get(platform) ?? networkRow(hub, platform);
-          networkRows.set(platform, line);
-          line.update();
-          const own =
-            view === 'day'
-              ? HOURS.map((hour) => place(platform, days[0]!, hour))
-              : days.map((day) => place(platform, day));
-          arrange(line.row, [line.about, ...own]);
-          lines.push(line.row);
-        }
-      if (inSight !== undefined) putOff(lines, inSight);
-      arrange(node, lines);
-      dropMany(cells[view]);
-    },
-    /**
-     * Makes the cells of days that may come next. Those of another view stay without their posts, since all views share
-     * the chips. False when there was no time for all.
-     */
-    prepare(drawn: Drawn, hasTime: () => boolean): boolean {
-      const { view, days, rows } = drawn;
-      const isShown = node.dataset.view === view;
-      dropMany(cells[view]);
-      groupsFor(drawn);
-      for (const platform of view === 'month' ? [''] : rows)
-        for (const day of days)
+    holder,
+    draw,
+    /** False when there was no time for all. */
+    makeCells(drawn: Drawn, hasTime: () => boolean): boolean {
+      dropMany();
+      for (const platform of view === 'month' ? [''] : drawn.rows)
+        for (const day of drawn.days)
           for (const hour of view === 'day' ? HOURS : [undefined]) {
             if (!hasTime()) return false;
-            if (isShown) show(drawn, platform, day, hour);
-            else cellFor(drawn, platform, day, hour);
+            show(drawn, platform, day, hour);
           }
       return true;
     },
+    /** The browser lays out what is out of sight only when it is asked for its size, and keeps that until it is shown. */
+    layOut(drawn: Drawn, hasTime: () => boolean): boolean {
+      draw(drawn);
+      for (const part of node.querySelectorAll<HTMLElement>('.gantt-row > *, .gantt-chip > *')) {
+        if (!hasTime()) return false;
+        void part.offsetHeight;
+      }
+      return true;
+    },
     cellOf: ({ platform, day, hour }: Target) =>
-      [...cells[node.dataset.view as CalendarViewName].values()].find(({ node: cell, target }) => {
-        const isRow = node.dataset.view === 'month' || target.platform === platform;
+      [...cells.values()].find(({ node: cell, target }) => {
+        const isRow = view === 'month' || target.platform === platform;
         return cell.isConnected && isRow && target.day.key === day.key && target.hour === hour;
       })?.node,
   };

@@ -29,7 +29,8 @@ const arrows: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 
-export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
+/** `shown` is the grid on show: others wait beside it in the `box`. */
+export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElement, ways: Ways) {
   const told = announcer();
   let lifted: { carried: Carried; target: Target; goBack(): void } | undefined;
 
@@ -37,10 +38,10 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
 
   /** The one control that Tab reaches. */
   function rove(control: HTMLElement | undefined) {
-    for (const other of grid.querySelectorAll<HTMLElement>('[tabindex="0"]')) other.tabIndex = -1;
+    for (const other of shown().querySelectorAll<HTMLElement>('[tabindex="0"]')) other.tabIndex = -1;
     if (control) control.tabIndex = 0;
   }
-  grid.addEventListener('focusin', ({ target }) => {
+  box.addEventListener('focusin', ({ target }) => {
     if (target instanceof HTMLButtonElement) rove(target);
   });
 
@@ -48,7 +49,7 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
     const cell = from.closest('.gantt-row > *');
     const row = cell?.parentElement;
     if (!cell || !row) return;
-    const step = x * (grid.matches(':dir(rtl)') ? -1 : 1);
+    const step = x * (box.matches(':dir(rtl)') ? -1 : 1);
     if (step) {
       for (let next = sibling(cell, step); next; next = sibling(next, step)) {
         const [first] = controls(next);
@@ -81,7 +82,7 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
       ...(isDayView && { hour: clock.h }),
     };
     lifted = { carried, target, goBack: ways.remember() };
-    grid.classList.add('lifting');
+    box.classList.add('lifting');
     aim(target);
     told.say(t('gantt.lifted', { n: titleOf(carried) }));
   }
@@ -92,7 +93,7 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
     lifted.target = target;
     const at = ways.timeHere(lifted.carried, target);
     const cell = ways.cellOf(target);
-    for (const other of grid.querySelectorAll('.drop')) if (other !== cell) other.classList.remove('drop');
+    for (const other of box.querySelectorAll('.drop')) if (other !== cell) other.classList.remove('drop');
     if (!cell) return;
     cell.classList.add('drop');
     cell.focus();
@@ -103,7 +104,7 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
   function carry([x, y]: [number, number]) {
     const { target } = lifted!;
     const rows = ways.rows();
-    const step = x * (grid.matches(':dir(rtl)') ? -1 : 1);
+    const step = x * (box.matches(':dir(rtl)') ? -1 : 1);
     const isMonth = ways.view() === 'month';
     if (y && !isMonth) {
       const platform = rows[rows.indexOf(target.platform) + y];
@@ -129,12 +130,12 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
   function letGo() {
     const was = lifted;
     lifted = undefined;
-    grid.classList.remove('lifting');
-    for (const cell of grid.querySelectorAll('.drop')) cell.classList.remove('drop');
+    box.classList.remove('lifting');
+    for (const cell of box.querySelectorAll('.drop')) cell.classList.remove('drop');
     return was;
   }
 
-  grid.addEventListener('keydown', (event) => {
+  box.addEventListener('keydown', (event) => {
     const { key, target, repeat } = event;
     const by = arrows[key];
     if (lifted) {
@@ -160,8 +161,8 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
     lift(carried);
   });
   // a click elsewhere ends it as Escape does
-  grid.addEventListener('focusout', ({ relatedTarget }) => {
-    if (lifted && relatedTarget && !grid.contains(relatedTarget as Node)) letGo();
+  box.addEventListener('focusout', ({ relatedTarget }) => {
+    if (lifted && relatedTarget && !box.contains(relatedTarget as Node)) letGo();
   });
 
   function putBack() {
@@ -179,6 +180,7 @@ export function calendarKeys(hub: Hub, grid: HTMLElement, ways: Ways) {
     /** After the calendar was drawn: Tab must find a way in, and the target its cell. */
     settle() {
       if (lifted) return void ways.cellOf(lifted.target)?.classList.add('drop');
+      const grid = shown();
       if (grid.querySelector('[tabindex="0"]')) return;
       rove(grid.querySelector<HTMLElement>('.today button') ?? grid.querySelector('button') ?? undefined);
     },

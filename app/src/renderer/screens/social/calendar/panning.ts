@@ -1,5 +1,6 @@
 // Moving through time by pulling the calendar, by the wheel, and by holding a post at its edge.
 import { panSteps } from '../rules/calendar-pan.ts';
+import type { Grid } from './grid.ts';
 import type { CalendarViewName } from './window.ts';
 
 const EDGE = 56;
@@ -26,7 +27,11 @@ function canScroll(box: HTMLElement, side: 1 | -1) {
   return side > 0 ? at < room - 1 : at > 1;
 }
 
-export function makePannable(box: HTMLElement, { view, isCarrying, shiftBy, later }: Ways) {
+export function makePannable(
+  box: HTMLElement,
+  grid: Grid['node'],
+  { view, isCarrying, shiftBy, later }: Ways,
+) {
   let pan: { x: number; y: number; rest: number; size: number } | undefined;
   let wheel: { rest: number; stopEnd(): void } | undefined;
   let steppedAt = 0;
@@ -37,7 +42,7 @@ export function makePannable(box: HTMLElement, { view, isCarrying, shiftBy, late
     const isTaken = (target as Element).closest('button, a, input, select, textarea, [draggable=true]');
     if (view() === 'day' || pointerType !== 'mouse' || button !== 0 || isTaken) return;
     const isMonth = view() === 'month';
-    const unit = box.querySelector<HTMLElement>(isMonth ? '.gantt-cell' : '.gantt-column');
+    const unit = grid().querySelector<HTMLElement>(isMonth ? '.gantt-cell' : '.gantt-column');
     const size = isMonth ? (unit?.offsetHeight ?? USUAL_STEP) * 2 : (unit?.offsetWidth ?? USUAL_STEP);
     pan = { x, y, rest: 0, size };
     box.setPointerCapture(pointerId);
