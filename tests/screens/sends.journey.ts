@@ -236,6 +236,20 @@ test('a template is written, checked, submitted and approved, or rejected with t
   });
   await press(app, 'Back');
 
+  // who has opened another template meanwhile keeps it
+  const copy = 'POST /api/audience/templates/local';
+  platform.answer(copy, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
+  await press(app, 'voucher');
+  await press(app, 'Duplicate');
+  await expect.poll(() => platform.requests(copy).length).toBe(1);
+  await press(app, 'Back');
+  await press(app, 'price list');
+  answer();
+  await toast(app).toContain('Copy saved as a draft');
+  await expect.poll(() => box.getByLabel('Name', { exact: true }).inputValue()).toBe('price_list');
+  await press(app, 'Back');
+  await rowOf(app, 'voucher copy').waitFor();
+
   await press(app, 'Delete · weekly news');
   await box.getByText('It’s deleted in all languages.').waitFor();
   await press(app, 'Delete', '#embed-host .aud-ask');

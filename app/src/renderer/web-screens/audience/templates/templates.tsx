@@ -23,6 +23,8 @@ import { TemplateLibrary } from './template-library.tsx';
 import { templatesApi } from './templates-api.ts';
 
 interface Open {
+  /** Each opening has its own: an answer that comes late must not land in another template. */
+  opening: symbol;
   /** Of its record; empty for a new one. */
   id: string;
   /** Its key, where two records have one id. */
@@ -73,17 +75,18 @@ export default function Templates() {
 
   function show(item: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
     const { raw, key } = item;
-    setOpen({ id: raw.id, key, startsWith, draft: draftOfItem(item), validation: raw.validation });
+    const draft = draftOfItem(item);
+    setOpen({ opening: Symbol(), id: raw.id, key, startsWith, draft, validation: raw.validation });
   }
-  const keepOpen = (id: string, draft: TemplateDraft) =>
-    setOpen(
-      (now) =>
-        now && {
-          ...now,
-          ...{ id, key: undefined, startsWith: 'edit', saved: { draft, before: newest.current } },
-          isChanged: now.draft !== draft,
-        },
-    );
+  const update = ({ opening }: Open, change: (now: Open) => Open | undefined) =>
+    setOpen((now) => (now?.opening === opening ? change(now) : now));
+  const keepOpen = (id: string, acted: Open) =>
+    update(acted, (now) => ({
+      ...now,
+      ...{ id, key: undefined, startsWith: 'edit' },
+      saved: { draft: acted.draft, before: newest.current },
+      isChanged: now.draft !== acted.draft,
+    }));
 
   function bodyOf(draft: TemplateDraft) {
     let buttons;
@@ -102,8 +105,9 @@ export default function Templates() {
     };
   }
 
-  const actions: Record<TemplateAction, (draft: TemplateDraft) => Promise<{ message: string } | false>> = {
-    async validate(draft) {
+  const actions: Record<TemplateAction, (acted: Open) => Promise<{ message: string } | false>> = {
+    async validate(acted) {
+      const { draft } = acted;
       const {
         name,
         language,
@@ -116,8 +120,7 @@ export default function Templates() {
         language: language || draft.language,
         category: category || draft.category,
       };
-      setOpen((now) => {
-        if (!now) return now;
+      update(acted, (now) => {
         // what the owner has typed or chosen meanwhile stays
         const isSame = (['name', 'language', 'category'] as const).every(
           (key) => now.draft[key] === draft[key],
@@ -128,30 +131,30 @@ export default function Templates() {
         throw new Error(validation.errors.join('; ') || say('Fix the template before you submit it.'));
       return { message: say('This template is valid.') };
     },
-    async save(draft) {
+    async save(acted) {
       const isDraft = selected?.source === 'local';
-      const id = await api.writing.saveTemplateDraft(bodyOf(draft), isDraft ? selected.raw.id : undefined);
-      keepOpen(id, draft);
+      const id = await api.writing.saveTemplateDraft(bodyOf(acted.draft), isDraft ? selected.raw.id : undefined);
+      keepOpen(id, acted);
       return { message: say('Draft saved') };
     },
-    async submit(draft) {
-      const body = bodyOf(draft);
+    async submit(acted) {
+      const body = bodyOf(acted.draft);
       const isKnown = selected?.source === 'official' && body.template_id;
       const id = isKnown ? await templates.resubmit(body) : (await api.writing.submitTemplate(body)).id;
-      keepOpen(id, draft);
+      keepOpen(id, acted);
       return { message: say('Submitted to WhatsApp. It can be used once it’s approved.') };
     },
-    async duplicate(draft) {
-      const copy = { ...bodyOf(draft), name: nameOfCopy(draft.name) };
-      keepOpen(await api.writing.saveTemplateDraft(copy), draft);
+    async duplicate(acted) {
+      const copy = { ...bodyOf(acted.draft), name: nameOfCopy(acted.draft.name) };
+      keepOpen(await api.writing.saveTemplateDraft(copy), acted);
       return { message: say('Copy saved as a draft') };
     },
-    async remove() {
+    async remove(acted) {
       if (selected?.source === 'official')
         await templates.removeOfficial(sender?.id ?? '', selected.raw.name);
       else if (selected?.source === 'local' && selected.raw.id) await templates.removeLocal(selected.raw.id);
       else throw new Error(say('Email templates can’t be changed here.'));
-      setOpen(undefined);
+      update(acted, () => undefined);
       return { message: say('Template deleted') };
     },
   };
@@ -192,7 +195,7 @@ export default function Templates() {
           selected={selected}
           isBusy={busy}
           onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes }, isChanged: true })}
-          onAct={(action) => run(() => actions[action](open.draft))}
+          onAct={(action) => run(() => actions[action](open))}
           onRefresh={() => read.reload({ quiet: true })}
           onClose={async () => (await mayLeave()) && setOpen(undefined)}
         />
@@ -211,7 +214,7 @@ export default function Templates() {
           isLoading={!read.data && read.error === undefined}
           isBusy={busy}
           onOpen={show}
-          onCreate={() => setOpen({ id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
+          onCreate={() => setOpen({ opening: Symbol(), id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
           onRefresh={() => run(async () => read.put(await templates.lists(sender)))}
           connectionControls={numbers}
         />
