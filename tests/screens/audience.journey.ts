@@ -64,7 +64,18 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
   await page.locator('dialog[open]').getByLabel('Full name').fill('Nobody');
   await inDialog(app, 'Add');
   await alert(app).toBe('Enter an email address or a phone number.');
-  await page.locator('dialog[open]').getByLabel('Email').fill('yael@x.example');
+  const email = page.locator('dialog[open]').getByLabel('Email');
+  await email.fill('yael@x.example');
+  // what is typed while it saves would be gone with the form, and stand in that of the next contact
+  let answer = () => {};
+  platform.answer('POST /api/audience/contacts', {
+    ...{ status: 500, until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
+  });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('dialog[open]').getByLabel('WhatsApp number').isDisabled()).toBe(true);
+  answer();
+  await alert(app).toBe('That didn’t work. Try again.');
+  await expect.poll(() => email.evaluate((field) => field === document.activeElement)).toBe(true);
   await inDialog(app, 'Add');
   await rowOf(app, 'yael@x.example').waitFor();
 

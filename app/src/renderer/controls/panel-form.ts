@@ -3,6 +3,7 @@ import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
+import { isFocusLost } from './lost-focus.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -35,13 +36,14 @@ export function panelForm({
   opener,
   marks = false,
 }: Form) {
+  const entries = h('fieldset.held-fields', { role: 'none' }, fields);
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
   const form = h(
     'form.panel-form',
     { class: className, noValidate: true, 'aria-label': heading, dataset: { writeRow: '' } },
     heading && h('h3', heading),
-    fields,
+    opener ? entries : fields,
     actions,
   );
   form.classList.add(heading ? 'boxed' : 'in-line');
@@ -67,14 +69,17 @@ export function panelForm({
   };
 
   async function sendOnce() {
+    entries.disabled = true; // the form closes once it is sent, with all that was typed meanwhile
     const done = await oneWrite(go, send, { marks, explain });
+    entries.disabled = false;
     // nothing but the sentence stands below the button, so that no other one moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
   }
 
   function close() {
-    if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
+    if (form.contains(document.activeElement) || (entries.disabled && isFocusLost()))
+      opener?.focus({ preventScroll: true });
     form.remove();
   }
 

@@ -22,7 +22,7 @@ interface DialogProps {
   onClose(): void;
   /** `onClose` asks by itself about what was typed. Else the owner is asked here. */
   asksItself?: boolean;
-  /** Nothing closes it meanwhile. */
+  /** Nothing closes it meanwhile, and a form takes no changes. */
   busy?: boolean;
   /** A sheet at the end of the window, as high as that. */
   side?: boolean;
@@ -135,7 +135,10 @@ export function Dialog({
       <WideBox value={node}>
         {onSubmit ? (
           <form className="ns-dialog-content" noValidate onSubmit={submit}>
-            {content}
+            {/* it closes once that is done: what was typed meanwhile would be gone */}
+            <fieldset className="held-fields" role="none" disabled={busy}>
+              {content}
+            </fieldset>
           </form>
         ) : (
           <div className="ns-dialog-content">{content}</div>
