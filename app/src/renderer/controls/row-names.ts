@@ -1,9 +1,9 @@
 // A list says "Delete" again and again. Who sees it finds of what beside the button; who hears it is told in the button's
 // name, behind its own words: "Delete Lunch menu". Every row has this by itself.
+import { inSlices } from '../shared/when-idle.ts';
 import { namesOfRow, ownParts, ROW, wordsOf } from './row-beginnings.ts';
 
 const BUTTON = 'button, select, a[href], [role=button], [role=switch]';
-const SLICE_MS = 4;
 
 /** Where something was drawn, and what. A reply that streams in brings both with every frame, so they only wait here. */
 const changed = new Set<Node>();
@@ -11,7 +11,6 @@ const drawn = new Set<Node>();
 const due = new Set<HTMLElement>();
 /** What each button was named by from here. A better beginning may have come since, or the button have gone to another row. */
 const given = new WeakMap<HTMLElement, readonly Element[]>();
-let isAsked = false;
 
 export function startRowNames() {
   new MutationObserver((changes) => {
@@ -23,26 +22,19 @@ export function startRowNames() {
   }).observe(document.body, { childList: true, subtree: true });
 }
 
-function nameWhenIdle() {
-  if (isAsked) return;
-  isAsked = true;
-  requestIdleCallback(nameRows, { timeout: 200 });
-}
-
-function nameRows() {
-  isAsked = false;
+const nameWhenIdle = inSlices((hasTime) => {
   for (const place of changed) if (place.isConnected) noteRow((place as Element).closest<HTMLElement>(ROW));
   for (const node of drawn)
     if (node.isConnected && node instanceof HTMLElement) rowsIn(node).forEach(noteRow);
   changed.clear();
   drawn.clear();
-  const end = performance.now() + SLICE_MS;
   for (const row of due) {
     due.delete(row);
     if (row.isConnected) nameButtons(row);
-    if (due.size && performance.now() > end) return nameWhenIdle();
+    if (!hasTime()) break;
   }
-}
+  return due.size > 0;
+});
 
 const noteRow = (row: HTMLElement | null) => row && due.add(row);
 

@@ -1,24 +1,35 @@
-// Small pieces of work for which nobody waits, a few milliseconds at a time. The latest come first: what was drawn last is
-// what the owner looks at.
-const SLICE_MS = 4;
+// Work for which nobody waits, a few milliseconds at a time.
+
+interface Slices {
+  /** How long it works between two frames. */
+  ms?: number;
+  /** So long the page may be busy before a slice comes all the same. */
+  timeout?: number;
+}
+
+/** Answers how to ask for it. `work` goes on while it has time, and says whether something is left. */
+export function inSlices(work: (hasTime: () => boolean) => boolean, { ms = 4, timeout = 200 }: Slices = {}) {
+  let isAsked = false;
+  return function ask() {
+    if (isAsked) return;
+    isAsked = true;
+    const slice = () => {
+      isAsked = false;
+      const end = performance.now() + ms;
+      if (work(() => performance.now() < end)) ask();
+    };
+    requestIdleCallback(slice, { timeout });
+  };
+}
 
 const due: (() => void)[] = [];
-let isAsked = false;
+const goOn = inSlices((hasTime) => {
+  while (due.length && hasTime()) due.pop()!();
+  return due.length > 0;
+});
 
+/** Small pieces. The latest come first: what was drawn last is what the owner looks at. */
 export function whenIdle(work: () => void) {
   due.push(work);
-  ask();
-}
-
-function ask() {
-  if (isAsked) return;
-  isAsked = true;
-  requestIdleCallback(goOn, { timeout: 200 });
-}
-
-function goOn() {
-  isAsked = false;
-  const end = performance.now() + SLICE_MS;
-  while (due.length && performance.now() < end) due.pop()!();
-  if (due.length) ask();
+  goOn();
 }
