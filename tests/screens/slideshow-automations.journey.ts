@@ -160,3 +160,30 @@ test('who comes back to an automation that was saved meanwhile is told so, and d
   await app.text(message).toContain('Automation saved');
   await saved(app, 'My slideshows').waitFor();
 });
+
+test('what is written while an automation is copied or saved stays, and where it belongs', async () => {
+  const app = await inAutomations(await sharedApp());
+  const { page, platform } = app;
+  const own = saved(app, 'A bread tip every morning').last();
+  const goal = page.locator(form).getByLabel('Goal', { exact: true });
+  platform.answer('POST /api/slideshow-automations/{id}/duplicate', { delay: 1500, times: 1 });
+  await own.getByRole('button', { name: 'Duplicate' }).click();
+  await goal.fill('A goal of my own');
+  await saved(app, '(copy)').first().waitFor();
+  await expect.poll(() => save(app).isVisible()).toBe(true);
+  await expect.poll(() => goal.inputValue()).toBe('A goal of my own');
+
+  await own.getByRole('button', { name: 'Edit' }).click();
+  await press(app, 'Leave without saving', 'dialog[open]');
+  await app.text('.au-editing').toContain('A bread tip every morning');
+  await goal.fill('First');
+  platform.answer('PATCH /api/slideshow-automations/{id}', { delay: 1500, times: 1 });
+  await press(app, 'Save changes');
+  await goal.fill('First and second');
+  await app.text(message).toContain('Changes saved');
+  await app.text('.au-editing').toContain('A bread tip every morning');
+  await press(app, 'Save changes');
+  await expect.poll(() => page.locator('.au-editing').count()).toBe(0);
+  const sent = platform.requests('PATCH /api/slideshow-automations/{id}');
+  expect(JSON.stringify(sent.at(-1)?.body)).toContain('First and second');
+});

@@ -138,7 +138,7 @@ function build(): BuiltSection[] {
   pane.append(...all.map(({ page }) => page), noResults);
   pane.addEventListener('scroll', () => void (isScrolled = pane.scrollTop > 0), { passive: true });
 
-  window.addEventListener('desktop-language-change', paint);
+  window.addEventListener('desktop-language-change', () => isSettingsOpen() && paint());
   return all;
 }
 

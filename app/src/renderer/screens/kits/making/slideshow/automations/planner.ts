@@ -19,6 +19,13 @@ const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
 
+/** What has come of a change. */
+interface Done {
+  message?: string;
+  /** The copy, and what stood in the form when the owner asked for it. */
+  copied?: { copy: Automation; over: string };
+}
+
 export function openPlanner(ctx: MakingContext) {
   const language = ctx.lang === 'he' ? 'he' : 'en';
   const routes = automationRoutes(ctx);
@@ -102,26 +109,30 @@ export function openPlanner(ctx: MakingContext) {
   const runs = shownRuns(routes, { changed: paint, fail: (failure) => say(reasonOf(failure, false), true) });
 
   /** One change at a time, also when the owner leaves and comes back: who reads nothing of a saved one saves it twice. */
-  const order = openOrder<string>(ctx.host, 'automation', {
+  const order = openOrder<Done>(ctx.host, 'automation', {
     changed: paint,
-    done: (message) => void (settled = settle(message)),
+    done: ({ message = '', copied }) => void (settled = settle(message, false, copied)),
     failed: (failure) => void (settled = settle(reasonOf(failure), true)),
   });
-  let settled: Promise<void> | undefined;
+  /** Answers whether a copy is in the form now. */
+  let settled: Promise<boolean> | undefined;
   state.isBusy = order.isUnderWay();
-  async function change(act: () => Promise<string | void>) {
-    if (state.isBusy) return;
+  async function change(act: () => Promise<Done | void>): Promise<boolean> {
+    if (state.isBusy) return false;
     state.isBusy = true;
+    settled = undefined;
     say('');
-    await order.place(async () => (await act()) ?? '');
-    await settled; // a copy is edited as the list has it
+    await order.place(async () => (await act()) ?? {});
+    return (await settled) ?? false;
   }
   /** The list is read again, also after a failure: an answer may have been lost on its way. */
-  async function settle(message: string, isTrouble = false) {
+  async function settle(message: string, isTrouble: boolean, copied?: Done['copied']) {
     say(message, isTrouble);
     await load();
     state.isBusy = false;
+    const isOpen = !!copied && editCopy(copied);
     paint();
+    return isOpen;
   }
 
   const edited = () => state.automations.find(({ id }) => id === state.draft.id);
@@ -129,6 +140,8 @@ export function openPlanner(ctx: MakingContext) {
   /** Notes of a saved automation have buttons of their own: whether one was written that hasn't been pressed for. */
   const hasLooseNote = ({ id, note, notes }: Draft) =>
     !!id && (!!note.trim() || !!edited()?.notes.some((one) => (notes.get(one.id) ?? one.text) !== one.text));
+
+  const allIn = (draft: Draft) => JSON.stringify({ ...draft, notes: [...draft.notes] });
 
   /** False: the owner keeps what stands in the form and nowhere else. */
   const mayFill = async () => {
@@ -146,13 +159,16 @@ export function openPlanner(ctx: MakingContext) {
       const { draft } = state;
       const { id, note } = draft;
       const written = writtenIn({ ...draft, note: '' });
+      const sent = JSON.stringify(requestOf(draft));
       await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
-      begun.stored = written;
+      const isChangedSince = JSON.stringify(requestOf(draft)) !== sent;
+      if (state.draft === draft) begun.stored = written;
       draft.startsNow = false;
-      if (hasLooseNote(draft)) return t('cr_gr_au_updated'); // it stays open for that
+      // it stays open for that: saved from a closed one, it would make another automation
+      if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
       if (draft.note === note) draft.note = ''; // else the owner is writing the next one
-      return t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved');
+      return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
     });
 
   /** Answers whether it is in the form now. */
@@ -197,26 +213,26 @@ export function openPlanner(ctx: MakingContext) {
       const { id, text } = await routes.addNote(draft.id, note);
       draft.notes.set(id, text || note);
       if (draft.note === note) draft.note = '';
-      return t('cr_gr_au_note_added');
+      return { message: t('cr_gr_au_note_added') };
     });
   const saveNote = (id: string) =>
     change(async () => {
       const { draft } = state;
       const { text } = await routes.changeNote(draft.id, id, draft.notes.get(id) ?? '');
       if (text) draft.notes.set(id, text);
-      return t('cr_gr_au_note_updated');
+      return { message: t('cr_gr_au_note_updated') };
     });
   const deleteNote = (id: string) =>
     change(async () => {
       await routes.deleteNote(state.draft.id, id);
       state.draft.notes.delete(id);
-      return t('cr_gr_au_note_removed');
+      return { message: t('cr_gr_au_note_removed') };
     });
 
   const runNow = ({ id }: Automation) =>
     change(async () => {
       await routes.runNow(id);
-      return t('cr_gr_au_run_started');
+      return { message: t('cr_gr_au_run_started') };
     });
   const setActive = ({ id }: Automation, isActive: boolean) =>
     change(async () => void (await routes.setActive(id, isActive)));
@@ -231,12 +247,13 @@ export function openPlanner(ctx: MakingContext) {
   /** Answers whether the copy is in the form now. */
   async function duplicate({ id }: Automation): Promise<boolean> {
     if (!(await mayFill())) return false;
-    let copy: Automation | undefined;
-    await change(async () => {
-      copy = await routes.duplicate(id);
-    });
-    if (!copy) return false;
-    edit(state.automations.find((one) => one.id === copy!.id) ?? copy);
+    const over = allIn(state.draft);
+    return change(async () => ({ copied: { copy: await routes.duplicate(id), over } }));
+  }
+  /** As the list has it. What was written since the owner asked stays: the copy can be opened from the list. */
+  function editCopy({ copy, over }: NonNullable<Done['copied']>) {
+    if (!ctx.alive || allIn(state.draft) !== over) return false;
+    edit(state.automations.find(({ id }) => id === copy.id) ?? copy);
     say(t('cr_gr_au_duplicated'));
     return true;
   }
