@@ -4,7 +4,11 @@ import { emptyContactImport, importMessage, isContactImportReady } from './conta
 
 test('an import says how many came in and how many didn’t, and fails when none did', () => {
   const say = (imported: number, skipped: number) => importMessage({ imported, skipped }, speechOf('en'));
-  expect([say(12, 3), say(12, 0)]).toEqual(['12 contacts added. 3 rows skipped.', '12 contacts added.']);
+  expect([say(12, 3), say(12, 0), say(1, 1)]).toEqual([
+    '12 contacts added. 3 rows skipped.',
+    '12 contacts added.',
+    '1 contact added. 1 row skipped.',
+  ]);
   expect(() => say(0, 3)).toThrow('No contacts were added.');
 });
 

@@ -39,6 +39,7 @@ export async function importContactsToList(
 /** What an import did. One that added nobody has failed: the owner is to look at the file. */
 export function importMessage({ imported, skipped }: ImportResult, { say }: Pick<Speech, 'say'>): string {
   if (!imported) throw new Error(say('No contacts were added. Check the file or text and retry.'));
-  const added = say('{0} contacts added.', [imported]);
-  return skipped ? `${added} ${say('{0} rows skipped.', [skipped])}` : added;
+  const added = imported === 1 ? say('1 contact added.') : say('{0} contacts added.', [imported]);
+  if (!skipped) return added;
+  return `${added} ${skipped === 1 ? say('1 row skipped.') : say('{0} rows skipped.', [skipped])}`;
 }

@@ -12,6 +12,7 @@ import { ContactImportFields } from '../contacts/contact-import-fields.tsx';
 import {
   emptyContactImport,
   importContactsToList,
+  importMessage,
   isContactImportReady,
 } from '../contacts/contact-import.ts';
 import { EngagementFilterFields, NumericFieldFilters } from '../contacts/filter-fields.tsx';
@@ -195,17 +196,14 @@ interface AddProps {
 }
 
 function AddContacts({ list, onClose, onAdded }: AddProps) {
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const { api } = useAudience();
   const [form, setForm] = useState(emptyContactImport);
   const { busy, error, run } = useOneAction();
 
   const add = () =>
-    run(async () => {
-      const { imported, skipped } = await importContactsToList(api, list.id, form);
-      if (!imported) throw new Error(say('No contacts added. Check the data and retry.'));
-      await onAdded(say('{0} contacts added. {1} rows skipped.', [imported, skipped]));
-    });
+    run(async () => onAdded(importMessage(await importContactsToList(api, list.id, form), speech)));
   const title = say('Add contacts to {0}', [list.name]);
   return (
     <section className="msg-group" aria-label={title}>
