@@ -1,6 +1,7 @@
 // Every style that a new app can begin with: those of the app at once, and the platform's newest over them.
 import { oldNote } from '../../controls/old-note.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
+import { whenIdle } from '../../shared/when-idle.ts';
 import { searchable } from '../../words/searchable.ts';
 import { fill, h, listIn } from '../host/index.ts';
 import { errorText, tabs, type MakingContext } from '../kits/making/index.ts';
@@ -11,11 +12,14 @@ import { categoryHint, categoryName, t } from './words.ts';
 
 const LIST_KEY = 'design:list';
 const ALL = 'all';
+/** More than any window shows: the others follow the first picture. */
+const FIRST_CARDS = 12;
 
 export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   let styles = ctx.cached<DesignStyle[]>(LIST_KEY) ?? mergedStyles(catalog);
   /** By their styles' records, so that a card stays while its style is the same. */
   let cards = new Map<string, HTMLElement>();
+  let mostCards = FIRST_CARDS;
   let category = ALL;
   let query = '';
 
@@ -75,16 +79,20 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function show(next: DesignStyle[]) {
     styles = next;
+    paintCards();
+    paintTabs();
+    narrow();
+  }
+
+  function paintCards() {
     const before = cards;
     cards = new Map(
-      styles.map((style) => {
+      styles.slice(0, mostCards).map((style) => {
         const record = JSON.stringify(style);
         return [record, before.get(record) ?? styleCard(style, () => start(style))];
       }),
     );
     replaceRows(grid, [...cards.values()], 'style');
-    paintTabs();
-    narrow();
   }
 
   function narrow() {
@@ -121,5 +129,11 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
   }
 
   show(styles);
+  whenIdle(() => {
+    if (!ctx.alive) return;
+    mostCards = Infinity;
+    paintCards();
+    narrow();
+  });
   void load();
 }

@@ -36,7 +36,13 @@ export function screen({ words, mount }: MakingScreen): Required<Screen> {
     base = await qv2.create.base().catch(() => base);
   }
   return {
-    words: { load: async () => void (await Promise.all([words?.load(), learnBase()])) },
+    words: {
+      async load() {
+        const learning = learnBase();
+        // opened again, a screen stands in the same frame
+        await Promise.all([words?.load(), !base && learning]);
+      },
+    },
     mount(root, host) {
       const ctx = contextOf(root, host);
       const placeOf = () => ctx.place;

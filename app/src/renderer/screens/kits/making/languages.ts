@@ -42,6 +42,7 @@ export const languageSelect = (value: string, onChange: (code: string) => unknow
     madeLanguages.map(({ code, shown }) => ({ value: code, label: shown })),
     languageOf(value).code,
   );
+  made.style.fieldSizing = 'content';
   made.onchange = () => void onChange(made.value);
   return made;
 };
