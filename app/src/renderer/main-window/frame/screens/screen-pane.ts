@@ -106,6 +106,7 @@ export function startScreenPane() {
  */
 export async function openEmbed(name: ScreenName, argument?: unknown): Promise<void> {
   if (!loaders.has(name)) return;
+  fetchFiles(name);
   if (!open) cameFrom = document.activeElement;
   const shown = show(name, argument);
   sidePane.giveWay();
@@ -163,11 +164,17 @@ function areaOf(name: ScreenName): MainArea {
   return hasRoomFor(wanted) ? wanted : 'screen';
 }
 
+/** They come while the page makes room for the screen. What fails, `mount` tells. */
+function fetchFiles(name: ScreenName) {
+  void Promise.allSettled([loaders.get(name)!.use(() => {})]);
+  if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());
+}
+
 async function mount(opening: Opening) {
   const { name } = opening;
   unmount(opening);
   const host = (opening.host = frame().newHost(loadingNote(SCREENS[name].title)));
-  if (SCREENS[name].paths) fetchWebScreenWords(lookupLanguage());
+  fetchFiles(name);
   try {
     const [screen, { mountScreen }, { platform_origin }] = await Promise.all([
       loaders.get(name)!.use((it) => it),
