@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
-import { becomeSecondOwner, openScreen, openTab, press, returnToWindow } from '../support/screens.ts';
+import { gate } from '../support/gate.ts';
+import {
+  becomeSecondOwner,
+  leaveScreen,
+  openScreen,
+  openTab,
+  press,
+  returnToWindow,
+} from '../support/screens.ts';
 
 const CHECKOUT = 'POST /api/auth/billing/checkout';
 const CHANGE = 'POST /api/auth/change-plan';
@@ -92,4 +100,24 @@ test('a smaller plan is taken in the portal while a subscription runs; nothing i
   await app.text(SAID).toContain('working payment method');
   await page.locator(SAID).getByRole('button', { name: 'Billing' }).click();
   await page.locator('[data-screen=plan]').waitFor();
+});
+
+test('who leaves while a payment page is slow to open, and comes back, opens no second one for another pack', async () => {
+  const app = await sharedApp();
+  const { page, platform, computer } = app;
+  const buy = page.locator('#embed-host [role=tabpanel]:not([hidden]) .primary');
+  await openScreen(app, 'upgrade');
+  await openTab(app, 'credits');
+  const slow = gate();
+  platform.answer('POST /api/auth/billing/credit-checkout', { until: slow.opened });
+  await buy.first().click();
+  await leaveScreen(app);
+  await openScreen(app, 'upgrade');
+  await openTab(app, 'credits');
+  await app.text('#embed-host [role=tabpanel]:not([hidden]) .primary').toContain('Opening');
+  await buy.nth(1).click();
+  await app.text('.ns-toast').toContain('still opening');
+  slow.open();
+  await app.text('#embed-host [role=tabpanel]:not([hidden]) .acc-status').toContain('payment page is open');
+  expect(computer.opened()).toEqual(['https://checkout.practice.example/500%20credits']);
 });

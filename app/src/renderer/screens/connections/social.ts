@@ -3,7 +3,16 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { isolated } from '../../words/isolated.ts';
 import { dollars, joined } from '../../words/figures.ts';
-import { badge, emptyNote, fill, h, loadedView, openAddress, readFailure } from '../host/index.ts';
+import {
+  badge,
+  emptyNote,
+  fill,
+  h,
+  loadedView,
+  openAddress,
+  paymentPage,
+  readFailure,
+} from '../host/index.ts';
 import { checks, status, statusLine } from '../kits/account/index.ts';
 import { networkTile } from '../kits/social/index.ts';
 import type { Agent, Tab, TabPane } from './frame.ts';
@@ -155,15 +164,18 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
     }
   }
 
-  async function buy(count: number) {
+  const payment = paymentPage(ctx, 'slots', {
+    changed() {},
+    opened() {},
+    failed: (failure) => sayFailed(failure, t('socialConnect.card.errCheckout')),
+  });
+  function buy(count: number) {
     clear();
-    try {
+    return payment.open(String(count), async () => {
       const checkout = await calls.buySlots(count);
       if (!checkout) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
       await openAndWait(checkout);
-    } catch (failure) {
-      sayFailed(failure, t('socialConnect.card.errCheckout'));
-    }
+    });
   }
 
   async function remove(account: Account) {

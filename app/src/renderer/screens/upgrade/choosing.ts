@@ -1,5 +1,5 @@
 // From a plan that the owner pressed to the payment page, the portal or the changed plan. One choice runs at a time.
-import { h, readFailure, type ScreenContext } from '../host/index.ts';
+import { h, paymentPage, readFailure, type ScreenContext } from '../host/index.ts';
 import {
   count,
   openOutside,
@@ -23,20 +23,36 @@ interface Around {
 
 export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, onChanged }: Around) {
   let isChoosing = false;
+  const payment = paymentPage(ctx, 'plan', {
+    changed: sayOpening,
+    opened() {
+      up.away = true;
+      up.say(t('acc_upg_checkout'), 'ok');
+    },
+    failed: sayFailed,
+  });
+  sayOpening();
 
   return async function choose(pressed: PlanRecord) {
-    if (isChoosing) return;
+    if (isChoosing || !payment.mayOpen()) return;
     isChoosing = true;
     try {
       const plan = (await freshCatalogue()).plans.find(({ id }) => id === pressed.id);
       if (plan && plan.id !== currentPlan(up) && !ctx.signal.aborted) await take(plan);
     } catch (failure) {
-      const needsCard = readFailure(failure).status === 402;
-      up.say(needsCard ? t('acc_upg_billing') : failure, 'error', needsCard);
+      sayFailed(failure);
     } finally {
       isChoosing = false;
     }
   };
+
+  function sayOpening() {
+    if (payment.isOpening()) up.say(t('billingAttention.opening'));
+  }
+  function sayFailed(failure: unknown) {
+    const needsCard = readFailure(failure).status === 402;
+    up.say(needsCard ? t('acc_upg_billing') : failure, 'error', needsCard);
+  }
 
   async function take(plan: PlanRecord) {
     const current = currentPlan(up);
@@ -50,13 +66,13 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
     const goesUp = isUpgrade(up, plan.id);
     const isPaid = (goesUp || (isTest && up.admin)) && (count(plan.price) ?? 0) > 0;
     if (!(await isSure(plan, isPaid, goesUp)) || ctx.signal.aborted) return;
-    up.say(t('billingAttention.opening'));
     if (isPaid) {
       track(ctx, 'checkout_confirmed', event);
-      await openOutside(await beginCheckout(ctx, plan.id, billing_interval));
-      up.away = true;
-      return up.say(t('acc_upg_checkout'), 'ok');
+      return payment.open(plan.id, async () =>
+        openOutside(await beginCheckout(ctx, plan.id, billing_interval)),
+      );
     }
+    up.say(t('billingAttention.opening'));
     if (!goesUp && current !== 'free' && (await hasSubscription(ctx))) return leaveToPortal();
     const isLower = await changePlan(ctx, plan.id);
     up.say(t(isLower ? 'acc_upg_downgraded' : 'acc_upg_changed', { plan: planName(plan) }), 'ok');

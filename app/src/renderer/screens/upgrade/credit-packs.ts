@@ -1,7 +1,7 @@
 // Build credits that are bought once. Only one purchase is opened at a time.
 import { button } from '../../shared/element.ts';
 import { dollars, formatNumber } from '../../words/figures.ts';
-import { badge, h, repaint } from '../host/index.ts';
+import { badge, h, paymentPage, repaint } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
 import { openOutside } from '../kits/plan-rules/index.ts';
 import { beginCreditCheckout, type CreditPack, type CreditPackList } from './routes.ts';
@@ -23,7 +23,14 @@ export function creditPacks(up: Upgrade) {
     credits && h('.ns-row', button('', t('credits_title'), credits)),
   );
   let offered: CreditPackList = { packs: [], expiry_months: 2 };
-  let buying = '';
+  const payment = paymentPage(ctx, 'credits', {
+    changed: () => paint(),
+    opened() {
+      up.away = true;
+      status(line, t('acc_upg_checkout'), 'ok');
+    },
+    failed: (failure) => status(line, failure),
+  });
 
   function paint(list = offered) {
     offered = list;
@@ -37,7 +44,7 @@ export function creditPacks(up: Upgrade) {
     const { id, credits, price } = pack;
     const mark = { POPULAR: 'upgrade.clarity.popular', 'BEST VALUE': 'upgrade.clarity.value' } as const;
     const known = mark[pack.badge.toUpperCase() as keyof typeof mark];
-    const isOpening = id === buying;
+    const isOpening = payment.isOpening(id);
     const each = credits ? price / credits : 0;
     const buy = button('primary', t(isOpening ? 'billingAttention.opening' : 'upgrade.clarity.buy'), () =>
       buyCredits(id),
@@ -61,21 +68,9 @@ export function creditPacks(up: Upgrade) {
     );
   }
 
-  async function buyCredits(id: string) {
-    if (buying) return;
-    buying = id;
-    paint();
+  function buyCredits(id: string) {
     status(line);
-    try {
-      await openOutside(await beginCreditCheckout(ctx, id));
-      up.away = true;
-      status(line, t('acc_upg_checkout'), 'ok');
-    } catch (failure) {
-      status(line, failure);
-    } finally {
-      buying = '';
-      paint();
-    }
+    return payment.open(id, async () => openOutside(await beginCreditCheckout(ctx, id)));
   }
 
   return { node, paint };

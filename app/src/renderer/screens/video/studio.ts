@@ -1,7 +1,7 @@
 // What all parts of the video studio share, and what the platform is asked for it.
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { openOrder } from '../host/index.ts';
+import { openOrder, paymentPage } from '../host/index.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { canMake, creditsAfter, missingFor, wrongReferences, type Priced } from './before-making.ts';
 import {
@@ -45,8 +45,6 @@ const newState = () => ({
   quote: { state: 'asked' } as Priced,
   credits: undefined as Credits | undefined,
   creditsFailure: undefined as unknown,
-  /** In cents: the pack whose checkout is being opened. */
-  checkout: 0,
   jobs: undefined as Job[] | undefined,
   jobsFailure: undefined as unknown,
   totalUsd: 0,
@@ -164,28 +162,29 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     return state.publisher;
   }
 
-  /** The payment happens in the browser; the balance is read for a while, until it shows there. */
-  async function buy(cents: number) {
-    if (state.checkout) return;
-    state.checkout = cents;
+  const payment = paymentPage(ctx.host, 'credits', {
+    changed: paint,
+    /** The balance is read for a while, until the payment shows there. */
+    opened() {
+      ctx.host.toast(t('cr_vd_checkout_opened'));
+      let left = CHECKOUT_READS;
+      stopCheckout();
+      stopCheckout = ctx.every(POLL_MS, async () => {
+        await loadCredits();
+        if (--left <= 0) stopCheckout();
+      });
+    },
+    failed: (failure) => say(failed(failure, t('w:videoStudio.err.checkoutFailed'))),
+  });
+  /** A pack, in cents. */
+  function buy(cents: number) {
     say('');
-    try {
+    return payment.open(String(cents), async () => {
       const address = await routes.checkout(cents);
-      if (address) {
-        await ctx.openOutside(address);
-        ctx.host.toast(t('cr_vd_checkout_opened'));
-        let left = CHECKOUT_READS;
-        stopCheckout();
-        stopCheckout = ctx.every(POLL_MS, async () => {
-          await loadCredits();
-          if (--left <= 0) stopCheckout();
-        });
-      } else state.error = t('w:videoStudio.err.noCheckoutUrl');
-    } catch (failure) {
-      state.error = failed(failure, t('w:videoStudio.err.checkoutFailed'));
-    }
-    state.checkout = 0;
-    paint();
+      if (address) return ctx.openOutside(address);
+      say(t('w:videoStudio.err.noCheckoutUrl'));
+      return false;
+    });
   }
 
   async function generate() {
@@ -317,6 +316,8 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     loadPeople,
     loadPublisher,
     buy,
+    /** For any pack, unless it is asked of one. */
+    isPaying: (cents?: number) => payment.isOpening(cents?.toString()),
     generate,
     addReference,
     removeReference: (url: string) =>

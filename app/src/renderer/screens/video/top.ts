@@ -17,9 +17,13 @@ export function topOf(studio: Studio, isConfigured: boolean) {
 
   const credits = livePart(
     'vd-credits',
-    () => [state.credits, state.checkout, String(state.creditsFailure ?? '')],
+    () => [
+      state.credits,
+      state.credits?.packs.find(({ cents }) => studio.isPaying(cents)),
+      String(state.creditsFailure ?? ''),
+    ],
     () => {
-      const { credits, checkout, creditsFailure } = state;
+      const { credits, creditsFailure } = state;
       if (!credits)
         return creditsFailure
           ? errorNote(creditsFailure, studio.loadCredits, t('w:videoStudio.err.credits'))
@@ -50,9 +54,9 @@ export function topOf(studio: Studio, isConfigured: boolean) {
           packs.length > 0 && h('span.ns-faint', t('w:videoStudio.credits.add')),
           packs.map(({ cents, usd: price }) =>
             button(
-              checkout === cents ? t('w:videoStudio.credits.opening') : dollars(price, 0),
+              studio.isPaying(cents) ? t('w:videoStudio.credits.opening') : dollars(price, 0),
               () => studio.buy(cents),
-              { kind: 'plain', small: true, disabled: checkout > 0 && checkout !== cents },
+              { kind: 'plain', small: true, disabled: studio.isPaying() && !studio.isPaying(cents) },
             ),
           ),
         ),

@@ -30,6 +30,7 @@ export { ErrorLine, Outcome, Placeholder } from './notes.tsx';
 export { useOneAction, type RunAction } from './one-action.ts';
 export { useOwnPosition } from './own-position.ts';
 export { lastPage, Pager } from './pager.tsx';
+export { usePaymentPage } from './payment-page.ts';
 export { HeaderActions, Places } from './places.tsx';
 export { Popover } from './popover.tsx';
 export { RefreshButton } from './refresh-button.tsx';

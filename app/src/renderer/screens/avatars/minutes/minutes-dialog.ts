@@ -1,6 +1,6 @@
 // The minutes that visitors' calls spend: what is left, what more costs, and who used them. Paying happens in the browser.
 import { waiting } from '../editor/controls.ts';
-import { fmtDate, h, repaint } from '../../host/index.ts';
+import { fmtDate, h, partOf, paymentPage, repaint } from '../../host/index.ts';
 import { button, note, type Child } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
 import { openedOutside } from '../site.ts';
@@ -18,8 +18,13 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   let told: Minutes | undefined;
   let hasFailed = false;
   let hasOpened = false;
-  /** "topup", "portal", or a package's id: one at a time. */
-  let buying = '';
+  const part = partOf(ctx.host);
+  /** Of "topup", "portal", or a package's id. */
+  const payment = paymentPage(part.ctx, 'minutes', {
+    changed: () => paint(),
+    opened: () => void (hasOpened = true),
+    failed: () => void (hasFailed = true),
+  });
 
   async function load() {
     try {
@@ -31,18 +36,11 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   }
 
   /** An address that is missing or was not opened is a failure too. */
-  const leadTo = (what: string, ask: () => Promise<string>) => async () => {
-    if (buying) return;
-    [buying, hasFailed, hasOpened] = [what, false, false];
-    paint();
-    try {
-      hasOpened = await openedOutside(ctx, await ask());
-      hasFailed = !hasOpened;
-    } catch {
-      hasFailed = true;
-    }
-    buying = '';
-    paint();
+  const leadTo = (what: string, ask: () => Promise<string>) => () => {
+    hasFailed = hasOpened = false;
+    return payment.open(what, async () => {
+      if (!(await openedOutside(ctx, await ask()))) throw new Error('The page did not open');
+    });
   };
 
   function left({ balance, packages }: Minutes): Child {
@@ -84,7 +82,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
           t('a:minutesCopy.perMinute', { price: formatCents(Math.round(cents / (minutes || 1)), currency) }),
         ),
         button(
-          t(buying === id ? 'a:minutesCopy.redirecting' : `a:minutesCopy.${label}`),
+          t(payment.isOpening(id) ? 'a:minutesCopy.redirecting' : `a:minutesCopy.${label}`),
           leadTo(id, () => routes.checkout('package', id)),
           { kind: isCurrent ? 'plain' : 'primary', disabled: isCurrent || !canBuy },
         ),
@@ -102,7 +100,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
           h('p.ns-faint', t('a:minutesCopy.topupHelp', { price: formatCents(topup.cents, currency) })),
         ),
         button(
-          t(buying === 'topup' ? 'a:minutesCopy.redirecting' : 'a:minutesCopy.buyTopup'),
+          t(payment.isOpening('topup') ? 'a:minutesCopy.redirecting' : 'a:minutesCopy.buyTopup'),
           leadTo('topup', () => routes.checkout('topup')),
           { kind: 'plain', icon: 'plus', disabled: !canBuy },
         ),
@@ -174,4 +172,5 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   paint();
   void load();
   await ctx.dialog(t('a:minutesCopy.title'), body, [{ label: t('a:minutesCopy.close'), value: null }]);
+  part.leave();
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { openAddress } from '../../../screens/host/index.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { formatMoney } from '../../../words/figures.ts';
-import { Field, Ltr, TextInput, useOneAction } from '../../kit/index.ts';
+import { Field, Ltr, TextInput, useOneAction, usePaymentPage } from '../../kit/index.ts';
 import { useEvery, useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
@@ -46,6 +46,20 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
   useEvery(FOLLOWS_EVERY_MS, () => isFollowed && followQuietly());
   useListener(window, 'focus', () => read.data && followQuietly());
 
+  const payment = usePaymentPage('domain', {
+    opened() {
+      setOpen(false);
+      void followQuietly();
+    },
+    /** Never again by itself: what an unanswered one did is unknown. */
+    failed: () =>
+      setError(
+        say(
+          'Could not open checkout. We will not retry a purchase automatically. Refresh order status before trying again.',
+        ),
+      ),
+  });
+
   async function refresh() {
     setError('');
     await follow().catch(() => setError(say('Refresh failed')));
@@ -73,10 +87,7 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
           isReady={read.data?.isReady === true}
           registrant={read.data?.registrant}
           onError={setError}
-          onPaying={() => {
-            setOpen(false);
-            void followQuietly();
-          }}
+          payment={payment}
         />
       )}
       {failure && (
@@ -132,11 +143,10 @@ interface SearchProps {
   isReady: boolean;
   registrant: DomainRegistrant | undefined;
   onError(sentence: string): void;
-  /** The owner is in the browser now. */
-  onPaying(): void;
+  payment: ReturnType<typeof usePaymentPage>;
 }
 
-function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
+function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
   const { say, lang } = useI18n();
   const [typed, setTyped] = useState('');
   const [quote, setQuote] = useState<DomainQuote>();
@@ -152,42 +162,28 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
     setFormOpen(false);
     setConsented(false);
   }
-  const act = (what: 'search' | 'checkout', step: () => Promise<void>, failure: string) =>
-    run(() => {
-      onError('');
-      return step().catch(() => onError(failure));
-    }, what);
   const search = () =>
-    act(
-      'search',
-      async () => {
-        drop();
-        setQuote(await api.search(typed.trim()));
-      },
-      say('Could not check this domain. Check the spelling and retry.'),
-    );
+    run(async () => {
+      onError('');
+      drop();
+      await api
+        .search(typed.trim())
+        .then(setQuote, () => onError(say('Could not check this domain. Check the spelling and retry.')));
+    }, 'search');
 
-  /** Never again by itself: what an unanswered one did is unknown. */
   const pay = () =>
-    act(
-      'checkout',
-      async () => {
-        if (!quote?.available || !hasConsented || !person) return;
+    run(async () => {
+      if (!quote?.available || !hasConsented || !person) return;
+      onError('');
+      await payment.open(quote.domain, async () => {
         const { address, offer } = await api.checkout(quote, person, lang);
-        if (offer) {
-          setQuote(offer);
-          setConsented(false);
-          onError(say('The price changed. Review the updated price and consent again.'));
-          return;
-        }
-        await openAddress(checkedCheckout(address, (await appInfo()).checkout_host));
-        drop();
-        onPaying();
-      },
-      say(
-        'Could not open checkout. We will not retry a purchase automatically. Refresh order status before trying again.',
-      ),
-    );
+        if (!offer) return openAddress(checkedCheckout(address, (await appInfo()).checkout_host));
+        setQuote(offer);
+        setConsented(false);
+        onError(say('The price changed. Review the updated price and consent again.'));
+        return false;
+      });
+    }, 'checkout');
 
   const names = registrantNames(say);
   const price = quote && formatMoney(quote.amount, lang, { currency: quote.currency });
@@ -287,8 +283,12 @@ function Search({ api, isReady, registrant, onError, onPaying }: SearchProps) {
               )}
             </span>
           </label>
-          <button type="submit" className="primary" disabled={busy || !hasConsented || !person.email}>
-            {running === 'checkout' ? say('Opening checkout…') : say('Continue to secure payment')}
+          <button
+            type="submit"
+            className="primary"
+            disabled={busy || payment.isOpening() || !hasConsented || !person.email}
+          >
+            {payment.isOpening() ? say('Opening checkout…') : say('Continue to secure payment')}
           </button>
         </form>
       )}

@@ -6,6 +6,7 @@ import {
   RefreshButton,
   StatTile,
   useOneAction,
+  usePaymentPage,
   type RunAction,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
@@ -59,24 +60,28 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   /** Sends nothing that the platform would only refuse. */
   const runChecked: RunAction = (act, name) =>
     acts.run(problem ? async () => acts.setError(autoTopUpCheckText(problem, say)) : act, name);
-  async function goToCheckout(begin: (origin: string) => Promise<string>) {
-    await openCheckoutPage(await begin((await appInfo()).platform_origin));
-    onCheckout();
-  }
+  const payment = usePaymentPage('call balance', {
+    opened: onCheckout,
+    failed: (failure) => acts.setError(walletErrorText(failure, speech)),
+  });
+  const running = acts.running || (payment.isOpening() ? 'payment' : '');
+  const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
+    payment.open(what, async () => openCheckoutPage(await begin((await appInfo()).platform_origin)));
   function buyPack(usd: number) {
     const saveCard = savesCard && canSaveCard;
     const run = saveCard ? runChecked : acts.run;
+    const what = `pack ${usd}`;
     return run(
       () =>
-        goToCheckout((origin) =>
+        goToCheckout(what, (origin) =>
           callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
         ),
-      `pack ${usd}`,
+      what,
     );
   }
   const saveCard = () =>
     runChecked(
-      () => goToCheckout((origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
+      () => goToCheckout('card', (origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
       'card',
     );
   const turnOn = () =>
@@ -139,8 +144,8 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
             </p>
             <div className="ns-row">
               {wallet.packs_usd.map((usd) => (
-                <button key={usd} type="button" disabled={acts.busy || !isOpen} onClick={() => buyPack(usd)}>
-                  {acts.running === `pack ${usd}` ? say('Opening…') : say('Add ${0}', [usd])}
+                <button key={usd} type="button" disabled={!!running || !isOpen} onClick={() => buyPack(usd)}>
+                  {payment.isOpening(`pack ${usd}`) ? say('Opening…') : say('Add ${0}', [usd])}
                 </button>
               ))}
             </div>
@@ -149,7 +154,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
                 <input
                   type="checkbox"
                   checked={savesCard}
-                  disabled={acts.busy || !isOpen}
+                  disabled={!!running || !isOpen}
                   onChange={({ target }) => setSavesCard(target.checked)}
                 />
                 {say('Save the card with this payment and turn on auto top-up with the settings below')}
@@ -159,7 +164,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
           <TopUpSection
             settings={settings}
             isOpen={isOpen}
-            running={acts.running}
+            running={running}
             fields={fields}
             problem={problem}
             onFields={(change) => setFields({ ...fields, ...change })}

@@ -1,0 +1,41 @@
+// The way to a page on which the owner pays, in their browser. It may take a while until that opens: who had left by then,
+// came back and chose something else would find two such pages, and might pay both.
+import { t } from '../../words/lookup.ts';
+import type { ScreenContext } from './context.ts';
+import { ofAccount, openOrder } from './open-order.ts';
+
+interface Visit {
+  changed(): void;
+  /** The owner is there now. */
+  opened(): void;
+  failed(failure: unknown): void;
+}
+
+export type PaymentPage = ReturnType<typeof paymentPage>;
+
+/** One at a time for each `key`, also when the screen or the business is left and opened again meanwhile. */
+export function paymentPage(ctx: ScreenContext, key: string, { changed, opened, failed }: Visit) {
+  const since = performance.now();
+  const order = openOrder<number>(ofAccount(ctx), `payment: ${key}`, {
+    changed,
+    failed,
+    done: (openedAt) => void (openedAt >= since && opened()), // else the owner has long been there
+  });
+
+  /** False while one is on its way, which the owner is told. */
+  function mayOpen() {
+    if (order.isUnderWay()) ctx.toast(t('payment_opening'));
+    return !order.isUnderWay();
+  }
+
+  return {
+    /** Any, unless it is asked of what is to be paid. */
+    isOpening: order.isUnderWay,
+    mayOpen,
+    /** `lead` asks for the page and opens it. It answers false when there is something to say instead. */
+    async open(what: string, lead: () => Promise<void | false>) {
+      if (!mayOpen()) return;
+      await order.place(async () => ((await lead()) === false ? -1 : performance.now()), what);
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import { useEffect, useEffectEvent, useReducer, useState } from 'react';
+import { partOf, paymentPage, type PaymentPage } from '../../screens/host/index.ts';
+import { useScreen } from '../runtime/index.ts';
+
+interface Outcome {
+  /** The owner is there now. */
+  opened(): void;
+  failed(failure: unknown): void;
+}
+
+/** `paymentPage` of the other screens. A panel or a dialog that is closed and opened again meanwhile knows of it too. */
+export function usePaymentPage(key: string, outcome: Outcome): Pick<PaymentPage, 'isOpening' | 'open'> {
+  const ctx = useScreen();
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const [page, setPage] = useState<PaymentPage>();
+  const opened = useEffectEvent(() => outcome.opened());
+  const failed = useEffectEvent((failure: unknown) => outcome.failed(failure));
+  useEffect(() => {
+    const part = partOf(ctx);
+    const visit = {
+      changed: drawAgain,
+      opened: () => opened(),
+      failed: (failure: unknown) => failed(failure),
+    };
+    setPage(paymentPage(part.ctx, key, visit));
+    return part.leave;
+  }, [ctx, key]);
+  return {
+    isOpening: (what) => page?.isOpening(what) ?? false,
+    open: async (what, lead) => page?.open(what, lead),
+  };
+}
