@@ -1,8 +1,9 @@
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { expect, test } from 'vitest';
-import { openApp } from '../support/journey.ts';
-import { openScreen, press, profileFilesWith } from '../support/screens.ts';
+import { gate } from '../support/gate.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
+import { leaveScreen, openScreen, press, profileFilesWith } from '../support/screens.ts';
 
 test('a client set up from the copied block alone reads, may not write, and is refused after the revoke', async () => {
   const app = await openApp();
@@ -14,7 +15,7 @@ test('a client set up from the copied block alone reads, may not write, and is r
   await panel.locator('select').selectOption('app-orders');
   await press(app, 'Read-only');
   await press(app, 'Create token');
-  const block = await panel.locator('pre').innerText();
+  const block = await panel.locator('.ns-secret code').innerText();
   await press(app, 'Copy setup');
   await panel.getByRole('button', { name: 'Copied' }).waitFor();
 
@@ -49,4 +50,36 @@ test('a client set up from the copied block alone reads, may not write, and is r
 
   await app.quit();
   expect(profileFilesWith(app, headers.Authorization.slice('Bearer '.length))).toEqual([]);
+});
+
+test('a token stays until it is copied or dismissed, also when the screen is chosen again, and quitting asks for one on its way', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const secrets = page.locator('#embed-host .ns-secret');
+  await openScreen(app, 'mcp');
+  await press(app, 'Create token');
+  await secrets.first().waitFor();
+  await press(app, 'Create token');
+  await expect.poll(() => secrets.count()).toBe(2);
+  const [second, first] = await secrets.locator('code').allInnerTexts();
+  expect(second).not.toBe(first);
+  await openScreen(app, 'mcp');
+  await expect.poll(() => secrets.locator('code').allInnerTexts()).toEqual([second, first]);
+  await secrets.first().getByRole('button', { name: 'Copy setup' }).click();
+  await secrets.getByRole('button', { name: 'Copied' }).waitFor();
+  await openScreen(app, 'mcp');
+  await app.texts('#embed-host .ns-secret code').toEqual([first]);
+  await press(app, 'Dismiss');
+  await openScreen(app, 'mcp');
+
+  const late = gate();
+  platform.answer('POST /api/auth/mcp-tokens', { until: late.opened, times: 1 });
+  await press(app, 'Create token');
+  await leaveScreen(app);
+  await page.evaluate('document.getElementById("btn-quit").click()');
+  await app.text('dialog.confirm-dialog').toMatch(/without waiting.*Connect to AI.*hasn’t reached you yet/s);
+  await press(app, 'Wait', 'dialog[open]');
+  late.open();
+  await openScreen(app, 'mcp');
+  await expect.poll(() => secrets.count()).toBe(1);
 });

@@ -13,10 +13,12 @@ export interface UnsavedWork {
   box?: Element;
   /** It stands on this computer too, and is found again by the next window: only a sign-out would lose it. */
   isStored?: boolean;
+  /** Nobody edits it: it is being made for the owner, and comes to this window alone. */
+  isOnItsWay?: boolean;
 }
 
-/** True when the owner lets go of the work of these names. */
-type Question = (names: string[]) => Promise<boolean>;
+/** True when the owner lets go of the work of these names, and of what is still on its way from these places. */
+type Question = (names: string[], onTheirWay: string[]) => Promise<boolean>;
 
 /** Longer than any save that goes well. */
 const SAVE_WITHIN_MS = 15_000;
@@ -47,7 +49,7 @@ export const mayDropWork = askedOnce(() => [...held].filter(isOnlyHere));
 
 /** The same before a sign-out, which leaves nothing of the account on this computer. */
 export const mayEndAccount = askedOnce(async () => {
-  const names = new Set([...held].map((work) => work.name()));
+  const names = new Set([...held].filter(isEdited).map((work) => work.name()));
   const found = (await Promise.all(finders.map((find) => find()))).flat();
   return [...held, ...found.filter((name) => !names.has(name)).map((name) => ({ name: () => name }))];
 });
@@ -67,6 +69,8 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
+const isEdited = ({ isOnItsWay }: UnsavedWork) => !isOnItsWay;
+
 const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
 /** Asked again meanwhile, the question is the same one. */
@@ -80,14 +84,16 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
 /** Before something else takes the place of a half-written text that nobody holds, since its form keeps it. */
-export const mayReplace = (name: string) => question([name]);
+export const mayReplace = (name: string) => question([name], []);
 
 async function settle(all: UnsavedWork[]) {
   const before = new Set(held);
   // a save may have taken more with it
   const left = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
-  // one place may hold something in each business
-  return !left.length || question([...new Set(left.map((work) => work.name()))]);
+  /** One place may hold something in each business. */
+  const namesOf = (works: UnsavedWork[]) => [...new Set(works.map((work) => work.name()))];
+  const [edited, others] = [left.filter(isEdited), left.filter((work) => !isEdited(work))];
+  return !left.length || question(namesOf(edited), namesOf(others));
 }
 
 /** Saves every draft, and answers what still stands nowhere else. */

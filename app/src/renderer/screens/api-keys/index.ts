@@ -1,7 +1,7 @@
 // The account's API keys, with which the owner's own code calls the platform: made, shown once, revoked.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
-import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { h, ofAccount, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { newButton, secretPanel } from '../kits/account/index.ts';
 import { keyForm } from './key-form.ts';
 import { keyList } from './key-list.ts';
@@ -14,10 +14,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const backToStart = () => newKey.focus();
 
   const list = keyList(ctx);
-  const reveal = secretPanel(ctx, {
+  const reveal = secretPanel(ofAccount(ctx), {
     title: t('apiKeysPage.newKeyTitle'),
     hint: t('apiKeysPage.saveNowWarning'),
-    dismiss: t('apiKeysPage.dismiss'),
+    dismiss: t('acc_dismiss'),
     onDismiss: backToStart,
   });
   const form = keyForm(ctx, { showKey: reveal.show, reloadList: list.reload, onCancel: backToStart });

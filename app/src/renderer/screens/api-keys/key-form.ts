@@ -42,6 +42,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
   }
 
   const making = openOrder<{ key: string; name: string }>(ofAccount(ctx), 'key', {
+    isOnlyHere: true,
     changed: paintSubmit,
     done({ key, name }) {
       reloadList();

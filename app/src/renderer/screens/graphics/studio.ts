@@ -64,7 +64,12 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
 
   const paint = () => ctx.alive && painters.tell();
   /** What of the results is being made, also since before this visit. `deliver` has them. */
-  const images = openOrder<void>(ctx.host, 'image', { changed: paint, done() {}, failed() {} });
+  const images = openOrder<void>(ctx.host, 'image', {
+    isOnlyHere: true,
+    changed: paint,
+    done() {},
+    failed() {},
+  });
   const copy = cloudCopy({
     write: (revision, text) => routes.saveWorkspace(revision, JSON.parse(text)),
     readRevision: async () => (await routes.workspace()).revision,

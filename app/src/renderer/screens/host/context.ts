@@ -1,7 +1,7 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
 import { toast } from '../../controls/toast.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
-import { lookupLanguage } from '../../words/lookup.ts';
+import { lookupLanguage, t } from '../../words/lookup.ts';
 import { fmtDate } from '../../words/relative-time.ts';
 import { errorText } from './failed-call.ts';
 import { lifeOf } from './life.ts';
@@ -22,9 +22,11 @@ export interface Screen {
 export type ScreenContext = ReturnType<typeof makeCtx>;
 
 export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
-  const { name, owner, business, argument, paths, webBase, window } = opening;
+  const { name, title, owner, business, argument, paths, webBase, window } = opening;
   return {
     name,
+    /** As the owner knows the screen. */
+    title: () => t(title),
     /** The id of who is signed in. */
     owner,
     business,

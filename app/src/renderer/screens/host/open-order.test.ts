@@ -4,20 +4,28 @@ import { lifeOf } from './life.ts';
 import { ofAccount, openOrder } from './open-order.ts';
 import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
+import { askAboutWork, mayDropWork, mayRebuildScreens } from '../../shared/unsaved-work.ts';
 
 const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
 vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
 
 const partFailed = vi.fn();
 
-function visit(key: string, business = 'bakery', scope = (ctx: ScreenContext) => ctx) {
+function visit(key: string, business = 'bakery', scope = (ctx: ScreenContext) => ctx, isOnlyHere?: boolean) {
   const leaving = new AbortController();
   const { signal } = leaving;
   const heard: unknown[] = [];
   const whose = { owner: 'dana', business, name: 'voice' } as const;
-  const ground = { signal, partFailed, ...lifeOf(signal), ...rememberedAnswers(whose, signal) };
+  const ground = {
+    signal,
+    partFailed,
+    title: () => 'Voice studio',
+    ...lifeOf(signal),
+    ...rememberedAnswers(whose, signal),
+  };
   const ctx = ground as unknown as ScreenContext;
   const order = openOrder<string>(scope(ctx), key, {
+    isOnlyHere,
     changed() {},
     done: (answer) => void heard.push(answer),
     failed: (failure) => void heard.push(failure),
@@ -95,4 +103,28 @@ test.each([
   arrive('done');
   await placed;
   expect(next.heard).toEqual(heard);
+});
+
+test('what stands nowhere else is asked about at the end of the window until the owner has it', async () => {
+  const asked = vi.fn(async (..._: string[][]) => false);
+  askAboutWork(asked);
+  const first = visit('only here', 'bakery', undefined, true);
+  let arrive = (_: string) => {};
+  const placed = first.order.place(() => new Promise((resolve) => (arrive = resolve)));
+  expect([await mayDropWork(), await mayRebuildScreens()]).toEqual([false, true]);
+  expect(asked.mock.calls).toEqual([[[], ['Voice studio']]]);
+
+  first.leave();
+  arrive('speech');
+  await placed;
+  expect(await mayDropWork()).toBe(false);
+  const { heard } = visit('only here', 'bakery', undefined, true);
+  await vi.waitFor(() => expect(heard).toEqual(['speech']));
+  expect(await mayDropWork()).toBe(true);
+
+  const film = visit('kept by the platform');
+  const made = film.order.place(() => new Promise((resolve) => (arrive = resolve)));
+  expect(await mayDropWork()).toBe(true);
+  arrive('film');
+  await made;
 });

@@ -13,9 +13,9 @@ import {
   errorText,
   fill,
   h,
-  leadTo,
   ofAccount,
   openOrder,
+  secretPanel,
   type ScreenContext,
 } from '../host/index.ts';
 import { copyButton, copyText, field, status, statusLine, type Named } from '../kits/account/index.ts';
@@ -42,7 +42,13 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   const effective = () => fitting(selected, mode);
 
   const line = statusLine();
-  const paste = h('section.ns-card.ns-stack.mcp-paste', { hidden: true, ariaLabel: t('mcp.paste.title') });
+  const reveal = secretPanel(ofAccount(ctx), {
+    title: t('mcp.paste.title'),
+    hint: t('mcp.receive.note'),
+    dismiss: t('acc_dismiss'),
+    copyButton: copySetup,
+    onDismiss: () => submit.focus(),
+  });
   const appChoice = h(
     'select',
     { disabled: true, onchange: paintSummary },
@@ -126,11 +132,12 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     submit.disabled = isMaking ? !submit.ariaBusy : mode === 'app' && !chosenApp();
   }
 
-  /** Its text for the AI client; empty when the token didn't arrive. */
-  const making = openOrder<string>(ofAccount(ctx), 'token', {
+  /** The text for the AI client is empty when the token didn't arrive. */
+  const making = openOrder<{ text: string; name: string }>(ofAccount(ctx), 'token', {
+    isOnlyHere: true,
     changed: paintSummary,
-    done(text) {
-      if (text) showPaste(text);
+    done({ text, name }) {
+      if (text) reveal.show(text, { name });
       status(
         line,
         text ? t('mcp.msg.created') : t('mcp_no_token', { tab: t('mcp.tokens.title') }),
@@ -143,7 +150,6 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
 
   async function create() {
     status(line);
-    fill(paste).hidden = true;
     const [app, scopes, label] = [mode === 'app' ? chosenApp() : undefined, effective(), reach()];
     if (mode === 'app' && !app) return status(line, t('mcp.msg.chooseApp'), 'error');
     if (!scopes.length) return status(line, t('mcp.msg.choosePermission'), 'error');
@@ -162,7 +168,8 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       );
       const token = asText(answer.token);
       const granted = asList(answer.scopes).map(asText);
-      return token && connectionText(token, label, granted.length ? granted : scopes);
+      const text = token && connectionText(token, label, granted.length ? granted : scopes);
+      return { text, name: label };
     });
   }
 
@@ -179,21 +186,15 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     ].join('\n');
   }
 
-  function showPaste(text: string) {
+  function copySetup(text: string, onCopied: () => void) {
     const copy = busyButton('primary', t('mcp.paste.copy'), async () => {
       if (!(await copyText(text))) return status(line, t('mcp.msg.copyFailed'), 'error');
+      onCopied();
       fill(copy, t('mcp.paste.copied'));
       ctx.toast(t('mcp.msg.copied'), 'ok');
       ctx.later(COPIED_MS, () => fill(copy, t('mcp.paste.copy')));
     });
-    fill(
-      paste,
-      h('h2.mcp-good', t('mcp.paste.title')),
-      h('pre.ns-code', { dir: 'ltr', tabIndex: 0 }, text),
-      h('.ns-row.ns-end', copy),
-    ).hidden = false;
-    paste.scrollIntoView({ block: 'nearest' });
-    leadTo(copy, t('mcp.paste.title'));
+    return copy;
   }
 
   paint();
@@ -202,7 +203,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     node: h(
       '.ns-stack.mcp-create',
       line,
-      paste,
+      reveal.node,
       h('div', h('h2', t('mcp.create.title')), h('p.muted', t('mcp.create.text'))),
       reaches.node,
       appField,

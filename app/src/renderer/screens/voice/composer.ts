@@ -176,6 +176,7 @@ export function composer(studio: Studio) {
   }
 
   const speech = openOrder<Spoken>(ctx.host, 'speech', {
+    isOnlyHere: true,
     changed: paintFooter,
     done: show,
     failed(failure) {

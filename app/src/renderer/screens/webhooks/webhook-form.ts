@@ -115,6 +115,7 @@ export function webhookForm(
   }
 
   const making = openOrder<{ id: string; secret: string; webhook: NewWebhook }>(ctx, 'webhook', {
+    isOnlyHere: true,
     changed: paintSubmit,
     done({ id, secret, webhook }) {
       // another one may be typed by now

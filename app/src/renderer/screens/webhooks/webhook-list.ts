@@ -45,6 +45,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
   let selected: { id: string; log: ReturnType<typeof deliveryLog> } | undefined;
 
   const rotating = openOrder<{ secret: string; webhook: WebhookSubscription }>(ctx, 'new secret', {
+    isOnlyHere: true,
     changed() {
       for (const [id, card] of cards) rotating.lock(card.rotate, id);
     },

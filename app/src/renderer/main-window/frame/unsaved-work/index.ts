@@ -20,19 +20,22 @@ import { state } from '../../ground/window-state.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
+function sentence(kind: 'unsaved' | 'coming', names: string[]) {
+  if (names.length > 1) return tf(`${kind}_body_many`, { names: names.map(isolated).join(', ') });
+  return names.length && tf(`${kind}_body`, { name: isolated(names[0]!) });
+}
+
 export function startUnsavedWork() {
-  askAboutWork((names) =>
-    confirmDialog({
-      title: () => t('unsaved_title'),
-      body: () =>
-        names.length === 1
-          ? tf('unsaved_body', { name: isolated(names[0]!) })
-          : tf('unsaved_body_many', { names: names.map(isolated).join(', ') }),
-      cancel: () => t('unsaved_stay'),
-      confirm: () => t('unsaved_leave'),
+  askAboutWork((names, onTheirWay) => {
+    const kind = names.length ? 'unsaved' : 'coming';
+    return confirmDialog({
+      title: () => t(`${kind}_title`),
+      body: () => [sentence('unsaved', names), sentence('coming', onTheirWay)].filter(Boolean).join(' '),
+      cancel: () => t(`${kind}_stay`),
+      confirm: () => t(`${kind}_leave`),
       danger: true,
-    }),
-  );
+    });
+  });
 
   // a panel for one agent says so under its title
   onPanel((panel) => {

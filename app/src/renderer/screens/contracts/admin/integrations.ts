@@ -64,19 +64,24 @@ const loadedBox = <Answer>(
   paint: (answer: Answer) => Child,
 ) => loadedView(life, { load, paint, failed: errorWords });
 
-const onceShown = (title: string) =>
-  secretPanel({
+const onceShown = (life: ScreenContext, key: string, title: string) =>
+  secretPanel(life, {
+    key,
     title: t(title),
     dismiss: t('Close'),
-    copyButton: (secret) => button(t('Copy'), () => copyText(secret), { kind: 'primary', icon: 'copy' }),
+    copyButton(secret, onCopied) {
+      const copy = async () => void ((await copyText(secret)) && onCopied());
+      return button(t('Copy'), copy, { kind: 'primary', icon: 'copy' });
+    },
   });
 
 function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown('Save this key now. It is shown only once.');
+  const reveal = onceShown(life, `key ${wid}`, 'Save this key now. It is shown only once.');
   const name = textInput('', () => {}, { maxLength: 80, placeholder: t('For example: CRM') });
   const making = openOrder<{ key: string; text: string }>(life, `key ${wid}`, {
+    isOnlyHere: true,
     changed: () => making.lock(submit),
     done({ key, text }) {
       void list.reload();
@@ -144,11 +149,16 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
 function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown('Save the verification secret now. It is shown only once.');
+  const reveal = onceShown(
+    life,
+    `webhook ${wid}`,
+    'Save the verification secret now. It is shown only once.',
+  );
   let submit: HTMLButtonElement | undefined;
   const lock = () => submit && saving.lock(submit);
   /** Its new secret, if one was made. */
   const saving = openOrder<string>(life, `webhook ${wid}`, {
+    isOnlyHere: true,
     changed: lock,
     done(secret) {
       if (secret) reveal.show(secret, { name: '', of: 'webhook' });

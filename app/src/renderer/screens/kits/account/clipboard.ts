@@ -10,10 +10,16 @@ const COPIED_MS = 2000;
 export const copyText = (text: string): Promise<boolean> => qv2.copyText(text).catch(() => false);
 
 /** Reads "Copied" for a moment once that is true; a toast says when it isn't. */
-export function copyButton(ctx: ScreenContext, text: string, look = ''): HTMLButtonElement {
+export function copyButton(
+  ctx: ScreenContext,
+  text: string,
+  look = '',
+  onCopied = () => {},
+): HTMLButtonElement {
   let stopWaiting = () => {};
   const made = button(look, t('acc_copy'), async () => {
     if (!(await copyText(text))) return ctx.toast(t('acc_copy_failed'), 'error');
+    onCopied();
     fill(made, iconEl('check', 14), t('copied'));
     stopWaiting();
     stopWaiting = ctx.later(COPIED_MS, () => fill(made, t('acc_copy')));
