@@ -63,8 +63,17 @@ test('a lost answer leaves the cancellation unconfirmed and sends no second one;
 
   await leaveScreen(app);
   await openScreen(app, 'plan');
+  let answer = () => {};
+  platform.answer(CANCEL, { until: new Promise<void>((resolve) => (answer = resolve)), times: 1 });
   await cancel.click();
   await press(app, 'Cancel renewal', 'dialog[open]');
+  await app.text(SAID).toBe('Canceling the renewal…');
+  // who comes back hears how it ended
+  await leaveScreen(app);
+  await openScreen(app, 'plan');
+  await app.text(SAID).toBe('Canceling the renewal…');
+  await expect.poll(() => cancel.isDisabled()).toBe(true);
+  answer();
   await app.text(SAID).toMatch(/^The renewal is canceled\. Your plan runs until \w+ \d+, \d+\.$/);
   await app.text('#embed-host .ns-badge').toBe('Canceled');
   await expect.poll(() => cancel.isVisible()).toBe(false);

@@ -1,6 +1,6 @@
 // Ends the renewal of a subscription. It leaves once: after an answer that was lost nobody knows whether it is done.
 import { busyButton } from '../../controls/busy-button.ts';
-import { h, type ScreenContext } from '../host/index.ts';
+import { h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
 import { field } from '../kits/account/index.ts';
 import { ACTIVE } from '../kits/plan-rules/index.ts';
 import { cancelSubscription, type BillingStatus } from './routes.ts';
@@ -14,6 +14,25 @@ interface Around {
 export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
   const node = busyButton('danger', t('acc_plan_cx_open'), ask);
   node.hidden = true;
+  let isUncertain = false; // for as long as the screen is open
+
+  const order = openOrder<Awaited<ReturnType<typeof cancelSubscription>>>(ofAccount(ctx), 'cancellation', {
+    changed: lock,
+    done({ scheduled_at, ended_at }) {
+      say(ended_at ? t('acc_plan_cx_ended') : doneLine(scheduled_at), 'ok');
+      onCanceled(!!ended_at);
+    },
+    failed() {
+      isUncertain = true;
+      say(t('acc_plan_cx_error'), 'error');
+    },
+  });
+  function lock() {
+    order.lock(node);
+    node.disabled ||= isUncertain;
+  }
+  if (order.isUnderWay()) say(t('acc_plan_cx_pending'));
+  lock();
 
   async function ask() {
     say('');
@@ -27,14 +46,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
     });
     if (!isSure || ctx.signal.aborted) return;
     say(t('acc_plan_cx_pending'));
-    try {
-      const { scheduled_at, ended_at } = await cancelSubscription(ctx, reason.value);
-      say(ended_at ? t('acc_plan_cx_ended') : doneLine(scheduled_at), 'ok');
-      onCanceled(!!ended_at);
-    } catch {
-      node.disabled = true; // for as long as the screen is open
-      say(t('acc_plan_cx_error'), 'error');
-    }
+    await order.place(() => cancelSubscription(ctx, reason.value));
   }
 
   function doneLine(scheduled: string) {
