@@ -14,6 +14,7 @@ import { mayDropTyped } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
+import { HeldFields } from './held-fields.tsx';
 import { Icon } from './icon.tsx';
 
 interface DialogProps {
@@ -135,10 +136,7 @@ export function Dialog({
       <WideBox value={node}>
         {onSubmit ? (
           <form className="ns-dialog-content" noValidate onSubmit={submit}>
-            {/* it closes once that is done: what was typed meanwhile would be gone */}
-            <fieldset className="held-fields" role="none" disabled={busy}>
-              {content}
-            </fieldset>
+            <HeldFields while={busy}>{content}</HeldFields>
           </form>
         ) : (
           <div className="ns-dialog-content">{content}</div>

@@ -22,6 +22,7 @@ export {
 } from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { Guard } from './guard.tsx';
+export { HeldFields } from './held-fields.tsx';
 export { useHeldPlaces } from './held-places.ts';
 export { Icon } from './icon.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, Icon, Ltr, Own, TextInput, useOneAction, valueInText } from '../kit/index.ts';
+import { Field, HeldFields, Icon, Ltr, Own, TextInput, useOneAction, valueInText } from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from './whatsapp-accounts.ts';
 
@@ -82,22 +82,24 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
             void save(form);
           }}
         >
-          <Field label={say('Name')}>
-            <TextInput
-              autoFocus
-              maxLength={120}
-              placeholder={verified_name || say('For example: Main store')}
-              value={form.alias}
-              onChange={(alias) => setForm({ ...form, alias })}
-            />
-          </Field>
-          <Field label={say('Description')}>
-            <TextInput
-              maxLength={500}
-              value={form.description}
-              onChange={(description) => setForm({ ...form, description })}
-            />
-          </Field>
+          <HeldFields while={busy}>
+            <Field label={say('Name')}>
+              <TextInput
+                autoFocus
+                maxLength={120}
+                placeholder={verified_name || say('For example: Main store')}
+                value={form.alias}
+                onChange={(alias) => setForm({ ...form, alias })}
+              />
+            </Field>
+            <Field label={say('Description')}>
+              <TextInput
+                maxLength={500}
+                value={form.description}
+                onChange={(description) => setForm({ ...form, description })}
+              />
+            </Field>
+          </HeldFields>
           <p className="ns-faint">
             {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
           </p>

@@ -1,7 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
 import { openAddress } from '../../../screens/host/index.ts';
 import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
-import { Field, Loaded, Ltr, Outcome, TextInput, useOneAction, type RunAction } from '../../kit/index.ts';
+import {
+  Field,
+  HeldFields,
+  Loaded,
+  Ltr,
+  Outcome,
+  TextInput,
+  useOneAction,
+  type RunAction,
+} from '../../kit/index.ts';
 import { useI18n, useLife, useRead, type Read } from '../../runtime/index.ts';
 import { DomainConnectionGuide } from './connection-guide.tsx';
 import {
@@ -105,30 +114,32 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
             void complete();
           }}
         >
-          <div className="web-grid">
-            {(['domain', ...PROFILE] as const).map((key) => (
-              <Field key={key} label={names[key]}>
-                <TextInput
-                  dir={['domain', 'website', 'sender_email', 'reply_to'].includes(key) ? 'ltr' : 'auto'}
-                  value={profile[key]}
-                  onChange={(text) => setEdited({ ...edited, [key]: text })}
-                />
-              </Field>
-            ))}
-          </div>
-          <fieldset className="msg-fields">
-            <legend>{say('Responsible sending')}</legend>
-            {wanted.map((key) => (
-              <label key={key} className="msg-check">
-                <input
-                  type="checkbox"
-                  checked={consents[key] === true}
-                  onChange={({ target }) => setConsents({ ...consents, [key]: target.checked })}
-                />
-                <span className="ns-grow">{texts[key] ?? key}</span>
-              </label>
-            ))}
-          </fieldset>
+          <HeldFields while={running === 'complete'}>
+            <div className="web-grid">
+              {(['domain', ...PROFILE] as const).map((key) => (
+                <Field key={key} label={names[key]}>
+                  <TextInput
+                    dir={['domain', 'website', 'sender_email', 'reply_to'].includes(key) ? 'ltr' : 'auto'}
+                    value={profile[key]}
+                    onChange={(text) => setEdited({ ...edited, [key]: text })}
+                  />
+                </Field>
+              ))}
+            </div>
+            <fieldset className="msg-fields">
+              <legend>{say('Responsible sending')}</legend>
+              {wanted.map((key) => (
+                <label key={key} className="msg-check">
+                  <input
+                    type="checkbox"
+                    checked={consents[key] === true}
+                    onChange={({ target }) => setConsents({ ...consents, [key]: target.checked })}
+                  />
+                  <span className="ns-grow">{texts[key] ?? key}</span>
+                </label>
+              ))}
+            </fieldset>
+          </HeldFields>
           <div className="ns-row">
             {isEditing && status.isAccepted && (
               <button

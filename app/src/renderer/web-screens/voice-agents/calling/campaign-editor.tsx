@@ -1,6 +1,6 @@
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
 import { readAmount } from '../../../words/figures.ts';
-import { formatCount, NumberInput, useOneAction, useUnsavedWork } from '../../kit/index.ts';
+import { formatCount, HeldFields, NumberInput, useOneAction, useUnsavedWork } from '../../kit/index.ts';
 import { useI18n, useLife } from '../../runtime/index.ts';
 import { AgentSection } from './agent-section.tsx';
 import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
@@ -77,14 +77,16 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
           {error}
         </p>
       )}
-      <CurrentFault value={fault}>
-        <BasicsSection {...section} />
-        <AgentSection {...section} />
-        <OutcomesSection {...section} />
-        <OpeningSection {...section} />
-        <TimingSection {...section} lang={lang} onGetNumber={onGetNumber} />
-        <PaceSection {...section} />
-      </CurrentFault>
+      <HeldFields while={busy}>
+        <CurrentFault value={fault}>
+          <BasicsSection {...section} />
+          <AgentSection {...section} />
+          <OutcomesSection {...section} />
+          <OpeningSection {...section} />
+          <TimingSection {...section} lang={lang} onGetNumber={onGetNumber} />
+          <PaceSection {...section} />
+        </CurrentFault>
+      </HeldFields>
       <EstimateSection config={config} />
     </form>
   );

@@ -35,7 +35,7 @@ export function DoNotCallPanel() {
   const add = () =>
     change(async () => {
       await campaignsApi.forbid(phone.trim());
-      setPhone('');
+      setPhone((now) => (now === phone ? '' : now)); // the next one may be typed by now
     });
 
   async function remove({ phone: number }: DoNotCallEntry) {

@@ -66,7 +66,7 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
         { role: 'assistant', content: answer.reply },
       ]);
       setProposal({ ...answer, base: doc });
-      setInput('');
+      setInput((now) => (now === input ? '' : now)); // the next one may be typed by now
     });
   }
   return (

@@ -6,6 +6,7 @@ import {
   deferredFeature,
   Field,
   formatPlatformTime,
+  HeldFields,
   Loaded,
   numberText,
   Outcome,
@@ -259,7 +260,7 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
         </button>
       </form>
       {contact && (
-        <>
+        <HeldFields while={busy}>
           <strong>
             <Own text={contact.full_name || contact.email} />
           </strong>
@@ -279,7 +280,7 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
           <button type="button" disabled={busy} onClick={() => save(contact)}>
             {say('Save contact')}
           </button>
-        </>
+        </HeldFields>
       )}
     </details>
   );
