@@ -41,7 +41,7 @@ function open(send: () => Promise<unknown>, now: string) {
   const parts = { ctx, api, state, draw: vi.fn(), fail, canSend: () => true, endSelection: vi.fn() };
   return { state, api, fail, shown: openedContract(parts) };
 }
-const failure = (status: number) => Object.assign(new Error('x'), { status });
+const failure = (status: number, code = 'x') => Object.assign(new Error(code), { status });
 
 test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: number }]>([
   [
@@ -53,6 +53,12 @@ test.each<[string, () => Promise<unknown>, string, { isSent: boolean; links: num
   ['unanswered, and sent', () => Promise.reject(failure(0)), 'sent', { isSent: true, links: 1 }],
   ['unanswered, and still a draft', () => Promise.reject(failure(502)), 'draft', { isSent: false, links: 0 }],
   ['refused', () => Promise.reject(failure(409)), 'sent', { isSent: false, links: 0 }],
+  [
+    'refused because it has left before',
+    () => Promise.reject(failure(409, 'draft_changed_reload')),
+    'sent',
+    { isSent: true, links: 1 },
+  ],
 ])('a sending that is %s', async (_, send, now, { isSent, links }) => {
   const { state, api, fail, shown } = open(send, now);
   const whenSent = vi.fn();

@@ -1,6 +1,6 @@
 // The contract in front: how it is opened, sent and read again, and the signing links that are known of it.
 import type { MakingContext } from '../kits/making/index.ts';
-import { mayHaveBeenDone } from './errors.ts';
+import { codeOf, mayHaveBeenDone } from './errors.ts';
 import type { Contract } from './records.ts';
 import type { contractsApi } from './routes.ts';
 import type { ShellState } from './shell-state.ts';
@@ -60,9 +60,15 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     if (share) await createMissingLinks();
   }
 
+  /** Whether a draft has left for its signers by now, by a sending whose answer was lost or from elsewhere. */
+  async function hasLeft(id: string) {
+    const now = await api.contract(id).catch(() => undefined);
+    return !!now && now.status !== 'draft';
+  }
+
   /**
    * Sends a draft and shows it with its links. Without an answer nobody knows whether it has left, so that it is read
-   * before it is called failed. `whenSent` runs before it is shown.
+   * before it is called failed; so is one that is no longer what it was. `whenSent` runs before it is shown.
    */
   async function send(
     { id, revision }: { id: string; revision: number },
@@ -75,8 +81,8 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
       const answer = await api.send(id, revision, days, reminders);
       if (answer.workspace_id === state.wid) links = answer.links;
     } catch (failure) {
-      const now = mayHaveBeenDone(failure) ? await api.contract(id).catch(() => undefined) : undefined;
-      if (!now || now.status === 'draft') return fail(failure);
+      const mayHaveLeft = mayHaveBeenDone(failure) || codeOf(failure) === 'draft_changed_reload';
+      if (!mayHaveLeft || !(await hasLeft(id))) return fail(failure);
     }
     state.sendConfirm = false;
     whenSent();
@@ -117,5 +123,5 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
     state.detail = undefined;
   }
 
-  return { beginOpening, openDetail, send, refreshDetail, close, linkOf, keepLink };
+  return { beginOpening, openDetail, hasLeft, send, refreshDetail, close, linkOf, keepLink };
 }

@@ -326,7 +326,15 @@ export function contractsApi(ctx: MakingContext) {
       }),
     reply: (of: string, request: string, response: string) =>
       post(contract(of, `/change-requests/${id(request)}/resolve`), { response }),
-    void: (of: string, reason: string) => post(contract(of, '/void'), { reason }),
+    void: (of: string, reason: string) =>
+      orFound(
+        BASE + contract(of, '/void'),
+        () => post(contract(of, '/void'), { reason }),
+        async () => {
+          const found = readContract(await get(contract(of)));
+          return found.status === 'voided' ? found : undefined;
+        },
+      ),
     archive: (of: string, archived: boolean) => post(contract(of, '/archive'), { archived }),
     /** Nothing where the answer has no contents. */
     async copy(of: string): Promise<Spec | undefined> {

@@ -14,7 +14,9 @@ interface Ways<Answer, Newer> {
   theirs(newer: Newer): unknown;
 }
 
-const CHANGED = ['draft_changed_reload', 'document_changed_reload'];
+/** Refused because it isn't what was read before. */
+export const isChanged = (failure: unknown) =>
+  ['draft_changed_reload', 'document_changed_reload'].includes(codeOf(failure));
 
 /** What was answered to the saving; nothing when the owner goes on editing, or takes the newer version. */
 export async function orChosen<Answer, Newer>(
@@ -25,7 +27,7 @@ export async function orChosen<Answer, Newer>(
   try {
     return await save();
   } catch (failure) {
-    if (!CHANGED.includes(codeOf(failure))) throw failure;
+    if (!isChanged(failure)) throw failure;
   }
   const choice = await ctx.dialog<'theirs' | 'mine' | ''>(
     t('This contract was changed elsewhere'),

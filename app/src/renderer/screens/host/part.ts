@@ -7,5 +7,6 @@ export function partOf(screen: ScreenContext): { ctx: ScreenContext; leave(): vo
   const life = new AbortController();
   const { signal } = life;
   const leave = screen.onLeave(() => life.abort());
-  return { ctx: { ...screen, signal, ...lifeOf(signal), ...screenDialogs(signal) }, leave };
+  const own = { ...lifeOf(signal), ...screenDialogs(signal), ...screen.callsOfPart(signal) };
+  return { ctx: { ...screen, signal, ...own }, leave };
 }

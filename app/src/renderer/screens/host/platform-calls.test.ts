@@ -42,6 +42,18 @@ test('what a screen has begun isn’t sent once more while it is under way, when
   expect(api).toHaveBeenCalledTimes(8);
 });
 
+test('a part that is left before its screen is one more visit, and the screen itself stays in sight', () => {
+  api.mockReset().mockReturnValue(new Promise(() => {}));
+  const screen = platformCalls({ business: 'bakery' } as ScreenOpening, new AbortController().signal);
+  const first = new AbortController();
+  void screen.callsOfPart(first.signal).api('POST', '/api/reminders', {});
+  first.abort();
+  void screen.callsOfPart(new AbortController().signal).api('POST', '/api/reminders', {});
+  expect(api).toHaveBeenCalledTimes(1);
+  void screen.api('POST', '/api/reminders', {});
+  expect(api).toHaveBeenCalledTimes(2);
+});
+
 test('the same holds for a file, which is told from another one by what is in it', async () => {
   upload.mockReturnValue(new Promise(() => {}));
   const file = (text: string) => [

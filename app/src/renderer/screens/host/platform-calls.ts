@@ -21,7 +21,8 @@ interface Change {
 /** Changes that wait for their answer, whichever screen began them. */
 const underWay = new Set<Change>();
 
-export function platformCalls({ business, title }: ScreenOpening, signal: AbortSignal) {
+export function platformCalls(opening: ScreenOpening, signal: AbortSignal) {
+  const { business, title } = opening;
   /**
    * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
    * goes out, to the business that the screen was opened for. A change that fails then is told here: the screen can't.
@@ -60,7 +61,14 @@ export function platformCalls({ business, title }: ScreenOpening, signal: AbortS
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
     send(`${method} ${path}`, headers, (sent) => qv2.screen.api(method, path, body, sent), body);
 
+  /** A part that is left before its screen, and opened again, doesn't know what it has begun either. */
+  function callsOfPart(left: AbortSignal) {
+    const { api, get, upload, send } = platformCalls(opening, left);
+    return { api, get, upload, send };
+  }
+
   return {
+    callsOfPart,
     /** Make every path that holds an id with `route`. */
     api,
     get: (path: string, headers?: HeaderValues) => api('GET', path, undefined, headers),

@@ -1,11 +1,12 @@
 // One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
-import { button, h, livePart, toast } from '../../kits/making/index.ts';
+import { button, h, livePart, makingPart, toast } from '../../kits/making/index.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
 import { muted, statePill, type View } from '../parts.ts';
 import { contractFiles, knownNames, signers, statusFacts } from '../readings.ts';
 import type { Contract } from '../records.ts';
+import { contractsApi } from '../routes.ts';
 import type { Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
 import { t } from '../words.ts';
@@ -17,7 +18,10 @@ import { documentsView } from './documents.ts';
 import { signingLinks } from './links.ts';
 import { manageSection } from './manage.ts';
 
-export function detailView(shell: Shell): View {
+export function detailView(screen: Shell): View {
+  // a reminder that is still on its way isn't sent once more from the same contract, opened again
+  const part = makingPart(screen.ctx);
+  const shell = { ...screen, api: contractsApi(part.ctx) };
   const { state } = shell;
   const shown = () => state.detail!;
 
@@ -92,7 +96,10 @@ export function detailView(shell: Shell): View {
       deliveries.update();
       activity.update();
     },
-    leave: documents.leave,
+    leave() {
+      documents.leave();
+      part.leave();
+    },
   };
 }
 

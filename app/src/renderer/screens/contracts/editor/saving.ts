@@ -2,10 +2,10 @@
 import { problem } from '../errors.ts';
 import { withoutPeople } from '../records.ts';
 import type { Shell } from '../shell.ts';
-import { orChosen } from '../whose-version.ts';
+import { isChanged, orChosen } from '../whose-version.ts';
 import { t } from '../words.ts';
 import { openEditor } from './opening.ts';
-import { editorErrors, type Editor } from './state.ts';
+import { editorErrors, isDirty, newId, type Editor } from './state.ts';
 
 /** These are put right on the first step; all others concern the recipients. */
 const ON_PAGES = ['documents_required', 'field_review_required', 'annotation_invalid'];
@@ -53,13 +53,41 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
     return { id, revision };
   }
 
+  /** The same over a saved draft; one that has left for its signers meanwhile can't be changed any more. */
+  async function writeAgain(id: string) {
+    try {
+      return await write();
+    } catch (failure) {
+      if (!isChanged(failure) || !(await shell.hasLeft(id))) throw failure;
+    }
+    const choice = isDirty(editor) ? await askAboutRest() : 'sent';
+    if (choice === 'draft') {
+      Object.assign(editor, { saved: null, mode: 'new', key: newId() });
+      shell.noteEditor(editor);
+      changed();
+    } else if (choice === 'sent') {
+      shell.endEditor();
+      await shell.openDetail(id, { share: true });
+    }
+    return undefined;
+  }
+  const askAboutRest = () =>
+    shell.ctx.dialog<'sent' | 'draft'>(
+      t('This contract has already been sent'),
+      t('Your latest changes aren’t in it. You can keep them as a new draft.'),
+      [
+        { label: t('Open the sent contract'), value: 'sent', kind: 'plain' },
+        { label: t('Keep as a new draft'), value: 'draft', kind: 'primary' },
+      ],
+    );
+
   /** The draft's place on the platform, or nothing when it wasn't saved. */
   async function saveDraft() {
     if (!isComplete()) return undefined;
     try {
       const { saved } = editor;
       if (!saved) return await write();
-      return await orChosen(shell, write, {
+      return await orChosen(shell, () => writeAgain(saved.id), {
         newer: () => api.contract(saved.id),
         mine({ id, revision }) {
           editor.saved = { id, revision };

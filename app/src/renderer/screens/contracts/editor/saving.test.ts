@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { problem } from '../errors.ts';
+import type { Shell } from '../shell.ts';
+import { savingOf } from './saving.ts';
+import { blankSpec, newEditor } from './state.ts';
+
+test.each([
+  ['without further edits', 0, '', { asked: 0, opened: 1, savedAs: 'c1' }],
+  ['with edits that go on as a new draft', 1, 'draft', { asked: 1, opened: 0, savedAs: undefined }],
+  ['with edits that may go', 1, 'sent', { asked: 1, opened: 1, savedAs: 'c1' }],
+  ['with edits, and undecided', 1, null, { asked: 1, opened: 0, savedAs: 'c1' }],
+])(
+  'a contract that has already left isn’t offered to be saved over: %s',
+  async (_, edits, answer, expected) => {
+    const spec = { ...blankSpec('en'), title: 'Bread', documents: ['f1'] };
+    const editor = { ...newEditor('w1', 'edit', spec), saved: { id: 'c1', revision: 1 }, edits };
+    const key = editor.key;
+    const dialog = vi.fn(async () => answer);
+    const shell = {
+      ctx: { alive: true, dialog },
+      api: {
+        updateDraft: () => Promise.reject(problem('draft_changed_reload')),
+      },
+      hasLeft: async () => true,
+      openDetail: vi.fn(),
+      endEditor: vi.fn(),
+      noteEditor() {},
+      fail: vi.fn(),
+      send: vi.fn(),
+    };
+    await savingOf(shell as unknown as Shell, editor, () => {}).send(30, 3);
+    expect({
+      asked: dialog.mock.calls.length,
+      opened: shell.openDetail.mock.calls.length,
+      savedAs: editor.saved?.id,
+    }).toEqual(expected);
+    expect(editor.key === key).toBe(!!editor.saved); // a new draft is another request
+    expect(shell.send).not.toHaveBeenCalled();
+    expect(shell.fail).not.toHaveBeenCalled();
+  },
+);
