@@ -21,8 +21,14 @@ test('a secret is added, shared, used, replaced, revoked, restored and deleted, 
   await keyboard.type('   \n');
   await app.text('#embed-host form [role=alert]').toBe('Enter a name and a value.');
   await page.getByLabel('Secret value').fill(' rye-and-spelt-Zq81');
-  platform.answer(`POST ${SECRETS}`, { status: 500, delay: 300, times: 1 });
+  let answer = () => {};
+  platform.answer(`POST ${SECRETS}`, {
+    ...{ status: 500, until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
+  });
   await page.getByRole('button', { name: 'Save secret' }).dblclick();
+  // a value that is mended now would be gone with the form, and "Saved" be said of the wrong one
+  await expect.poll(() => page.getByLabel('Secret value').isEditable()).toBe(false);
+  answer();
   await app.text('#embed-host form [role=alert]').toContain('Couldn’t save');
   await page.getByLabel('Secret value').press('Enter');
   await app.text(ROW).toMatch(/^MILL_TOKEN\s+••••Zq81\s+Never used/);

@@ -7,7 +7,7 @@ export type Field = HTMLInputElement | HTMLTextAreaElement;
 export const WRITTEN =
   'textarea, input:is(:not([type]), [type=text], [type=email], [type=url], [type=tel], [type=number], [type=date], [type=time], [type=datetime-local])';
 const PASSING =
-  '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly])';
+  '[data-passing], [data-passing] *, [role=search] *, :is([role=searchbox], [role=combobox], [readonly]:not([data-sending]))';
 const NAMED_TEXT = 'input:is(:not([type]), [type=text], [type=email], [type=url])';
 const HEADING = 'h1, h2, h3, h4, legend, summary';
 export const FORM = 'form, [role=form], dialog';

@@ -4,6 +4,7 @@ import { fill, h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
+import { whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { holdsTyped } from './typed-texts.ts';
 
@@ -61,7 +62,7 @@ export function openDialog({
   const parts = [h('.ns-dialog-body', body), actions ? h('.modal-actions', actions) : null];
   function onsubmit(event: Event) {
     event.preventDefault();
-    onSubmit?.();
+    if (onSubmit) void whileHeld(node, onSubmit);
   }
   node.append(
     onSubmit

@@ -3,7 +3,7 @@ import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
-import { isFocusLost } from './lost-focus.ts';
+import { whileHeld } from './held-form.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -36,14 +36,13 @@ export function panelForm({
   opener,
   marks = false,
 }: Form) {
-  const entries = h('fieldset.held-fields', { role: 'none' }, fields);
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
   const form = h(
     'form.panel-form',
     { class: className, noValidate: true, 'aria-label': heading, dataset: { writeRow: '' } },
     heading && h('h3', heading),
-    opener ? entries : fields,
+    fields,
     actions,
   );
   form.classList.add(heading ? 'boxed' : 'in-line');
@@ -69,17 +68,15 @@ export function panelForm({
   };
 
   async function sendOnce() {
-    entries.disabled = true; // the form closes once it is sent, with all that was typed meanwhile
-    const done = await oneWrite(go, send, { marks, explain });
-    entries.disabled = false;
+    const write = () => oneWrite(go, send, { marks, explain });
+    const done = await (opener ? whileHeld(form, write) : write());
     // nothing but the sentence stands below the button, so that no other one moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
   }
 
   function close() {
-    if (form.contains(document.activeElement) || (entries.disabled && isFocusLost()))
-      opener?.focus({ preventScroll: true });
+    if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
     form.remove();
   }
 

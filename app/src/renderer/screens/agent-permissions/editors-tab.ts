@@ -1,5 +1,6 @@
 // Who may edit the chosen app: a form for one more, and a row for each who may, with its end.
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
@@ -99,7 +100,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(submit, grant);
+    void whileSent(submit, grant);
   }
 
   async function grant() {

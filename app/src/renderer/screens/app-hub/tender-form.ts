@@ -1,5 +1,6 @@
 // A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
 import { busyButton } from '../../controls/busy-button.ts';
+import { whileHeld } from '../../controls/held-form.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { fill, h } from '../host/index.ts';
@@ -17,7 +18,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const features = featureList(begun.features);
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });
-  const postButton = busyButton('primary', t('acc_hub_post'), post);
+  const postButton = busyButton('primary', t('acc_hub_post'), () => whileHeld(node, post));
   const line = statusLine();
 
   function paintButton() {
@@ -51,7 +52,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   }
 
   paintButton();
-  return h(
+  const node = h(
     '.ns-stack.app-hub-form',
     h('div', h('h2', t('acc_hub_create_title')), h('p.muted', t('acc_hub_create_sub'))),
     field(t('acc_hub_f_title'), title),
@@ -61,6 +62,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
     h('p.ns-faint', t('acc_hub_info')),
     h('.ns-row', postButton, line),
   );
+  return node;
 }
 
 function featureList(features: string[]) {

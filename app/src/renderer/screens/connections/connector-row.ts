@@ -1,5 +1,6 @@
 // One service: its accounts, and the way to connect another. The row is kept over a reload, with what is typed in it.
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { needsAttention, pluginsCatalog, type CatalogEntry } from '../../shared/plugins-catalog.ts';
@@ -191,9 +192,9 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
 
 export const unremembered = { autocomplete: 'off', spellcheck: 'false', dir: 'ltr', 'data-secret': '' };
 
-export const submitting = (submit: HTMLElement, send: () => unknown) => (event: Event) => {
+export const submitting = (submit: HTMLButtonElement, send: () => unknown) => (event: Event) => {
   event.preventDefault();
-  void whileBusy(submit, send);
+  void whileSent(submit, send);
 };
 
 export function accountLine(

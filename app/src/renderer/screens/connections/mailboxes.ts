@@ -1,6 +1,7 @@
 // Mailboxes that agents can read: connected with one click at Google, or by an address and an app password.
 import { route } from '../../../shared/platform-path.ts';
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
@@ -284,7 +285,7 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(submit, send);
+    void whileSent(submit, send);
   }
 
   function cancel() {

@@ -1,6 +1,7 @@
 // The numbers that agents write from, under the business accounts they belong to.
 import { route } from '../../../shared/platform-path.ts';
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -172,7 +173,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     }
     function onsubmit(event: Event) {
       event.preventDefault();
-      void whileBusy(save, send);
+      void whileSent(save, send);
     }
     function close() {
       editor = undefined;

@@ -1,5 +1,5 @@
 // Adds a secret. What was typed stays until it is saved or the owner cancels.
-import { whileBusy } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';
 import { discreetText, fill, h, type ScreenContext } from '../host/index.ts';
@@ -60,7 +60,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(submit, save);
+    void whileSent(submit, save);
   }
 
   /** The platform gives a secret of that name the new value, and nobody can read the old one back. */

@@ -1,6 +1,6 @@
 // A suggestion to the makers, with pictures, and how the earlier ones stand.
 import './support.css';
-import { whileBusy } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
 import {
   badge,
@@ -66,7 +66,6 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
     const attachments = pictures.all();
     status(line, t('feature.submitting'));
-    title.readOnly = details.readOnly = true; // both are emptied once it has left
     try {
       const ticket = {
         subject,
@@ -84,13 +83,12 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     } catch (failure) {
       status(line, failure);
     }
-    title.readOnly = details.readOnly = false;
     enable();
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (!isBlank()) void whileBusy(send, submit);
+    if (!isBlank()) void whileSent(send, submit);
   }
   return h(
     'form.ns-card.ns-stack',

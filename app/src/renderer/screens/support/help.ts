@@ -1,6 +1,6 @@
 // Answers to common questions, a letter to the support team, and what they have answered.
 import './support.css';
-import { whileBusy } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import {
@@ -111,7 +111,6 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
 
   async function submit() {
     status(line);
-    subject.readOnly = message.readOnly = true; // both are emptied once it has left
     const ticket = {
       category: category.value,
       subject: subject.value.trim(),
@@ -127,13 +126,12 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     } catch (failure) {
       status(line, errorText(failure, t('helpPage.errSend')), 'error');
     }
-    subject.readOnly = message.readOnly = false;
     enable();
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (!send.disabled) void whileBusy(send, submit);
+    if (!send.disabled) void whileSent(send, submit);
   }
   return h(
     'form.ns-card.ns-stack',

@@ -1,6 +1,6 @@
 // What is masked in every new source of a notebook, without being asked.
 import { button } from '../../../shared/element.ts';
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { whileSent } from '../../../controls/held-form.ts';
 import { h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Policy } from '../routes/index.ts';
@@ -48,7 +48,7 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
 
     function onsubmit(event: Event) {
       event.preventDefault();
-      void whileBusy(save, send);
+      void whileSent(save, send);
     }
 
     return h(

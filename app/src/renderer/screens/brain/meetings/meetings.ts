@@ -1,5 +1,6 @@
 // Bots that join the owner's calls, and what they brought back.
-import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
+import { busyButton } from '../../../controls/busy-button.ts';
+import { whileSent } from '../../../controls/held-form.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -107,7 +108,7 @@ export function meetingsView(brain: Brain) {
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(send, sendBot);
+    void whileSent(send, sendBot);
   }
 
   const node = h(

@@ -1,5 +1,6 @@
 // Addresses to which other systems send what belongs in a notebook.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
+import { whileSent } from '../../../controls/held-form.ts';
 import { makeToggle } from '../../../controls/fields.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
@@ -105,7 +106,7 @@ export function openWebhooks(brain: Brain, changes: Changes) {
 
     function onsubmit(event: Event) {
       event.preventDefault();
-      void whileBusy(create, send);
+      void whileSent(create, send);
     }
 
     return h(

@@ -1,5 +1,5 @@
 // The password. Changing it ends every sign-in of the account, this app's too, so the panel leads to a new one.
-import { whileBusy } from '../../../controls/busy-button.ts';
+import { whileSent } from '../../../controls/held-form.ts';
 import { button } from '../../../shared/element.ts';
 import { errorText, fill, h, type ScreenContext } from '../../host/index.ts';
 import { field, status, statusLine } from '../../kits/account/index.ts';
@@ -63,7 +63,7 @@ export function passwordPanel(ctx: ScreenContext, record: ProfileRecord): HTMLEl
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (!save.disabled) void whileBusy(save, change);
+    if (!save.disabled) void whileSent(save, change);
   }
   return h(
     'form.ns-card.ns-stack',

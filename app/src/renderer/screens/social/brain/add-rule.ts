@@ -1,6 +1,7 @@
 // A rule written by hand.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
+import { whileHeld } from '../../../controls/held-form.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -45,7 +46,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     'do',
   );
   const note = h('span', { role: 'status' });
-  const add = busyButton('primary', t('brain.add'), save);
+  const add = busyButton('primary', t('brain.add'), () => whileHeld(node, save));
 
   function changed() {
     note.textContent = '';

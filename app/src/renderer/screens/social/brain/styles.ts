@@ -1,5 +1,6 @@
 // The video styles of the businesses. One can be edited at a time.
 import { busyButton } from '../../../controls/busy-button.ts';
+import { whileHeld } from '../../../controls/held-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
 import { keptRows } from '../kept-rows.ts';
@@ -103,7 +104,9 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
   const chosen = businessSelect(hub.state.businesses, business || 'default');
   const name = nameField();
   const about = aboutField();
-  const add = busyButton('', t('brain.addStyle'), async () => {
+  const add = busyButton('', t('brain.addStyle'), () => whileHeld(adding, addStyle));
+  const adding = h('.ns-stack', chosen.node, name, about, h('div', add));
+  async function addStyle() {
     const style = {
       name: name.value,
       description: about.value,
@@ -112,7 +115,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     if (!(await send(() => hub.calls.addStyle(style)))) return;
     name.value = about.value = '';
     add.disabled = true;
-  });
+  }
   add.disabled = true;
   name.oninput = () => void (add.disabled = !name.value.trim());
 
@@ -124,10 +127,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       none,
       list,
       refused,
-      chosen.node,
-      name,
-      about,
-      h('div', add),
+      adding,
     ),
     update(styles: readonly Style[]) {
       chosen.offer(hub.state.businesses);

@@ -1,6 +1,7 @@
 // One comment under a post and its answer, in the inbox's table and under a post's details.
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { whileHeld } from '../../../controls/held-form.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import { failureText, networkTile } from '../../kits/social/index.ts';
@@ -142,7 +143,8 @@ export function commentRow(
       const message = answer.value.trim();
       if (!message || !open) return;
       const isPrivate = open === 'private';
-      if (!(await act(() => hub.calls.replyTo(comment, message, isPrivate), 'replied'))) return;
+      const reply = () => act(() => hub.calls.replyTo(comment, message, isPrivate), 'replied');
+      if (!(await whileHeld(answerBox, reply))) return;
       answer.value = '';
       show(undefined);
       void onChanged();
