@@ -42,7 +42,7 @@ export const languageSelect = (value: string, onChange: (code: string) => unknow
     madeLanguages.map(({ code, shown }) => ({ value: code, label: shown })),
     languageOf(value).code,
   );
-  made.style.fieldSizing = 'content';
+  made.style.fieldSizing = 'content'; // else all of them are measured, each in its own script's font
   made.onchange = () => void onChange(made.value);
   return made;
 };
