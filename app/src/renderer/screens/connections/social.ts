@@ -171,11 +171,14 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
   });
   function buy(count: number) {
     clear();
-    return payment.open(String(count), async () => {
-      const checkout = await calls.buySlots(count);
-      if (!checkout) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
-      await openAndWait(checkout);
-    });
+    return payment.open(
+      String(count),
+      () => calls.buySlots(count),
+      async (checkout) => {
+        if (!checkout) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
+        await openAndWait(checkout);
+      },
+    );
   }
 
   async function remove(account: Account) {

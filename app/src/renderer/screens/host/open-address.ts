@@ -3,14 +3,20 @@ import { toast } from '../../controls/toast.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { errorText } from './failed-call.ts';
 
-/** Opens a web address, or a path of the platform, in the owner's browser, and nothing else. A toast says a failure. */
-export async function openAddress(address: string): Promise<void> {
+/**
+ * Opens a web address, or a path of the platform, in the owner's browser, and nothing else. A toast says a failure, and the
+ * answer is false.
+ */
+export async function openAddress(address: string): Promise<boolean> {
   try {
-    if (/^\/(?!\/)/.test(address)) await qv2.screen.openWeb(address);
-    if (!isWebAddress(address)) return;
+    const isOwnPath = /^\/(?!\/)/.test(address);
+    if (isOwnPath) await qv2.screen.openWeb(address);
+    if (!isWebAddress(address)) return isOwnPath;
     const answer = await qv2.openExternal(address);
     if (!answer.ok) throw new Error(answer.error || 'open failed');
+    return true;
   } catch (failure) {
     toast(errorText(failure), 'error');
+    return false;
   }
 }

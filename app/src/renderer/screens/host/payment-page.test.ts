@@ -5,6 +5,7 @@ import { paymentPage } from './payment-page.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
 const toast = vi.fn();
+const opens = async () => {};
 
 function visit(business = 'bakery') {
   const leaving = new AbortController();
@@ -27,19 +28,19 @@ test.each(['bakery', 'garden'])(
     toast.mockClear();
     let open = () => {};
     const first = visit();
-    const opening = first.open('500', () => new Promise((resolve) => (open = resolve)));
+    const opening = first.open('500', () => new Promise<void>((resolve) => (open = resolve)), opens);
     first.leave();
     const next = visit(business);
     expect([next.isOpening(), next.isOpening('500'), next.isOpening('2000')]).toEqual([true, true, false]);
-    const lead = vi.fn(async () => {});
-    await next.open('2000', lead);
+    const lead = vi.fn(opens);
+    await next.open('2000', opens, lead);
     expect(lead).not.toHaveBeenCalled();
     expect(toast).toHaveBeenCalledTimes(1);
 
     open();
     await opening;
     expect([first.heard, next.heard, next.isOpening()]).toEqual([[], ['opened'], false]);
-    await next.open('2000', lead);
+    await next.open('2000', opens, lead);
     expect(lead).toHaveBeenCalledTimes(1);
     next.leave();
   },
@@ -47,14 +48,34 @@ test.each(['bakery', 'garden'])(
 
 test('nothing is said of a page that opened while the owner was elsewhere, nor of one that had no need to', async () => {
   const first = visit();
-  const opening = first.open('500', async () => {});
+  const opening = first.open('500', opens, opens);
   first.leave();
   await opening;
   const later = visit();
-  await later.open('500', async () => false);
+  await later.open('500', opens, async () => false);
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect([first.heard, later.heard]).toEqual([[], []]);
-  await later.open('500', () => Promise.reject('no browser'));
+  await later.open('500', opens, () => Promise.reject('no browser'));
   expect(later.heard).toEqual(['no browser']);
   later.leave();
+});
+
+test('a page that never comes keeps nobody from paying for long, and one that comes after all stays closed', async () => {
+  vi.useFakeTimers();
+  try {
+    const { open, heard, isOpening } = visit();
+    let come = () => {};
+    const lead = vi.fn(opens);
+    const opening = open('500', () => new Promise<void>((resolve) => (come = resolve)), lead);
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect(isOpening()).toBe(true);
+    await vi.advanceTimersByTimeAsync(2000);
+    await opening;
+    expect(heard).toMatchObject([{ name: 'TimeoutError' }]);
+    come();
+    await open('2000', opens, opens);
+    expect([lead.mock.calls, heard[1]]).toEqual([[], 'opened']);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -13,6 +13,9 @@ interface Visit {
 
 export type PaymentPage = ReturnType<typeof paymentPage>;
 
+/** Who waits longer may try again. */
+const COMES_WITHIN_MS = 60_000;
+
 /** One at a time for each `key`, also when the screen or the business is left and opened again meanwhile. */
 export function paymentPage(ctx: ScreenContext, key: string, { changed, opened, failed }: Visit) {
   const since = performance.now();
@@ -32,10 +35,24 @@ export function paymentPage(ctx: ScreenContext, key: string, { changed, opened, 
     /** Any, unless it is asked of what is to be paid. */
     isOpening: order.isUnderWay,
     mayOpen,
-    /** `lead` asks for the page and opens it. It answers false when there is something to say instead. */
-    async open(what: string, lead: () => Promise<void | false>) {
+    /**
+     * `ask` learns where the page is, and `lead` opens it. It answers false when there is something to say instead. What
+     * comes too late is never opened: the owner may be at another page by then.
+     */
+    async open<Page>(what: string, ask: () => Promise<Page>, lead: (page: Page) => Promise<void | boolean>) {
       if (!mayOpen()) return;
-      await order.place(async () => ((await lead()) === false ? -1 : performance.now()), what);
+      await order.place(async () => {
+        const page = await inTime(ask());
+        return (await lead(page)) === false ? -1 : performance.now();
+      }, what);
     },
   };
+}
+
+function inTime<Page>(page: Promise<Page>): Promise<Page> {
+  return new Promise((resolve, reject) => {
+    const tooLate = new DOMException('The platform did not answer in time', 'TimeoutError');
+    const timer = setTimeout(reject, COMES_WITHIN_MS, tooLate);
+    page.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
 }

@@ -75,6 +75,8 @@ export function secretPanel(
   }
 
   // once the screen stands in the page
-  ctx.later(0, () => [...uncopied].forEach(([secret, about]) => show(secret, about)));
+  ctx.later(0, () => {
+    for (const [secret, about] of [...uncopied]) if (!cards.has(secret)) show(secret, about);
+  });
   return { node, show };
 }

@@ -68,9 +68,7 @@ export function planChoice(ctx: ScreenContext, up: Upgrade, { freshCatalogue, on
     if (!(await isSure(plan, isPaid, goesUp)) || ctx.signal.aborted) return;
     if (isPaid) {
       track(ctx, 'checkout_confirmed', event);
-      return payment.open(plan.id, async () =>
-        openOutside(await beginCheckout(ctx, plan.id, billing_interval)),
-      );
+      return payment.open(plan.id, () => beginCheckout(ctx, plan.id, billing_interval), openOutside);
     }
     up.say(t('billingAttention.opening'));
     if (!goesUp && current !== 'free' && (await hasSubscription(ctx))) return leaveToPortal();

@@ -70,7 +70,7 @@ export function creditPacks(up: Upgrade) {
 
   function buyCredits(id: string) {
     status(line);
-    return payment.open(id, async () => openOutside(await beginCreditCheckout(ctx, id)));
+    return payment.open(id, () => beginCreditCheckout(ctx, id), openOutside);
   }
 
   return { node, paint };

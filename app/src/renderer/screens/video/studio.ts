@@ -1,4 +1,5 @@
 // What all parts of the video studio share, and what the platform is asked for it.
+import { isWebAddress } from '../../../shared/web-address.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { openOrder, paymentPage } from '../host/index.ts';
@@ -179,12 +180,15 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   /** A pack, in cents. */
   function buy(cents: number) {
     say('');
-    return payment.open(String(cents), async () => {
-      const address = await routes.checkout(cents);
-      if (address) return ctx.openOutside(address);
-      say(t('w:videoStudio.err.noCheckoutUrl'));
-      return false;
-    });
+    return payment.open(
+      String(cents),
+      () => routes.checkout(cents),
+      async (address) => {
+        if (isWebAddress(address)) return ctx.openOutside(address);
+        say(t('w:videoStudio.err.noCheckoutUrl'));
+        return false;
+      },
+    );
   }
 
   async function generate() {

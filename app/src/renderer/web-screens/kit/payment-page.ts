@@ -27,6 +27,6 @@ export function usePaymentPage(key: string, outcome: Outcome): Pick<PaymentPage,
   }, [ctx, key]);
   return {
     isOpening: (what) => page?.isOpening(what) ?? false,
-    open: async (what, lead) => page?.open(what, lead),
+    open: async (what, ask, lead) => page?.open(what, ask, lead),
   };
 }

@@ -38,8 +38,8 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   /** An address that is missing or was not opened is a failure too. */
   const leadTo = (what: string, ask: () => Promise<string>) => () => {
     hasFailed = hasOpened = false;
-    return payment.open(what, async () => {
-      if (!(await openedOutside(ctx, await ask()))) throw new Error('The page did not open');
+    return payment.open(what, ask, async (address) => {
+      if (!(await openedOutside(ctx, address))) throw new Error('The page did not open');
     });
   };
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { openAddress } from '../../../screens/host/index.ts';
 import { appInfo } from '../../../shared/app-info.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { formatMoney } from '../../../words/figures.ts';
 import { Field, Ltr, TextInput, useOneAction, usePaymentPage } from '../../kit/index.ts';
 import { useEvery, useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
@@ -175,14 +175,22 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
     run(async () => {
       if (!quote?.available || !hasConsented || !person) return;
       onError('');
-      await payment.open(quote.domain, async () => {
-        const { address, offer } = await api.checkout(quote, person, lang);
-        if (!offer) return openAddress(checkedCheckout(address, (await appInfo()).checkout_host));
-        setQuote(offer);
-        setConsented(false);
-        onError(say('The price changed. Review the updated price and consent again.'));
-        return false;
-      });
+      await payment.open(
+        quote.domain,
+        () => api.checkout(quote, person, lang),
+        async ({ address, offer }) => {
+          if (offer) {
+            setQuote(offer);
+            setConsented(false);
+            onError(say('The price changed. Review the updated price and consent again.'));
+            return false;
+          }
+          const page = checkedCheckout(address, (await appInfo()).checkout_host);
+          const { ok } = await qv2.openExternal(page);
+          if (!ok) throw new Error('The page did not open');
+          drop(); // also of a screen that sleeps by now
+        },
+      );
     }, 'checkout');
 
   const names = registrantNames(say);

@@ -66,7 +66,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   });
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
-    payment.open(what, async () => openCheckoutPage(await begin((await appInfo()).platform_origin)));
+    payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
   function buyPack(usd: number) {
     const saveCard = savesCard && canSaveCard;
     const run = saveCard ? runChecked : acts.run;
