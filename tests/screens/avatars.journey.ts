@@ -79,7 +79,7 @@ test(
     await press(app, 'New avatar');
     await field(app, 'template').selectOption('support');
     await expect.poll(() => field(app, 'name').inputValue()).toBe('Customer support');
-    await page.locator('.av-face', { hasText: 'Carla' }).locator('[aria-pressed]').click(wait);
+    await page.locator('.av-face', { hasText: 'Carla' }).locator('img').click(wait);
     await publish(app);
     await app.text('.av-live').toContain('Ready to talk');
     const [avatar] = (await platform.area('avatars')).avatars();

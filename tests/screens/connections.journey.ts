@@ -171,7 +171,16 @@ test('a mailbox is connected by password or at Google; after a refusal only the 
     await panel.getByLabel('App password').fill(password);
     await page.keyboard.press('Enter');
   }
+  let answer = () => {};
+  platform.answer('POST /api/connections/imap/connect', {
+    ...{ until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
+  });
   await fill('Fastmail', 'shop@olive.example', 'wrong');
+  // another provider that is chosen now would be neither asked nor kept
+  await expect.poll(() => panel.getByLabel('App password').isEditable()).toBe(false);
+  await panel.getByLabel('Email provider').press('ArrowDown');
+  expect(await panel.getByLabel('Email provider').locator(':checked').textContent()).toBe('Fastmail');
+  answer();
   await panel.getByText('The mail server refused this password').waitFor();
   await page.keyboard.type('right\n');
   await panel.getByText('Folders found: 12').waitFor();

@@ -2,9 +2,13 @@ import { whileBusy } from './busy-button.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement;
 
+/** What can be changed although it is `readOnly`. */
+const CHOICE = 'select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color])';
+const MOVES_ON = ['Tab', 'Escape', 'F6'];
+
 /**
- * Sends a form that closes or empties itself afterwards. Nothing is typed there meanwhile, to be lost with it or to stand
- * in the next one. The fields keep the focus.
+ * Sends a form that closes or empties itself afterwards. Nothing is typed or chosen there meanwhile, to be lost with it or
+ * to stand in the next one. The fields keep the focus.
  */
 export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
   const entries = [...form.querySelectorAll<Entry>('input, textarea')].filter(({ readOnly }) => !readOnly);
@@ -12,14 +16,24 @@ export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): 
     entry.readOnly = true;
     entry.dataset.sending = ''; // it is the owner's text all the same
   }
+  const sent = new AbortController();
+  for (const type of ['mousedown', 'click', 'keydown'])
+    form.addEventListener(type, keepChoice, { capture: true, signal: sent.signal });
   try {
     return await send();
   } finally {
+    sent.abort();
     for (const entry of entries) {
       entry.readOnly = false;
       delete entry.dataset.sending;
     }
   }
+}
+
+function keepChoice(event: Event) {
+  const movesOn =
+    event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey || MOVES_ON.includes(event.key));
+  if (!movesOn && (event.target as Element).matches(CHOICE)) event.preventDefault();
 }
 
 /** The same for the button that sends it, which is busy meanwhile. */

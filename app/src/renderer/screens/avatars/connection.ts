@@ -1,4 +1,5 @@
 // The key of the owner's own provider account. It lives in its field and in the one request, and nowhere else.
+import { whileHeld } from '../../controls/held-form.ts';
 import { h } from '../host/index.ts';
 import { button, field, input } from '../kits/making/index.ts';
 import type { Library } from './library.ts';
@@ -30,7 +31,9 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
       tell(failureWords(failure));
     }
   }
-  const confirm = button(t('a:avatarCopy.connect'), () => (attempt = connect()), { kind: 'primary' });
+  const confirm = button(t('a:avatarCopy.connect'), () => (attempt = whileHeld(dialog.node, connect)), {
+    kind: 'primary',
+  });
   const dialog = ctx.host.dialog({
     title: t('a:avatarCopy.connection'),
     body: h(

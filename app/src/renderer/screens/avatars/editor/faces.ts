@@ -68,6 +68,7 @@ export function facePicker(editor: Editor) {
     const label = t('a:avatarCopy.previewFace');
     return h(
       '.av-face-photo',
+      { onclick: ({ target }) => (target as Element).closest('button') ?? choose(face) },
       icon('person', 28),
       imageUrl && picture,
       videoUrl &&
@@ -78,6 +79,13 @@ export function facePicker(editor: Editor) {
   function play(id: string) {
     for (const film of section.querySelectorAll('video')) endMedia(film);
     playing = id;
+    paint();
+  }
+
+  const mayChoose = ({ isReady }: Face) => isReady && !editor.isLocked();
+  function choose(face: Face) {
+    if (!mayChoose(face)) return;
+    editor.change('face_id', face.id);
     paint();
   }
 
@@ -93,11 +101,8 @@ export function facePicker(editor: Editor) {
         {
           type: 'button',
           ariaPressed: String(isChosen),
-          disabled: editor.isLocked() || !face.isReady,
-          onclick: () => {
-            editor.change('face_id', face.id);
-            paint();
-          },
+          disabled: !mayChoose(face),
+          onclick: () => choose(face),
         },
         h('span', h('span', { dir: 'auto' }, nameOf(face)), h('span.ns-faint', t(`a:avatarCopy.${kind}`))),
         isChosen && icon('check', 14),
