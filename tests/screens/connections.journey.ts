@@ -179,7 +179,9 @@ test('a mailbox is connected by password or at Google; after a refusal only the 
   // another provider that is chosen now would be neither asked nor kept
   await expect.poll(() => panel.getByLabel('App password').isEditable()).toBe(false);
   await panel.getByLabel('Email provider').press('ArrowDown');
-  expect(await panel.getByLabel('Email provider').locator(':checked').textContent()).toBe('Fastmail');
+  await expect
+    .poll(() => panel.getByLabel('Email provider').locator(':checked').textContent())
+    .toBe('Fastmail');
   answer();
   await panel.getByText('The mail server refused this password').waitFor();
   await page.keyboard.type('right\n');
