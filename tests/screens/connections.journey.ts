@@ -220,7 +220,7 @@ test('a social account is linked to an agent, and once the slots are full one is
 
   await panel.getByText('5 of 5 account slots in use').waitFor();
   await connect('x');
-  await panel.getByText('Finish signing in').waitFor();
+  await panel.getByText('Pay in your browser').waitFor();
   platform.finishErrand('checkout');
   await comeBack(app);
   await panel.getByText('5 of 6 account slots in use').waitFor();

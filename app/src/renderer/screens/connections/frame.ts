@@ -74,6 +74,14 @@ export function tabGround(
   const line = statusLine();
   const wait = signInWait(ctx, line, awaited, reload);
 
+  /** A page that the platform handed back. */
+  async function openOutside(address: unknown) {
+    const url = asText(address);
+    if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));
+    const { ok } = await qv2.openExternal(url);
+    if (!ok) throw new Error(t('acc_channels_not_opened'));
+  }
+
   return {
     ctx,
     pools: shared,
@@ -89,12 +97,10 @@ export function tabGround(
       status(line, text, 'error');
       line.scrollIntoView({ block: 'nearest' });
     },
-    /** Opens a sign-in or a checkout that the platform handed back, and waits until the owner returns from it. */
+    openOutside,
+    /** Opens a sign-in, and waits until the owner returns from it. */
     async openAndWait(address: unknown, cancel?: () => Promise<unknown>) {
-      const url = asText(address);
-      if (!isWebAddress(url) || !/^https:/i.test(url)) throw new Error(t('socialConnect.card.errStart'));
-      const { ok } = await qv2.openExternal(url);
-      if (!ok) throw new Error(t('acc_channels_not_opened'));
+      await openOutside(address);
       wait.begin(cancel);
     },
   };

@@ -1,4 +1,4 @@
-// A step of connecting that goes on in the owner's browser: the row that says so, and how it ends.
+// A step of connecting, or a payment, that goes on in the owner's browser: the row that says so, and how it ends.
 import { busyButton } from '../../controls/busy-button.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
@@ -17,7 +17,11 @@ export function signInWait(
   const node = h('div');
   let current: { attemptId?: string } | undefined;
 
-  function open(wait: { attemptId?: string }, cancel: () => Promise<unknown>) {
+  function open(
+    wait: { attemptId?: string },
+    cancel: () => Promise<unknown>,
+    words = t('acc_channels_waiting'),
+  ) {
     current = awaited.wait = wait;
     status(line);
     const check = busyButton('', t('request_check_now'), () => lookAgain(wait));
@@ -28,14 +32,7 @@ export function signInWait(
     });
     fill(
       node,
-      h(
-        '.conn-wait.ns-row',
-        { role: 'status' },
-        h('span.spinner'),
-        h('p.ns-grow', t('acc_channels_waiting')),
-        check,
-        stop,
-      ),
+      h('.conn-wait.ns-row', { role: 'status' }, h('span.spinner'), h('p.ns-grow', words), check, stop),
     );
   }
 
@@ -76,6 +73,7 @@ export function signInWait(
     node,
     /** Without an attempt to follow it ends as soon as the owner comes back. */
     begin: (cancel: () => Promise<unknown> = () => Promise.resolve()) => open({}, cancel),
+    beginPayment: () => open({}, () => Promise.resolve(), t('acc_channels_paying')),
     /** A sign-in that the main process starts and proves. */
     async signIn(provider: string, service: string, input = '') {
       status(line);

@@ -22,7 +22,8 @@ import { slotsView, upgradeCard } from './slots-view.ts';
 import { linkChanges, isLinked, socialAccounts, type Account, type Network } from './social-accounts.ts';
 import { has, t } from './words.ts';
 
-export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: Tab): TabPane {
+export function socialTab(tab: Tab): TabPane {
+  const { ctx, pools, line, wait, clear, sayFailed, openOutside, openAndWait } = tab;
   const calls = socialAccounts(ctx, pools);
   const refused = statusLine();
   let editor: { id: string; name: string; node: HTMLElement } | undefined;
@@ -166,7 +167,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
 
   const payment = paymentPage(ctx, 'slots', {
     changed() {},
-    opened() {},
+    opened: wait.beginPayment,
     failed: (failure) => sayFailed(failure, t('socialConnect.card.errCheckout')),
   });
   function buy(count: number) {
@@ -176,7 +177,7 @@ export function socialTab({ ctx, pools, line, clear, sayFailed, openAndWait }: T
       () => calls.buySlots(count),
       async (checkout) => {
         if (!checkout) throw new Error(t('socialConnect.card.errCheckoutUnavailable'));
-        await openAndWait(checkout);
+        await openOutside(checkout);
       },
     );
   }
