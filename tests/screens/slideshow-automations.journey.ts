@@ -135,6 +135,11 @@ test('a saved automation is edited, given a note, paused, duplicated and deleted
   }
   await renamed.getByRole('button', { name: 'Edit' }).click();
   await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
+  const name = page.getByLabel('Automation name');
+  await name.fill('Half a name');
+  await renamed.getByRole('button', { name: 'Edit' }).click();
+  await press(app, 'Leave without saving', 'dialog[open]');
+  await expect.poll(() => name.inputValue()).toBe('A tip every second day');
 
   // saved with the rest, the form would close over a note that has a button of its own
   const note = page.getByLabel('Note', { exact: true }).first();

@@ -58,7 +58,10 @@ export function draftOf(
 }
 
 /** What took the owner's time. Notes that are there are saved one by one. */
-export const writtenIn = ({ configuration, note }: Draft) => JSON.stringify([configuration, note]);
+export const writtenIn = (draft: Draft) => JSON.stringify([requestOf(draft), draft.note]);
+
+/** Of that, what the settings of a slideshow would replace. */
+export const settingsIn = ({ configuration, note }: Draft) => JSON.stringify([configuration, note]);
 
 export const phoneOf = ({ verifiedPhone, otherPhone }: Draft) => verifiedPhone || otherPhone.trim();
 

@@ -8,7 +8,16 @@ import type { HistoryItem } from '../records.ts';
 import { slideshowRoutes } from '../routes.ts';
 import { t } from '../words.ts';
 import { configurationOf } from './configuration.ts';
-import { draftOf, newDraft, phoneOf, requestOf, whatIsMissing, writtenIn, type Draft } from './draft.ts';
+import {
+  draftOf,
+  newDraft,
+  phoneOf,
+  requestOf,
+  settingsIn,
+  whatIsMissing,
+  writtenIn,
+  type Draft,
+} from './draft.ts';
 import type { Automation, Readiness } from './records.ts';
 import { automationRoutes } from './routes.ts';
 import { shownRuns } from './runs.ts';
@@ -32,9 +41,8 @@ export function openPlanner(ctx: MakingContext) {
   const { history } = slideshowRoutes(ctx);
   const painters = listeners();
   const beginList = ctx.newest();
-  /** The owner comes back to it. */
-  const begun = ctx.host.begun('automation', { draft: newDraft(language), stored: '' });
-  begun.stored ||= writtenIn(begun.draft);
+  /** The owner comes back to it. `stored`: what stood in the form when it was filled or saved. */
+  const begun = ctx.host.begun('automation', { draft: newDraft(language), stored: newDraft(language) });
   const state = {
     get draft() {
       return begun.draft;
@@ -79,9 +87,11 @@ export function openPlanner(ctx: MakingContext) {
     const { draft, readiness: earlier } = state;
     Object.assign(state, { readiness, loadFailure: undefined });
     take(automations);
-    if (!earlier && !phoneOf(draft)) draft.verifiedPhone = readiness.verifiedPhones[0] ?? '';
+    const propose = (proposed: Partial<Draft>) =>
+      [draft, begun.stored].forEach((one) => Object.assign(one, proposed));
+    if (!earlier && !phoneOf(draft)) propose({ verifiedPhone: readiness.verifiedPhones[0] ?? '' });
     const usable = readiness.accounts.find(({ isUsable }) => isUsable);
-    if (usable && !draft.isProposed) Object.assign(draft, { destinations: [usable.id], isProposed: true });
+    if (usable && !draft.isProposed) propose({ destinations: [usable.id], isProposed: true });
   }
   async function load() {
     await readList().catch((failure: unknown) => void (state.loadFailure = failure));
@@ -144,26 +154,25 @@ export function openPlanner(ctx: MakingContext) {
   const allIn = (draft: Draft) => JSON.stringify({ ...draft, notes: [...draft.notes] });
 
   /** False: the owner keeps what stands in the form and nowhere else. */
-  const mayFill = async () => {
+  const mayFill = async (replacedIn = writtenIn) => {
     const { draft } = state;
-    const isStored = writtenIn(draft) === begun.stored && !hasLooseNote(draft);
+    const isStored = replacedIn(draft) === replacedIn(begun.stored) && !hasLooseNote(draft);
     return isStored || mayReplace(draft.name || t('cr_gr_au_title'));
   };
-  function fill(draft: Draft) {
+  function fill(draft: Draft, stored = draft) {
     state.draft = draft;
-    begun.stored = writtenIn(draft);
+    begun.stored = structuredClone(stored);
   }
 
   const save = () =>
     change(async () => {
       const { draft } = state;
       const { id, note } = draft;
-      const written = writtenIn({ ...draft, note: '' });
-      const sent = JSON.stringify(requestOf(draft));
+      const sent = structuredClone({ ...draft, startsNow: false, note: '' });
       await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
-      const isChangedSince = JSON.stringify(requestOf(draft)) !== sent;
-      if (state.draft === draft) begun.stored = written;
+      if (state.draft === draft) begun.stored = sent;
       draft.startsNow = false;
+      const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
       // it stays open for that: saved from a closed one, it would make another automation
       if (id && (isChangedSince || hasLooseNote(draft))) return { message: t('cr_gr_au_updated') };
       Object.assign(draft, { id: '', notes: new Map() });
@@ -190,7 +199,7 @@ export function openPlanner(ctx: MakingContext) {
 
   /** Answers whether its settings are in the form now. */
   async function loadSettings(listed: HistoryItem): Promise<boolean> {
-    if (state.loadingId || !(await mayFill())) return false;
+    if (state.loadingId || !(await mayFill(settingsIn))) return false;
     state.loadingId = listed.id;
     say('');
     const whole = await slideshowRoutes(ctx)
@@ -198,8 +207,9 @@ export function openPlanner(ctx: MakingContext) {
       .catch(() => (Object.keys(listed.saved).length ? listed : undefined));
     state.loadingId = '';
     if (whole) {
+      const configuration = configurationOf(whole, language);
       leaveEdit();
-      fill({ ...state.draft, configuration: configurationOf(whole, language) });
+      fill({ ...state.draft, configuration }, { ...begun.stored, configuration });
       state.loadedId = listed.id;
     }
     say(t(whole ? 'cr_gr_au_loaded_note' : 'cr_gr_au_load_failed'), !whole);
