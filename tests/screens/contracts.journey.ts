@@ -172,7 +172,8 @@ test('two sign in order and one gets a copy; questions, replaced links and faile
   await press(app, 'Confirm void', 'dialog[open]');
   await app.text('dialog[open] .failure').toBe('Enter a reason.');
   await app.page.locator('dialog[open] textarea').fill('The customer moved.');
-  await press(app, 'Confirm void', 'dialog[open]');
+  platform.answer('POST /api/contracts/envelopes/{id}/void', { lost: true, times: 1 });
+  await press(app, 'Confirm void', 'dialog[open]'); // it is found to be done, though no answer came
   await expect
     .poll(() => screen.locator('.ct-status').innerText(), SLOW)
     .toContain('The request was voided.');

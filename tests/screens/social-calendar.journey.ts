@@ -239,6 +239,7 @@ test('by keyboard alone, in Hebrew, a post moves towards what is seen and beyond
   await page.keyboard.press('Space');
   await app.text('.gantt-told').not.toBe('');
   for (let day = 0; day < 9; day++) await page.keyboard.press('ArrowLeft');
+  await expect.poll(() => page.locator('.shown .drop').getAttribute('data-gives')).toBe(clock(from));
   await page.keyboard.press('Enter');
   await expect.poll(() => platform.requests('PATCH /api/content/slots/{slot}').length, SLOW).toBe(1);
   const to = String(sentTo(app, 'PATCH /api/content/slots/{slot}')[0]!.scheduled_at);

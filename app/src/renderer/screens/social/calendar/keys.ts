@@ -3,7 +3,7 @@ import { dayKey, partsInZone } from '../../../../shared/zoned-time.ts';
 import { h } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
 import { t } from '../words.ts';
-import { describe, titleOf, type Carried, type Target } from './moving.ts';
+import { describe, timeLabel, titleOf, type Carried, type Target } from './moving.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 import { dayList, noonOf } from '../rules/calendar-days.ts';
 
@@ -96,6 +96,7 @@ export function calendarKeys(hub: Hub, box: HTMLElement, shown: () => HTMLElemen
     for (const other of box.querySelectorAll('.drop')) if (other !== cell) other.classList.remove('drop');
     if (!cell) return;
     cell.classList.add('drop');
+    cell.dataset.gives = at === undefined ? '' : timeLabel(at, target, hub.zone());
     cell.focus();
     cell.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     told.say(describe(lifted.carried, target, at, hub));
