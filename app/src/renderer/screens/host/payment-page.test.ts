@@ -4,6 +4,9 @@ import { lifeOf } from './life.ts';
 import { paymentPage } from './payment-page.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
 
+const { tellUnfinished } = vi.hoisted(() => ({ tellUnfinished: vi.fn() }));
+vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished, saidInItsPlace() {} }));
+
 const toast = vi.fn();
 const opens = async () => {};
 
@@ -46,7 +49,7 @@ test.each(['bakery', 'garden'])(
   },
 );
 
-test('nothing is said of a page that opened while the owner was elsewhere, nor of one that had no need to', async () => {
+test('what fails is said also to who has left, but nothing of a page that opened meanwhile or had no need to', async () => {
   const first = visit();
   const opening = first.open('500', opens, opens);
   first.leave();
@@ -55,9 +58,13 @@ test('nothing is said of a page that opened while the owner was elsewhere, nor o
   await later.open('500', opens, async () => false);
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect([first.heard, later.heard]).toEqual([[], []]);
-  await later.open('500', opens, () => Promise.reject('no browser'));
+  const fails = () => later.open('500', opens, () => Promise.reject('no browser'));
+  await fails();
   expect(later.heard).toEqual(['no browser']);
+  const failing = fails();
   later.leave();
+  await failing;
+  expect(tellUnfinished.mock.calls).toEqual([['Upgrade', expect.any(String)]]);
 });
 
 test('a page that never comes keeps nobody from paying for long, and one that comes after all stays closed', async () => {

@@ -1,7 +1,9 @@
 // The way to a page on which the owner pays, in their browser. It may take a while until that opens: who had left by then,
 // came back and chose something else would find two such pages, and might pay both.
+import { tellUnfinished } from '../../controls/unfinished.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
+import { errorText } from './failed-call.ts';
 import { ofAccount, openOrder } from './open-order.ts';
 
 interface Visit {
@@ -19,7 +21,9 @@ const COMES_WITHIN_MS = 60_000;
 /** One at a time for each `key`, also when the screen or the business is left and opened again meanwhile. */
 export function paymentPage(ctx: ScreenContext, key: string, { changed, opened, failed }: Visit) {
   const since = performance.now();
-  const order = openOrder<number>(ofAccount(ctx), `payment: ${key}`, {
+  /** Also once the whole screen was left: the call may have gone well, and the page not opened. */
+  const partFailed = (failure: unknown) => tellUnfinished(ctx.title(), errorText(failure));
+  const order = openOrder<number>({ ...ofAccount(ctx), partFailed }, `payment: ${key}`, {
     changed,
     failed,
     done: (openedAt) => void (openedAt >= since && opened()), // else the owner has long been there
