@@ -1,5 +1,6 @@
 // Makes a webhook. The form keeps what was typed, also while it is closed, until a webhook was made of it.
-import { busyButton, whileBusy } from '../../controls/busy-button.ts';
+import { busyButton } from '../../controls/busy-button.ts';
+import { whileSent } from '../../controls/held-form.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
@@ -96,7 +97,7 @@ export function webhookForm(
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(submit, create);
+    void whileSent(submit, create);
   }
 
   async function create() {
