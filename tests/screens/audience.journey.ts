@@ -53,7 +53,7 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
     ),
   );
   await press(app, 'Create and open list');
-  await toast(app).toContain('2 contacts added. 1 rows skipped.');
+  await toast(app).toContain('2 contacts added. 1 row skipped.');
   await rowOf(app, 'נועה כהן').waitFor();
   expect(platform.requests('POST /api/audience/lists')).toHaveLength(1);
   await expect
