@@ -87,7 +87,10 @@ export function startScreenPane() {
   window.addEventListener('desktop-language-change', () => afterwards(mount));
   // the canvas is loaded again by the main process
   onPlace('business', () => open?.name !== 'team' && afterwards(({ name }) => show(name)));
-  const webScreens = late(() => import('../../../web-screens/host/index.ts'));
+  const webScreens = late(() => {
+    fetchWebScreenWords(lookupLanguage());
+    return import('../../../web-screens/host/index.ts');
+  });
   // what is left of the last business, the owner has let go
   onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
   // what the web screens share is longer than any whole screen
