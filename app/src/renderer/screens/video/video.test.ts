@@ -88,13 +88,11 @@ describe('an ordered video', () => {
   const memory = new Map<string, unknown>();
   function open(calls: { get(path: string): unknown; post(path: string): unknown }) {
     const life = lifeOf(new AbortController().signal);
+    const begun = (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first);
     const ctx = {
       ...{ ...life, alive: true, onClose() {} },
       cached: (key: string) => memory.get(key),
-      host: {
-        ...life,
-        begun: (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first),
-      },
+      host: { ...life, begun, begunForAll: begun },
       ...calls,
     } as unknown as MakingContext;
     const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});
