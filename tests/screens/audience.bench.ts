@@ -41,6 +41,7 @@ export async function measure(): Promise<Figure[]> {
       await earlier.click();
       await page.waitForFunction((count) => document.querySelectorAll('.aud-message').length > count, before);
     }
+    await page.waitForTimeout(1000); // what the last messages are called for a screen reader is added while the page rests
     const media = () => platform.requests('GET /api/audience/whatsapp/messages/{name}').length;
     const polls = () => platform.requests('GET /api/audience/whatsapp/replies').length;
     const [mediaBefore, pollsBefore] = [media(), polls()];
