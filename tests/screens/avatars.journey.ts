@@ -6,6 +6,7 @@ import { silence } from '../../practice-platform/media/sample-files.ts';
 import { portrait } from '../../practice-platform/media/portraits.ts';
 import { saveAs } from '../support/chooser.ts';
 import { speak } from '../support/frame.ts';
+import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 import {
@@ -63,7 +64,15 @@ test('a provider key is taken once it is right, and kept nowhere', long, async (
     await expect.poll(() => app.page.locator(`${dialog} input[type=password]`).inputValue()).toBe('');
   }
   expect(app.platform.requests('POST /api/avatars/connection')).toHaveLength(1);
-  await type('tavus-key-of-tom-4711');
+  // sent with Enter, it takes no other words either until the answer is there
+  const slow = gate();
+  app.platform.answer('POST /api/avatars/connection', { until: slow.opened, times: 1 });
+  const key = app.page.locator(`${dialog} input[type=password]`);
+  await key.fill('tavus-key-of-tom-4711');
+  await key.press('Enter');
+  await expect.poll(() => app.platform.requests('POST /api/avatars/connection').length).toBe(2);
+  await expect.poll(() => key.isEditable()).toBe(false);
+  slow.open();
   await app.text('.av-chip').toBe('Tavus connected');
   await app.quit();
   expect(profileFilesWith(app, 'tavus-key-of-tom-4711')).toEqual([]);

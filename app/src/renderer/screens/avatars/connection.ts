@@ -43,7 +43,10 @@ export async function askForKey({ ctx, routes }: Library): Promise<boolean> {
       problem,
     ),
     actions: [button(t('a:avatarCopy.close'), () => dialog.close(), { kind: 'plain' }), confirm],
-    onSubmit: () => confirm.click(),
+    onSubmit() {
+      confirm.click();
+      return attempt; // the key stays as it was sent until then
+    },
   });
   await dialog.closed;
   await attempt; // closing it takes nothing back
