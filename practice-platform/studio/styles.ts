@@ -7,6 +7,7 @@ interface Style {
   description?: string;
   default_palette?: unknown;
   emoji?: string;
+  version?: number;
 }
 
 /** Each has something that a reader must bear. */
@@ -39,6 +40,7 @@ export const readyStyles = (): Style[] => [
     description: 'A menu that reads well on paper too.',
     default_palette: { primary: '#7A1F2B', secondary: '#C9A227', bg: '#FFFDF7', text: '#1D1A16' },
   },
+  { id: 'ws_quiet_editorial', version: 2 },
 ];
 
 const categories = ['website', 'landing', 'system', 'webapp', 'game', 'sales'];

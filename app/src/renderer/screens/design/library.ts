@@ -89,7 +89,7 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
     cards = new Map(
       styles.slice(0, mostCards).map((style) => {
         const record = JSON.stringify(style);
-        return [record, before.get(record) ?? styleCard(style, () => start(style))];
+        return [record, before.get(record) ?? styleCard(style, () => start(style.id))];
       }),
     );
     replaceRows(grid, [...cards.values()], 'style');
@@ -97,7 +97,8 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
 
   function narrow() {
     let found = 0;
-    const nodes = [...cards.values()];
+    // not `cards`: one that looks the same as before has stayed in the page
+    const nodes = [...grid.children] as HTMLElement[];
     for (const [at, style] of styles.entries()) {
       const isFound = (category === ALL || style.category === category) && matches(style, query);
       if (isFound) found++;
@@ -109,7 +110,8 @@ export function buildLibrary(root: HTMLElement, ctx: MakingContext) {
     ctx.setPlace(categoryName(category));
   }
 
-  function start({ palette, ...style }: DesignStyle) {
+  function start(id: string) {
+    const { palette, ...style } = styles.find((one) => one.id === id)!;
     return ctx.handoff('studio', { newApp: true, design: { ...style, defaultPalette: palette } });
   }
 
