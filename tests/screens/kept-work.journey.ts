@@ -59,6 +59,23 @@ test('an owner who typed nothing, or removed it again, is never asked', async ()
   await expect.poll(() => app.page.locator('dialog').count()).toBe(0);
 });
 
+test('what was typed in a dialog is there for an owner who left its screen and came back at once', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const contracts = await openScreen(app, 'contracts');
+  async function begin() {
+    await contracts.locator('[data-places]').selectOption('contacts');
+    await press(app, 'New contact');
+  }
+  await begin();
+  const name = page.getByRole('dialog').getByLabel('Full name');
+  await name.fill('Ruth Adler');
+  await page.evaluate(`closeEmbed(); openEmbed('contracts')`);
+  await expect.poll(() => page.locator('dialog').count()).toBe(0);
+  await begin();
+  await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
+});
+
 test('half-written replies stay each with its own person, also in another window', async () => {
   const app = await sharedApp();
   const { page } = app;

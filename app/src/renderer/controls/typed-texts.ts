@@ -278,7 +278,9 @@ function fieldsWith(control: Element) {
 function forgetIn(box: Element) {
   for (const field of touched) {
     const place = box.contains(field) && placeOf(field);
-    if (place) forget(place, before.get(field)!.name);
+    const { name } = before.get(field)!;
+    // one that closed with its place tells so a frame later, when the owner may be back already
+    if (place && place.fields.get(name) === field) forget(place, name);
     if (box.contains(field)) touched.delete(field);
   }
 }
