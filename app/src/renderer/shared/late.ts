@@ -2,6 +2,7 @@
 // The sheets that such a module imports come with it, and are in the page before it runs.
 import { holdKeys } from './held-keys.ts';
 import { listeners } from './listeners.ts';
+import { whenRested } from './when-idle.ts';
 
 export interface Late<Module> {
   /** For what the owner opens. Openings keep their order, and keys pressed meanwhile go to what has opened. */
@@ -15,6 +16,7 @@ export interface Late<Module> {
 /** The newest opening that still waits for its module. */
 let opening: Promise<unknown> | undefined;
 const wantedAtIdle: Late<unknown>[] = [];
+const wantedAtRest: Late<unknown>[] = [];
 const notOpened = listeners();
 
 /** What the owner asked for could not be loaded. Its `open` fails too, and so reaches the crash log. */
@@ -65,16 +67,21 @@ export function late<Module>(load: () => Promise<Module>, start?: (module: Modul
 
 /**
  * Only for what must stand within two frames of its first call, or is too long to come in time. All else waits until it is
- * wanted.
+ * wanted. What `isLong` holds the page for several frames as it arrives, and comes when no click is to be expected.
  */
-export function loadAtIdle(feature: Late<unknown>) {
-  wantedAtIdle.push(feature);
+export function loadAtIdle(feature: Late<unknown>, { isLong = false } = {}) {
+  (isLong ? wantedAtRest : wantedAtIdle).push(feature);
 }
 
 /** One at a time, so that the owner's first click never waits behind all of them. */
 export async function loadWhileIdle() {
+  const load = (feature: Late<unknown>) => feature.use(() => {}).catch(reportError);
   for (let next; (next = wantedAtIdle.shift());) {
     await new Promise((resolve) => requestIdleCallback(resolve));
-    await next.use(() => {}).catch(reportError);
+    await load(next);
+  }
+  for (let next; (next = wantedAtRest.shift());) {
+    await whenRested();
+    await load(next);
   }
 }

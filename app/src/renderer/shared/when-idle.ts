@@ -33,3 +33,23 @@ export function whenIdle(work: () => void) {
   due.push(work);
   goOn();
 }
+
+const REST_MS = 500;
+
+/** Once the owner's hand has rested for a moment: for what holds the page longer than a frame, such as a large module. */
+export function whenRested(): Promise<void> {
+  return new Promise((resolve) => {
+    const watch = new AbortController();
+    let timer: ReturnType<typeof setTimeout>;
+    function wait() {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        watch.abort();
+        requestIdleCallback(() => resolve());
+      }, REST_MS);
+    }
+    for (const type of ['pointermove', 'pointerdown', 'wheel', 'keydown'])
+      window.addEventListener(type, wait, { capture: true, passive: true, signal: watch.signal });
+    wait();
+  });
+}

@@ -94,7 +94,7 @@ export function startScreenPane() {
   // what is left of the last business, the owner has let go
   onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
   // what the web screens share is longer than any whole screen
-  loadAtIdle(webScreens);
+  loadAtIdle(webScreens, { isLong: true });
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);

@@ -31,9 +31,15 @@ let isScrolled = false;
 /** A row that comes or goes with its answer joins or leaves a search. */
 let rowChanges: MutationObserver | undefined;
 
-/** Its frame, while the owner does something else. */
+/** While the owner does something else: the browser shows sooner what it has laid out before. */
 export function prepareSettings() {
   built = build();
+  current = storedChoice(lastSectionKey);
+  paint();
+  const { classList } = $('modal-settings');
+  classList.remove('hidden');
+  void $('settings-pane').offsetHeight;
+  classList.add('hidden');
 }
 
 /** At the section last used, or for this once at `section`. */
