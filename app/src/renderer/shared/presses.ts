@@ -10,6 +10,8 @@ interface Pressed {
   control: HTMLElement;
   /** What the owner read there. A control that was drawn anew meanwhile still says the same. */
   words: string;
+  /** Its press has begun something that takes time. */
+  isAtWork?: boolean;
 }
 
 const told = listeners<HTMLElement | undefined>();
@@ -20,7 +22,8 @@ export const onPress = told.add;
 /**
  * For the whole page: the second half of a double click does nothing where something else has come under the pointer, be it
  * the next step, the next row or the answer to a question that the first half has asked. On a main or dangerous button it
- * never does anything, and a key that is held down presses once.
+ * never does anything, nor on a button whose work the first half has begun: a quick answer may have freed it by then. A key
+ * that is held down presses once.
  */
 export function startPresses() {
   const target = (event: Event) => event.target as Element;
@@ -29,7 +32,7 @@ export function startPresses() {
 
   function isSecondHalf(click: MouseEvent, now: Pressed) {
     if (click.detail < 2) return false;
-    if (now.control.matches('button.primary, button.danger')) return true;
+    if (now.control.matches('button.primary, button.danger') || pressed?.isAtWork) return true;
     return now.control !== pressed?.control && now.words !== pressed?.words;
   }
   window.addEventListener(
@@ -38,6 +41,8 @@ export function startPresses() {
       const now = pressedAt(target(click));
       if (now && isSecondHalf(click, now)) return dropClick(click);
       if (click.detail === 1) pressed = now;
+      // what is done at once has ended by then
+      if (now && click.detail === 1) setTimeout(() => (now.isAtWork = now.control.ariaBusy === 'true'));
       if (now?.control.matches(BUTTON)) told.tell(now.control);
     },
     options,
