@@ -33,7 +33,9 @@ test(
     const second = page.locator(slides).nth(1);
     await second.getByRole('button', { name: 'Edit' }).click();
     await second.getByLabel('Slide text').fill('Not in the fridge. Ever.');
+    platform.answer('POST /api/creative-generator/update-slideshow-script', { delay: 800, times: 1 });
     await second.getByRole('button', { name: 'Save' }).click();
+    await expect.poll(() => second.getByLabel('Slide text').isEditable()).toBe(false);
     await expect
       .poll(() => second.locator('.ss-phone p').allInnerTexts())
       .toEqual(['Not in the fridge.', 'Ever.']);
@@ -77,7 +79,9 @@ test('an old slideshow is rated, loaded and made again; a refused rating is take
   await press(app, 'Show more');
   await expect.poll(() => page.locator('.ss-item').count()).toBe(35);
 
+  await page.getByLabel('Goal', { exact: true }).fill('Half an idea');
   await item.getByRole('button', { name: 'Load', exact: true }).click();
+  await press(app, 'Leave without saving', 'dialog[open]');
   await expect
     .poll(() => page.getByLabel('Goal', { exact: true }).inputValue())
     .toBe('Show how we bake at night');
@@ -128,6 +132,15 @@ test(
     await expect
       .poll(() => page.locator('.ss-boxes').innerText())
       .toContain('Olive Street Bakery: published');
+    // the second half of a double click, after a quick answer
+    await page.getByRole('button', { name: 'Publish to Instagram' }).hover();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    await press(app, 'Preview');
+    await press(app, 'Close', 'dialog[open]');
+    expect(
+      platform.requests('POST /api/creative-generator/slideshow-history/{id}/social-publish').length,
+    ).toBe(1);
   },
 );
 

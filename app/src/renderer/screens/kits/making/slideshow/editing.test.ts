@@ -149,3 +149,23 @@ test('accounts on Instagram are chosen once, and none is a choice too', async ()
   expect([publish.state.chosen, publish.instagram.isTrouble]).toEqual([[], true]);
   expect(publishInstagram).not.toHaveBeenCalled();
 });
+
+test('what was wished meanwhile stays, beside the slide that it was written for', async () => {
+  let answer = (_: object) => {};
+  const rewrite = () => new Promise<object>((told) => (answer = told));
+  const insert = async ({ slides }: Slideshow) => ({ slides: [...slides, slides[0]] });
+  const { maker, state } = open({ rewrite, insert });
+  const edits = editing(maker);
+  const [one, two] = state.show.slides;
+  edits.wish(one!, 'Shorter');
+  const done = edits.rewrite(one!);
+  edits.wish(one!, 'And funnier');
+  edits.wish(two!, 'Name the price');
+  answer({ slide: one });
+  await done;
+  await edits.insert(state, two!, 'before', '');
+  expect([...edits.state.notes]).toEqual([
+    [1, 'And funnier'],
+    [3, 'Name the price'],
+  ]);
+});

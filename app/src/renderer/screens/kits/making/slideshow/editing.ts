@@ -96,7 +96,7 @@ export function editing(maker: Maker) {
         const note = notes.get(slide.index) ?? '';
         const { slide: changed, isSaved } = await routes.rewrite(show, maker.state.brief, slide, note);
         replace(show, changed);
-        notes.delete(slide.index);
+        if (notes.get(slide.index) === note) notes.delete(slide.index); // the next wish may be there already
         return { isSaved };
       }),
     redraw: (slide: Slide) =>
@@ -115,7 +115,11 @@ export function editing(maker: Maker) {
       async function add(show: Slideshow) {
         const { slides, isSaved } = await routes.insert(show, asked.brief, anchor, side, note);
         show.slides = slides ?? show.slides;
-        if (maker.state.show === show) state.notes.clear(); // the slides have other indexes now
+        const at = anchor.index + (side === 'after' ? 1 : 0);
+        if (maker.state.show === show)
+          state.notes = new Map(
+            [...state.notes].map(([index, wish]) => [index + (index < at ? 0 : 1), wish]),
+          );
         return { isSaved };
       }
       return work(anchor.index, add, asked.show);

@@ -27,7 +27,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
     if (await ctx.confirmDo(word, item.goal, word)) await maker.remove(item);
   }
   async function load(item: HistoryItem) {
-    await maker.load(item, false);
+    if (!(await maker.load(item, false))) return;
     node.open = false;
     onLoad();
   }

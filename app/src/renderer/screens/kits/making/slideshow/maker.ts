@@ -1,6 +1,6 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
 import { listeners } from '../../../../shared/listeners.ts';
-import { openOrder } from '../../../host/index.ts';
+import { mayReplace, openOrder } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { newBrief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
 import { slideshowRoutes } from './routes.ts';
@@ -10,6 +10,7 @@ import {
   restoredBrief,
   slideFile,
   variation,
+  writtenIn,
   type GenerationMode,
 } from './rules.ts';
 import { failureWords, t } from './words.ts';
@@ -25,7 +26,12 @@ export function openMaker(ctx: MakingContext) {
   const beginHistory = ctx.newest();
   const beginShow = ctx.newest();
   /** The owner comes back to it, also to its pictures. */
-  const begun = ctx.host.begun(BRIEF, { brief: newBrief(), madeOf: [] as Photo[] });
+  const begun = ctx.host.begun(BRIEF, {
+    brief: newBrief(),
+    madeOf: [] as Photo[],
+    /** What stands elsewhere too: in a slideshow that was made or loaded. */
+    kept: writtenIn(newBrief()),
+  });
   const state = {
     get brief() {
       return begun.brief;
@@ -90,8 +96,9 @@ export function openMaker(ctx: MakingContext) {
     state.show = undefined;
     await order.place(async () => {
       const { photos } = brief;
+      const written = writtenIn(brief);
       const made = await routes.generate(brief, mode);
-      begun.madeOf = photos;
+      Object.assign(begun, { madeOf: photos, kept: written });
       return made;
     });
   }
@@ -116,8 +123,8 @@ export function openMaker(ctx: MakingContext) {
     return generate({ enhanced: false, scriptOnly: false });
   }
 
-  /** Brings a saved brief back, and either shows its slideshow or makes it again. */
-  async function load(listed: HistoryItem, isRun: boolean) {
+  /** Brings a saved brief back, and either shows its slideshow or makes it again. False when the owner keeps their own. */
+  async function load(listed: HistoryItem, isRun: boolean): Promise<boolean> {
     const isWanted = beginShow();
     const item = isRun ? listed : await routes.historyItem(listed.id).catch(() => listed);
     const brief = restoredBrief(item, state.brief);
@@ -125,11 +132,17 @@ export function openMaker(ctx: MakingContext) {
       brief.ctaImage = await routes.callToActionPicture(item.id).catch(() => '');
       brief.ctaImageName = brief.ctaImage && t('cr_gr_ss_hist_had_image');
     }
-    if (!isRun && !isWanted()) return;
+    if (!isRun && !isWanted()) return false;
+    // asked at the last moment: the owner may have gone on writing
+    const written = writtenIn(state.brief);
+    const isOnlyHere = written !== begun.kept && written !== writtenIn(newBrief());
+    if (isOnlyHere && !(await mayReplace(t('cr_gr_ss_title')))) return false;
     state.brief = brief;
+    begun.kept = writtenIn(brief);
     say('');
     if (isRun) await generate({ enhanced: item.saved.enhanced === true, scriptOnly: false });
     else present(item.slideshow);
+    return true;
   }
 
   async function rate(id: string, isRated: boolean) {

@@ -159,6 +159,13 @@ function restoredCount(count: number, style: string, salesBridge: boolean) {
   return salesBridge && count < 5 ? 6 : count || 6;
 }
 
+/** What the owner has put into a brief and would have to write, choose or look up again. */
+export const writtenIn = ({ photos, ...brief }: Brief): string =>
+  JSON.stringify([
+    ...[brief.goal, brief.topic, brief.researchTopic, brief.featured, brief.ctaUrl],
+    ...[brief.ctaImage, brief.voiceSpec, ...photos.map(({ id, text }) => [id, text])],
+  ]);
+
 /** "01.jpg": in order for every system that sorts by name. */
 export function slideFile(position: number, total: number, address: string): string {
   const width = Math.max(2, String(total || 1).length);

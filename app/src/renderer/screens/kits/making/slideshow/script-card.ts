@@ -3,6 +3,7 @@ import { RTL_LANGS } from '../../../../../shared/languages.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';
 import { fill, h } from '../../../host/index.ts';
 import { button, input, textarea } from '../elements.ts';
+import { rest } from '../generation.ts';
 import type { Editing } from './editing.ts';
 import type { Maker } from './maker.ts';
 import type { Slide } from './records.ts';
@@ -16,7 +17,9 @@ type Row = Slide & { id: string };
 export function instruction(edits: Editing, placeholder: string, name: string, slide?: () => Slide) {
   const box = input({ maxLength: 600, placeholder, ariaLabel: placeholder, oninput: update });
   async function improve() {
-    if (await edits.improve(box.value, slide?.())) box.value = '';
+    const asked = box.value;
+    const isDone = await edits.improve(asked, slide?.());
+    if (isDone && box.value === asked) box.value = ''; // the next wish may be there already
     update();
   }
   const send = button(slide ? '✦' : name, improve, { kind: 'plain', small: !!slide, title: slide && name });
@@ -55,11 +58,8 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
     await edits.openText(slide);
     if (!editor.hidden) text.focus();
   }
-  const closed = h(
-    '.ns-stack',
-    h('.ns-row', button(t('cr_gr_sx_edit'), edit, { icon: 'edit', small: true })),
-    own.node,
-  );
+  const change = button(t('cr_gr_sx_edit'), edit, { icon: 'edit', small: true });
+  const closed = h('.ns-stack', h('.ns-row', change), own.node);
 
   return {
     row: h('li.ss-slide', { tabIndex: -1 }, phone, editor, closed),
@@ -84,7 +84,9 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
       if (isOpen && subtext.value !== open.subtext) subtext.value = open.subtext;
       editor.hidden = !isOpen;
       closed.hidden = isOpen;
-      save.disabled = busy !== undefined;
+      // what is being made of the texts would be made without the words written meanwhile
+      rest(busy !== undefined, text, subtext);
+      save.disabled = change.disabled = busy !== undefined;
       own.update();
     },
   };
