@@ -22,7 +22,7 @@ test('a voice is made from a part of a long file; a short one is refused with th
     const buffer = silence(44 + seconds * SECOND);
     await (await choosing).setFiles({ name, mimeType: 'audio/wav', buffer });
   };
-  await page.getByLabel('Name').fill('Market voice');
+  await page.locator(dialog).getByLabel('Name').fill('Market voice');
   await pick('short.wav', 5);
   await app.text(dialog).toContain('too short');
   await press(app, 'Create voice', dialog);
@@ -30,7 +30,7 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await page.locator(`${dialog} .vo-consent input`).check();
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('too short');
-  await expect.poll(() => page.getByLabel('Name').inputValue()).toBe('Market voice');
+  await expect.poll(() => page.locator(dialog).getByLabel('Name').inputValue()).toBe('Market voice');
   expect(platform.requests(CREATE)).toEqual([]);
 
   await pick('long.wav', 240);
@@ -40,9 +40,18 @@ test('a voice is made from a part of a long file; a short one is refused with th
   await press(app, 'Create voice', dialog);
   await app.text(`${dialog} .failure`).toContain('Choose a part');
   await page.getByLabel('To (seconds)').fill('60.5');
+  // it goes on without its dialog and its screen, and no second one can be begun meanwhile
+  platform.answer(CREATE, { delay: 1500, lost: true, times: 1 });
   await press(app, 'Create voice', dialog);
+  await expect.poll(() => page.locator(dialog).getByLabel('Name').isEditable()).toBe(false);
+  await press(app, 'Cancel', dialog);
+  await leaveScreen(app);
+  await openScreen(app, 'voice');
+  await expect.poll(() => page.getByRole('button', { name: 'Creating…' }).isDisabled()).toBe(true);
   await app.text('.vo-voice.chosen').toContain('Market voice');
   expect(platform.requests(CREATE)[0]?.body).toMatchObject({ start_seconds: '30', end_seconds: '60.5' });
+  await press(app, 'New voice');
+  await app.text(dialog).not.toContain('long.wav');
 });
 
 test('a script with tags is priced and heard; what was typed after a tag isn’t lost', async () => {
@@ -87,7 +96,7 @@ test('a voice is made from a recording, and leaving frees the microphone', async
   await openScreen(app, 'voice');
   await app.text('.vo-card .ns-badge').toBe('3/5');
   await press(app, 'New voice');
-  await page.getByLabel('Name').fill('Recorded');
+  await page.locator(dialog).getByLabel('Name').fill('Recorded');
   await page.locator(`${dialog} .vo-consent input`).check();
   await press(app, 'Record', dialog);
   await page.getByRole('button', { name: /^Stop .(1[1-9]|[2-5]\d)s/ }).click({ timeout: 20_000 });

@@ -53,7 +53,8 @@ export function library(studio: Studio): HTMLElement {
   }
 
   function update() {
-    changed({ ...state, failure: String(state.failure ?? '') }, () =>
+    const isCreating = studio.isCreating();
+    changed({ ...state, isCreating, failure: String(state.failure ?? '') }, () =>
       repaint(card, () => {
         const { voices, isConfigured, isLoading, failure } = state;
         const chosen = studio.chosen();
@@ -76,11 +77,15 @@ export function library(studio: Studio): HTMLElement {
                 : problem('clone_unknown'),
               'warn',
             ),
-          button(t('w:voiceStudio.newVoice'), () => newVoice(studio), {
-            icon: 'plus',
-            kind: 'plain',
-            disabled: !isConfigured || isLoading || voices.length >= MAX_VOICES,
-          }),
+          button(
+            t(isCreating ? 'w:voiceStudio.creating' : 'w:voiceStudio.newVoice'),
+            () => newVoice(studio),
+            {
+              icon: 'plus',
+              kind: 'plain',
+              disabled: isCreating || !isConfigured || isLoading || voices.length >= MAX_VOICES,
+            },
+          ),
         ];
       }),
     );

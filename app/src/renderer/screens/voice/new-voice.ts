@@ -1,4 +1,5 @@
 // A voice is made from one recording, picked or spoken. The dialog stays filled until the voice is there.
+import { whileHeld } from '../../controls/held-form.ts';
 import { openMicrophone } from '../../shared/microphone.ts';
 import { fixed } from '../../words/figures.ts';
 import { mayDropTyped } from '../../controls/open-dialog.ts';
@@ -13,7 +14,6 @@ import {
   lengthOf,
   LONGEST_SAMPLE,
   pickFiles,
-  refusalOf,
   SHORTEST_SAMPLE,
 } from '../kits/making/index.ts';
 import { keepSample, LARGEST_SAMPLE, recordingName, waitingSample } from './sample.ts';
@@ -22,7 +22,7 @@ import { failureWords, problem, t } from './words.ts';
 
 const TYPES = 'audio/mpeg,audio/wav,audio/x-wav,audio/mp4,audio/x-m4a,audio/webm,audio/ogg,audio/flac';
 
-export function newVoice({ ctx, create, load }: Studio) {
+export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   const { ctx: life, leave } = partOf(ctx.host);
   const beginSample = life.newest();
   let file: File | undefined;
@@ -143,6 +143,7 @@ export function newVoice({ ctx, create, load }: Studio) {
     }
     if (life.signal.aborted) return microphone.release();
     const running = (recorder = new MediaRecorder(microphone.stream));
+    submit.disabled = true; // what is being spoken would be left out
     const begun = Date.now();
     const pieces: Blob[] = [];
     const tell = () => {
@@ -158,6 +159,7 @@ export function newVoice({ ctx, create, load }: Studio) {
     running.ondataavailable = ({ data }) => void pieces.push(data);
     running.onstop = () => {
       recorder = undefined;
+      submit.disabled = false;
       for (const end of ends) end();
       microphone.release();
       const type = running.mimeType || 'audio/webm';
@@ -183,36 +185,27 @@ export function newVoice({ ctx, create, load }: Studio) {
     failure.textContent = code && problem(code);
     if (code || !file) return;
     fill(submit, t('w:voiceStudio.creating'));
-    try {
-      await create(file, name.value.trim(), isTrimmed ? segment : undefined);
-      opened.close();
-    } catch (refused) {
-      failure.textContent = failureWords(refused);
-      if (!refusalOf(refused).status) void load(); // it may have been made all the same
-      fill(submit, t('w:voiceStudio.create'));
-    }
+    choose.disabled = record.disabled = true; // another recording would go with the dialog
+    await whileHeld(opened.node, () => create(file!, name.value.trim(), isTrimmed ? segment : undefined));
+    if (!failure.textContent) return opened.close();
+    choose.disabled = record.disabled = false;
+    fill(submit, t('w:voiceStudio.create'));
   }
 
+  async function pick() {
+    const picked = await pickFiles(TYPES);
+    if (picked) await take(picked);
+  }
+  const choose = button(t('w:voiceStudio.upload'), pick, { kind: 'plain', icon: 'file' });
   const submit = button(t('w:voiceStudio.create'), make, { kind: 'primary' });
   const opened = life.dialog({
     title: t('w:voiceStudio.newVoice'),
-    mayClose: () => mayDropTyped(opened.node, { holdsMore: !!file || !!recorder }),
+    mayClose: () => isCreating() || mayDropTyped(opened.node, { holdsMore: !!file || !!recorder }),
     body: h(
       '.ns-stack.vo-new',
       field(t('w:voiceStudio.name'), name),
       h('h3', t('w:voiceStudio.sample')),
-      h(
-        '.ns-row',
-        button(
-          t('w:voiceStudio.upload'),
-          async () => {
-            const picked = await pickFiles(TYPES);
-            if (picked) await take(picked);
-          },
-          { kind: 'plain', icon: 'file' },
-        ),
-        record,
-      ),
+      h('.ns-row', choose, record),
       fileLine,
       picker,
       player,
@@ -228,10 +221,13 @@ export function newVoice({ ctx, create, load }: Studio) {
     ),
     actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],
   });
+  const stopHearing = hearRefused((refused) => void (failure.textContent = failureWords(refused)));
   const waiting = waitingSample(ctx.host);
   if (waiting) void take(waiting);
   void opened.closed.then(() => {
-    if (!ctx.host.signal.aborted) keepSample(ctx.host);
+    stopHearing();
+    // one that is being sent may come back refused
+    if (!ctx.host.signal.aborted && !isCreating()) keepSample(ctx.host);
     leave();
   });
 }

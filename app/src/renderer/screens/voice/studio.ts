@@ -1,8 +1,10 @@
 // The owner's voices, and the one that is chosen.
 import { route } from '../../../shared/platform-path.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { asRecord, asText, listIn } from '../host/index.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
+import { asRecord, asText, listIn, openOrder } from '../host/index.ts';
 import type { MakingContext, Segment } from '../kits/making/index.ts';
+import { keepSample } from './sample.ts';
 import { failureWords } from './words.ts';
 
 export const MAX_VOICES = 5;
@@ -44,15 +46,16 @@ export function openStudio(ctx: MakingContext) {
   const paint = () => ctx.alive && painters.tell();
   const chosen = () => state.voices.find(({ id }) => id === state.selected);
 
+  async function read(): Promise<Voices> {
+    const answer = await ctx.get(route`/api/voice-studio/voices`);
+    return {
+      voices: listIn(answer, 'voices').map(readVoice),
+      isConfigured: asRecord(answer).configured !== false,
+    };
+  }
   async function load() {
     try {
-      const { voices, isConfigured } = await ctx.fresh('voices', async (): Promise<Voices> => {
-        const answer = await ctx.get(route`/api/voice-studio/voices`);
-        return {
-          voices: listIn(answer, 'voices').map(readVoice),
-          isConfigured: asRecord(answer).configured !== false,
-        };
-      });
+      const { voices, isConfigured } = await ctx.fresh('voices', read);
       Object.assign(state, { voices, isConfigured, failure: undefined });
       if (!chosen()) state.selected = voices.find(({ status }) => status === 'ready')?.id ?? '';
     } catch (failure) {
@@ -62,10 +65,30 @@ export function openStudio(ctx: MakingContext) {
     paint();
   }
 
+  const sayRefused = (failure: unknown) => ctx.host.toast(failureWords(failure), 'error');
+  let onRefused = sayRefused;
+  /** One at a time, also when its dialog or the screen was left meanwhile. */
+  const creation = openOrder<Voice>(ctx.host, 'voice', {
+    changed: paint,
+    done(voice) {
+      state.voices = [voice, ...state.voices.filter(({ id }) => id !== voice.id)];
+      state.selected = voice.id;
+      paint();
+      void load();
+    },
+    failed: (failure) => onRefused(failure),
+  });
+
   return {
     ctx,
     state,
     paint,
+    isCreating: () => creation.isUnderWay(),
+    /** Says why no voice was made, until it is taken back. */
+    hearRefused(told: typeof sayRefused) {
+      onRefused = told;
+      return () => void (onRefused = sayRefused);
+    },
     onPaint: painters.add,
     load,
     chosen,
@@ -76,22 +99,26 @@ export function openStudio(ctx: MakingContext) {
       paint();
     },
     async create(sample: File, name: string, segment?: Segment) {
-      const voice = readVoice(
-        await ctx.upload(
-          route`/api/voice-studio/voices`,
-          sample,
-          {
-            name,
-            consent: 'true',
-            ...(segment && { start_seconds: segment.start, end_seconds: segment.end }),
-          },
-          { fieldName: 'sample' },
-        ),
-      );
-      state.voices = [voice, ...state.voices.filter(({ id }) => id !== voice.id)];
-      state.selected = voice.id;
-      paint();
-      void load();
+      const path = route`/api/voice-studio/voices`;
+      const fields = {
+        name,
+        consent: 'true',
+        ...(segment && { start_seconds: segment.start, end_seconds: segment.end }),
+      };
+      const known = state.failure ? undefined : state.voices;
+      await creation.place(async () => {
+        const voice = await orFound(
+          path,
+          async () => readVoice(await ctx.upload(path, sample, fields, { fieldName: 'sample' })),
+          newIn(
+            known,
+            async () => (await read()).voices,
+            (one) => one.name === name,
+          ),
+        );
+        keepSample(ctx.host);
+        return voice;
+      });
     },
     async remove({ id }: Voice) {
       try {
