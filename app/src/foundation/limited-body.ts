@@ -1,8 +1,12 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+
 export interface BodyOptions {
   /** The longest wait for the next piece. The whole transfer may take as long as it likes. */
   idleTimeoutMs?: number;
   onProgress?(received: number): void;
 }
+
+const BYTES_AT_ONCE = 2 * 1024 * 1024;
 
 /** An answer's whole body. Over `limit` bytes it fails with the code `too_large`, when it stalls as a "TimeoutError". */
 export async function readBodyLimited(
@@ -23,13 +27,29 @@ export async function readBodyLimited(
       pieces.push(value);
       onProgress?.(received);
     }
-    return Buffer.concat(pieces);
+    return await joined(pieces, received);
   } catch (failure) {
     reader?.cancel().catch(() => {}); // not awaited: a dead connection may never confirm it
     throw failure;
   } finally {
     reader?.releaseLock();
   }
+}
+
+/** In one go, a long clip would hold up everything else. */
+async function joined(pieces: Uint8Array[], length: number): Promise<Buffer> {
+  const whole = Buffer.allocUnsafe(length);
+  let at = 0;
+  let rested = 0;
+  for (const piece of pieces) {
+    if (at - rested > BYTES_AT_ONCE) {
+      rested = at;
+      await nextTurn();
+    }
+    whole.set(piece, at);
+    at += piece.byteLength;
+  }
+  return whole;
 }
 
 function tooLarge(limit: number) {

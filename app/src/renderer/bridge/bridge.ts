@@ -5,7 +5,6 @@ import { chooserChannel } from '../../shared/chooser.ts';
 import { mapFewAtOnce } from '../../shared/few-at-once.ts';
 import { ownOrigin, ownPageAddress } from '../../shared/own-origin.ts';
 import {
-  asText,
   bytesPath,
   pack,
   receiveName,
@@ -137,8 +136,12 @@ async function openText({ text, long }: { text: string; long: string[] }) {
 async function takeBytes(name: string): Promise<Long> {
   const answer = await fetch(bytesPath + name);
   if (!answer.ok) throw new Error(`bytes not found -> ${answer.status}`);
-  const bytes = new Uint8Array(await answer.arrayBuffer());
-  return answer.headers.has(textHeader) ? asText(bytes) : bytes;
+  if (!answer.headers.has(textHeader)) return new Uint8Array(await answer.arrayBuffer());
+  // piece by piece: a clip has 90 million letters, and read at once they would freeze the page
+  let text = '';
+  const decoder = new TextDecoderStream('utf-8', { ignoreBOM: true });
+  for await (const piece of answer.body!.pipeThrough(decoder)) text += piece;
+  return text;
 }
 
 type Built = { [name: string]: unknown };
