@@ -33,19 +33,32 @@ export function readWhatsAppNumber(value: unknown) {
 
 type Request = (path: Route, options?: { method?: 'PATCH' | 'POST'; body?: object }) => Promise<unknown>;
 
-/** Each call answers all numbers as they are then; a change whose answer names none gives nothing. */
+/**
+ * Each call answers all numbers as they are then; a change whose answer names none gives nothing. An answer that a later
+ * change has overtaken may not know of that one yet, so the numbers are read again.
+ */
 export function whatsAppAccounts(request: Request) {
   const read = (answer: unknown) => {
     const { numbers } = asRecord(answer);
     return Array.isArray(numbers) ? numbers.map(readWhatsAppNumber) : undefined;
   };
+  const numbers = async () =>
+    asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readWhatsAppNumber);
+  let begun = 0;
+  let answered = 0;
+  async function change(path: Route, options: Parameters<Request>[1]) {
+    const turn = ++begun;
+    const answer = read(await request(path, options));
+    if (turn < answered) return numbers().catch(() => undefined); // the change itself was made
+    answered = turn;
+    return answer;
+  }
   return {
-    numbers: async () =>
-      asList(asRecord(await request(route`/api/waba-onboarding/accounts`)).numbers).map(readWhatsAppNumber),
-    saveProfile: async (account: string, body: { alias: string; description: string }) =>
-      read(await request(route`/api/waba-onboarding/accounts/${account}/profile`, { method: 'PATCH', body })),
-    fetchNames: async (account: string) =>
-      read(await request(route`/api/waba-onboarding/accounts/${account}/refresh-names`, { method: 'POST' })),
+    numbers,
+    saveProfile: (account: string, body: { alias: string; description: string }) =>
+      change(route`/api/waba-onboarding/accounts/${account}/profile`, { method: 'PATCH', body }),
+    fetchNames: (account: string) =>
+      change(route`/api/waba-onboarding/accounts/${account}/refresh-names`, { method: 'POST' }),
   };
 }
 
