@@ -167,6 +167,11 @@ test('a Google account is connected in the browser and sends; a text message has
   await box.getByLabel('Business address').fill('12 Olive Street');
   await activate.click();
   await box.getByText('Ready to send').waitFor();
+  // changed later, it says that it was done
+  await press(app, 'Sender settings');
+  await box.getByLabel('I authorize this account').check();
+  await activate.click();
+  await box.getByText('Your Google account is connected').waitFor();
 
   await openScreen(app, 'core', '/test/sms');
   await box.getByLabel('SMS account').selectOption({ label: 'All stores' });

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, formatCount, TextInput, useOneAction } from '../kit/index.ts';
+import { Field, formatCount, HeldFields, Outcome, TextInput, useOneAction } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { EmailSender, GmailSetup } from './email-senders.ts';
 import type { MessageApi } from './requests.ts';
@@ -20,7 +20,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
     accept_permission_based_sending: false,
   });
   const [consentPage, setConsentPage] = useState('');
-  const { busy, error, run } = useOneAction();
+  const { running, busy, notice, error, run } = useOneAction();
   const isBusy = busy || (!read.data && read.error === undefined);
 
   const connections = read.data?.connections ?? [];
@@ -38,7 +38,8 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
     run(async () => {
       await api.activateGmail({ app_id: appId, ...form });
       await onActivated();
-    });
+      return say('Your Google account is connected, and sends from now on.');
+    }, 'activate');
 
   const field = (key: 'sender_name' | 'organization_name' | 'postal_address', label: string) => (
     <Field label={label}>
@@ -64,58 +65,62 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
           </p>
         )}
       </div>
-      <Field label={say('Connected Gmail account')}>
-        <select
-          value={form.connection_id}
-          onChange={({ target }) => setForm({ ...form, connection_id: target.value })}
-        >
-          <option value="">{say('Choose an existing connection')}</option>
-          {connections.map(({ connection_id, email, label, ready }) => (
-            <option key={connection_id} value={connection_id}>
-              {email || label}
-              {!ready && ` · ${say('Permission check needed')}`}
-            </option>
-          ))}
-        </select>
-      </Field>
-      {chosen && !chosen.ready && (
-        <p role="status">
-          {say('This connection is not ready to send. Refresh, or reconnect with email sending permission.')}
-        </p>
-      )}
-      <div className="ns-row">
-        <button type="button" disabled={isBusy} onClick={() => run(() => read.reload({ quiet: true }))}>
-          {say('Refresh connections')}
-        </button>
-        <button type="button" disabled={isBusy} onClick={connect}>
-          {say('Connect Gmail account')}
-        </button>
-      </div>
-      {/^https:\/\//i.test(consentPage) && (
-        <p>
-          <a href={consentPage} target="_blank" rel="noopener noreferrer">
-            {say('Continue to Google authorization via Composio')}
-          </a>
-        </p>
-      )}
-      <p className="ns-faint">
-        {say(
-          'After authorization, return here and refresh. A suitable existing connection needs no new sign-in.',
+      <HeldFields while={running === 'activate'}>
+        <Field label={say('Connected Gmail account')}>
+          <select
+            value={form.connection_id}
+            onChange={({ target }) => setForm({ ...form, connection_id: target.value })}
+          >
+            <option value="">{say('Choose an existing connection')}</option>
+            {connections.map(({ connection_id, email, label, ready }) => (
+              <option key={connection_id} value={connection_id}>
+                {email || label}
+                {!ready && ` · ${say('Permission check needed')}`}
+              </option>
+            ))}
+          </select>
+        </Field>
+        {chosen && !chosen.ready && (
+          <p role="status">
+            {say(
+              'This connection is not ready to send. Refresh, or reconnect with email sending permission.',
+            )}
+          </p>
         )}
-      </p>
-      {field('sender_name', say('Sender name'))}
-      {field('organization_name', say('Business name'))}
-      {field('postal_address', say('Business address'))}
-      <label className="msg-check">
-        <input
-          type="checkbox"
-          checked={form.accept_permission_based_sending}
-          onChange={({ target }) => setForm({ ...form, accept_permission_based_sending: target.checked })}
-        />
-        <span className="ns-grow">
-          {say('I authorize this account for permission-based email with unsubscribe support.')}
-        </span>
-      </label>
+        <div className="ns-row">
+          <button type="button" disabled={isBusy} onClick={() => run(() => read.reload({ quiet: true }))}>
+            {say('Refresh connections')}
+          </button>
+          <button type="button" disabled={isBusy} onClick={connect}>
+            {say('Connect Gmail account')}
+          </button>
+        </div>
+        {/^https:\/\//i.test(consentPage) && (
+          <p>
+            <a href={consentPage} target="_blank" rel="noopener noreferrer">
+              {say('Continue to Google authorization via Composio')}
+            </a>
+          </p>
+        )}
+        <p className="ns-faint">
+          {say(
+            'After authorization, return here and refresh. A suitable existing connection needs no new sign-in.',
+          )}
+        </p>
+        {field('sender_name', say('Sender name'))}
+        {field('organization_name', say('Business name'))}
+        {field('postal_address', say('Business address'))}
+        <label className="msg-check">
+          <input
+            type="checkbox"
+            checked={form.accept_permission_based_sending}
+            onChange={({ target }) => setForm({ ...form, accept_permission_based_sending: target.checked })}
+          />
+          <span className="ns-grow">
+            {say('I authorize this account for permission-based email with unsubscribe support.')}
+          </span>
+        </label>
+      </HeldFields>
       <p className="ns-faint">
         {say(
           'Google sending limits apply. Messages may be postponed; send acceptance is not delivery confirmation.',
@@ -126,11 +131,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
           {say('Activate marketing sender')}
         </button>
       </div>
-      {failure && (
-        <p className="failure" role="alert">
-          {failure}
-        </p>
-      )}
+      <Outcome notice={notice} error={failure || ''} />
     </div>
   );
 }
