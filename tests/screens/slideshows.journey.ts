@@ -26,6 +26,7 @@ test(
     await press(app, 'Write script');
     await app.text('.slideshows > .ck-told').toBe('Write what the slideshow is for.');
     await page.getByLabel('Goal', { exact: true }).fill('Keep bread fresh');
+    platform.answer(GENERATE, { lost: true, times: 1 }); // it is found among the saved ones
     await press(app, 'Write script');
     await expect.poll(() => page.locator(`${slides} .ss-phone`).count()).toBe(6);
     expect(platform.requests(GENERATE)[0]?.body).toMatchObject({ script_only: true, slide_count: null });

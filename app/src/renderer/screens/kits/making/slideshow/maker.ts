@@ -1,9 +1,10 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
 import { listeners } from '../../../../shared/listeners.ts';
+import { newIn, orFound } from '../../../../shared/unanswered.ts';
 import { mayReplace, openOrder } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
 import { newBrief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
-import { slideshowRoutes } from './routes.ts';
+import { GENERATE, slideshowRoutes } from './routes.ts';
 import {
   isResearched,
   picturesOf,
@@ -25,6 +26,7 @@ export function openMaker(ctx: MakingContext) {
   const shown = listeners<Slideshow>();
   const beginHistory = ctx.newest();
   const beginShow = ctx.newest();
+  let isHistoryRead = false;
   /** The owner comes back to it, also to its pictures. */
   const begun = ctx.host.begun(BRIEF, {
     brief: newBrief(),
@@ -78,12 +80,20 @@ export function openMaker(ctx: MakingContext) {
       const known = new Set(before ? state.history.map(({ id }) => id) : []);
       state.history = [...(before ? state.history : []), ...items.filter(({ id }) => !known.has(id))];
       Object.assign(state, { hasMore, next, historyFailure: undefined });
+      isHistoryRead = true;
     } catch (failure) {
       if (!isWanted()) return;
       state.historyFailure = failure;
     }
     state.isLoadingMore = false;
     paint();
+  }
+
+  /** What is made stands among the saved ones too. */
+  async function findMade(of: string, { scriptOnly }: GenerationMode, known?: HistoryItem[]) {
+    const saved = async () => (await routes.history()).items;
+    const found = await newIn(known, saved, ({ goal }) => goal === of)();
+    return found && { ...found.slideshow, isScript: scriptOnly };
   }
 
   async function generate(mode: GenerationMode) {
@@ -94,10 +104,16 @@ export function openMaker(ctx: MakingContext) {
       return say(t('cr_gr_ss_err_featured'));
     beginShow(); // one that is being loaded is no longer wanted
     state.show = undefined;
+    const known = isHistoryRead ? state.history : undefined;
+    const goal = brief.goal.trim(); // the owner may go on writing
     await order.place(async () => {
       const { photos } = brief;
       const written = writtenIn(brief);
-      const made = await routes.generate(brief, mode);
+      const made = await orFound(
+        GENERATE,
+        () => routes.generate(brief, mode),
+        () => findMade(goal, mode, known),
+      );
       Object.assign(begun, { madeOf: photos, kept: written });
       return made;
     });

@@ -22,6 +22,8 @@ export interface PostRequest {
   scheduledFor: string;
 }
 
+export const GENERATE = route`/api/creative-generator/generate-slideshow`;
+
 export function slideshowRoutes(ctx: MakingContext) {
   /** What every change of one slide is told. */
   function about(show: Slideshow, brief: Brief) {
@@ -46,9 +48,7 @@ export function slideshowRoutes(ctx: MakingContext) {
 
   return {
     async generate(brief: Brief, mode: GenerationMode): Promise<Slideshow> {
-      const answer = asRecord(
-        await ctx.post(route`/api/creative-generator/generate-slideshow`, generationRequest(brief, mode)),
-      );
+      const answer = asRecord(await ctx.post(GENERATE, generationRequest(brief, mode)));
       return readSlideshow({ ...answer, output_format: answer.output_format || brief.outputFormat });
     },
     async copyVoice(text: string, name: string, code: string) {
