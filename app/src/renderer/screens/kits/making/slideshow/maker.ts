@@ -151,8 +151,8 @@ export function openMaker(ctx: MakingContext) {
     if (!isRun && !isWanted()) return false;
     // asked at the last moment: the owner may have gone on writing
     const written = writtenIn(state.brief);
-    const isOnlyHere = written !== begun.kept && written !== writtenIn(newBrief());
-    if (isOnlyHere && !(await mayReplace(t('cr_gr_ss_title')))) return false;
+    const isElsewhere = [begun.kept, writtenIn(brief), writtenIn(newBrief())].includes(written);
+    if (!isElsewhere && !(await mayReplace(t('cr_gr_ss_title')))) return false;
     state.brief = brief;
     begun.kept = writtenIn(brief);
     say('');
