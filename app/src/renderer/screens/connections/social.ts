@@ -165,7 +165,7 @@ export function socialTab(tab: Tab): TabPane {
     }
   }
 
-  const payment = paymentPage(ctx, 'slots', {
+  const payment = paymentPage(ctx, 'account slots', {
     changed() {},
     opened: wait.beginPayment,
     failed: (failure) => sayFailed(failure, t('socialConnect.card.errCheckout')),

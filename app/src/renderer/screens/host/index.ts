@@ -15,7 +15,7 @@ export { asList, asNumber, asRecord, asText, listIn, texts } from './readers.ts'
 export { drawsPath } from './paths.ts';
 export { ofAccount, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
-export { paymentPage, type PaymentPage } from './payment-page.ts';
+export { paymentPage, type PaymentPage, type Purchase } from './payment-page.ts';
 export { repaint } from './repaint.ts';
 export { leadTo, secretPanel } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';

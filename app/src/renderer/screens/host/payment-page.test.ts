@@ -10,10 +10,10 @@ vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished, saidInItsPlace(
 const toast = vi.fn();
 const opens = async () => {};
 
-function visit(business = 'bakery') {
+function visit(business = 'bakery', name: 'upgrade' | 'channels' = 'upgrade') {
   const leaving = new AbortController();
   const { signal } = leaving;
-  const whose = { owner: 'dana', business, name: 'upgrade' } as const;
+  const whose = { owner: 'dana', business, name };
   const ground = { signal, toast, title: () => 'Upgrade', partFailed() {} };
   const ctx = { ...ground, ...lifeOf(signal), ...rememberedAnswers(whose, signal) };
   const heard: unknown[] = [];
@@ -25,15 +25,19 @@ function visit(business = 'bakery') {
   return { ...page, heard, leave: () => leaving.abort() };
 }
 
-test.each(['bakery', 'garden'])(
-  'who left while a payment page was opening, and is back in the %s, opens no second one for another pack',
-  async (business) => {
+test.each([
+  ['bakery', 'upgrade'],
+  ['garden', 'upgrade'],
+  ['bakery', 'channels'],
+] as const)(
+  'who left while a payment page was opening, and is now in %s at %s, opens no second one for another pack',
+  async (business, name) => {
     toast.mockClear();
     let open = () => {};
     const first = visit();
     const opening = first.open('500', () => new Promise<void>((resolve) => (open = resolve)), opens);
     first.leave();
-    const next = visit(business);
+    const next = visit(business, name);
     expect([next.isOpening(), next.isOpening('500'), next.isOpening('2000')]).toEqual([true, true, false]);
     const lead = vi.fn(opens);
     await next.open('2000', opens, lead);

@@ -4,7 +4,11 @@ import { tellUnfinished } from '../../controls/unfinished.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText } from './failed-call.ts';
-import { ofAccount, openOrder } from './open-order.ts';
+import { openOrder } from './open-order.ts';
+
+/** What is paid for. Some of it is sold on more than one screen. */
+export type Purchase =
+  'plan' | 'credits' | 'video credits' | 'avatar minutes' | 'account slots' | 'call balance' | 'domain';
 
 interface Visit {
   changed(): void;
@@ -18,12 +22,12 @@ export type PaymentPage = ReturnType<typeof paymentPage>;
 /** Who waits longer may try again. */
 const COMES_WITHIN_MS = 60_000;
 
-/** One at a time for each `key`, also when the screen or the business is left and opened again meanwhile. */
-export function paymentPage(ctx: ScreenContext, key: string, { changed, opened, failed }: Visit) {
+/** One at a time for each purchase, also when another screen or business is opened meanwhile, or the same one again. */
+export function paymentPage(ctx: ScreenContext, purchase: Purchase, { changed, opened, failed }: Visit) {
   const since = performance.now();
   /** Also once the whole screen was left: the call may have gone well, and the page not opened. */
   const partFailed = (failure: unknown) => tellUnfinished(ctx.title(), errorText(failure));
-  const order = openOrder<number>({ ...ofAccount(ctx), partFailed }, `payment: ${key}`, {
+  const order = openOrder<number>({ ...ctx, begun: ctx.begunAnywhere, partFailed }, `payment: ${purchase}`, {
     changed,
     failed,
     done: (openedAt) => void (openedAt >= since && opened()), // else the owner has long been there

@@ -21,7 +21,7 @@ function recordAt<Value extends object>(at: string, first: Value): Value {
 type Whose = Pick<ScreenOpening, 'owner' | 'business' | 'name'>;
 
 export function rememberedAnswers({ owner, business, name }: Whose, signal: AbortSignal) {
-  const cacheKey = (key: string, of = business) => [owner, of, name, key].join('|');
+  const cacheKey = (key: string, of = business, screen: string = name) => [owner, of, screen, key].join('|');
   /** Of each key, the one load whose answer is still wanted. */
   const wanted = new Map<string, object>();
 
@@ -71,6 +71,9 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     begun: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key), first),
     /** The same where it is the account's: each business shows it. */
     begunForAll: <Value extends object>(key: string, first: Value) => recordAt(cacheKey(key, ''), first),
+    /** The same where several screens go on with it. */
+    begunAnywhere: <Value extends object>(key: string, first: Value) =>
+      recordAt(cacheKey(key, '', ''), first),
     /** While it `waits`, what is kept under the key stands nowhere else, and the window's end asks about it by name. */
     asksAbout(key: string, name: () => string, waits: boolean) {
       const at = cacheKey(key);

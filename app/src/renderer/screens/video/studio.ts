@@ -163,7 +163,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     return state.publisher;
   }
 
-  const payment = paymentPage(ctx.host, 'credits', {
+  const payment = paymentPage(ctx.host, 'video credits', {
     changed: paint,
     /** The balance is read for a while, until the payment shows there. */
     opened() {

@@ -92,7 +92,7 @@ describe('an ordered video', () => {
     const ctx = {
       ...{ ...life, alive: true, onClose() {} },
       cached: (key: string) => memory.get(key),
-      host: { ...life, begun, begunForAll: begun },
+      host: { ...life, begun, begunForAll: begun, begunAnywhere: begun },
       ...calls,
     } as unknown as MakingContext;
     const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});

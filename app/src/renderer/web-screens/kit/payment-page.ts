@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useReducer, useState } from 'react';
-import { partOf, paymentPage, type PaymentPage } from '../../screens/host/index.ts';
+import { partOf, paymentPage, type PaymentPage, type Purchase } from '../../screens/host/index.ts';
 import { useScreen } from '../runtime/index.ts';
 
 interface Outcome {
@@ -9,7 +9,7 @@ interface Outcome {
 }
 
 /** `paymentPage` of the other screens. A panel or a dialog that is closed and opened again meanwhile knows of it too. */
-export function usePaymentPage(key: string, outcome: Outcome): Pick<PaymentPage, 'isOpening' | 'open'> {
+export function usePaymentPage(purchase: Purchase, outcome: Outcome): Pick<PaymentPage, 'isOpening' | 'open'> {
   const ctx = useScreen();
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const [page, setPage] = useState<PaymentPage>();
@@ -22,9 +22,9 @@ export function usePaymentPage(key: string, outcome: Outcome): Pick<PaymentPage,
       opened: () => opened(),
       failed: (failure: unknown) => failed(failure),
     };
-    setPage(paymentPage(part.ctx, key, visit));
+    setPage(paymentPage(part.ctx, purchase, visit));
     return part.leave;
-  }, [ctx, key]);
+  }, [ctx, purchase]);
   return {
     isOpening: (what) => page?.isOpening(what) ?? false,
     open: async (what, ask, lead) => page?.open(what, ask, lead),

@@ -20,7 +20,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
   let hasOpened = false;
   const part = partOf(ctx.host);
   /** Of "topup", "portal", or a package's id. */
-  const payment = paymentPage(part.ctx, 'minutes', {
+  const payment = paymentPage(part.ctx, 'avatar minutes', {
     changed: () => paint(),
     opened: () => void (hasOpened = true),
     failed: () => void (hasFailed = true),

@@ -57,7 +57,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       if (await accounts.disconnect(account)) ask('')();
     };
     const off = button('danger', t('acc.disconnect'), isAsked ? disconnect : ask(id));
-    off.disabled = isAsked && !!accounts.state.busyWith;
+    off.disabled = isAsked && accounts.isBusy();
     return h(
       'li.hub-account',
       h('.hub-account-who', accountLine(account, { size: 40 }), isLost && badge(t('acc.reconnect'), 'warn')),
@@ -102,9 +102,9 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
   function paint() {
     if (ctx.signal.aborted) return;
     const { accounts: known } = hub.state;
-    const { busyWith, trouble, note, blocked } = accounts.state;
+    const { trouble, note, blocked } = accounts.state;
     const hasPlace = known?.slots?.mayConnect !== false;
-    const isOpen = hasPlace && !busyWith;
+    const isOpen = hasPlace && !accounts.isBusy();
     repaint(body, () => [
       known?.isAvailable === false && h('p', t('acc.unavailable')),
       trouble && h('p.failure', { role: 'alert' }, trouble),
@@ -138,7 +138,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
       const price = known.slots?.price;
       const buy = button('primary', undefined, accounts.buySlot);
       buy.append(iconEl('plus', 16), price ? t('acc.addSlotPrice', { p: price }) : t('acc.addSlot'));
-      buy.disabled = !!busyWith;
+      buy.disabled = accounts.isBusy();
       return buy;
     });
     foot.parentElement?.toggleAttribute('hidden', hasPlace);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ScreenContext } from '../../host/index.ts';
 import { lifeOf } from '../../host/life.ts';
+import { rememberedAnswers } from '../../host/remembered-answers.ts';
 import { openHub, type Ways } from '../hub.ts';
 import { connecting } from './connecting.ts';
 
@@ -32,8 +33,10 @@ async function open(answers: Record<string, unknown> = {}) {
     return answer ?? { url: 'https://sign.in', state: 'kept' };
   }
   const { signal } = new AbortController();
+  const whose = { owner: 'dana', business: 'bakery', name: 'social' } as const;
   const ctx = {
     ...lifeOf(signal),
+    ...rememberedAnswers(whose, signal),
     ...{ signal, get: ask, api: (_method: string, path: string) => ask(path) },
   } as unknown as ScreenContext;
   const sheet = connecting(ctx, openHub(ctx, {} as Ways), () => {});
@@ -93,21 +96,30 @@ test('a browser that stays shut leaves its address to the owner’s own press', 
 });
 
 test('without a free place one is bought: the accounts are read five more times after the return', async () => {
-  const { connect, buySlot, returned, pass, state, count } = await open({
+  const { connect, buySlot, isBusy, returned, pass, state, count } = await open({
     'oauth/url': new Error('Full [qv:402:]'),
     'slots/checkout': { checkout_url: 'https://pay.here' },
   });
   await connect('instagram');
   expect(state).toMatchObject({ busyWith: '', trouble: 'Every account slot is taken.' });
   await buySlot();
-  expect(state.busyWith).toBe('slot');
+  expect(isBusy()).toBe(true);
   const before = count('content/accounts');
   returned();
-  expect(state.busyWith).toBe('');
+  expect(isBusy()).toBe(false);
   await pass(20_000);
   expect(count('content/accounts') - before).toBe(6);
 
+  // back before the browser has said that the page is open
+  openExternal.mockImplementationOnce(async () => (returned(), { ok: true }));
+  await buySlot();
+  expect(isBusy()).toBe(false);
+
   await buySlot();
   await pass(10 * MINUTE + 6000);
-  expect(state.busyWith).toBe('');
+  expect(isBusy()).toBe(false);
+
+  openExternal.mockResolvedValueOnce({ ok: false });
+  await buySlot();
+  expect([isBusy(), state.trouble]).toEqual([false, 'Something went wrong. Please try again.']);
 });

@@ -2,7 +2,7 @@
 // browser, so the accounts are read until the result is there.
 import { qv2 } from '../../../shared/qv2.ts';
 import { isWebAddress } from '../../../../shared/web-address.ts';
-import { readFailure, type ScreenContext } from '../../host/index.ts';
+import { paymentPage, readFailure, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
 import type { Account } from '../post-records.ts';
@@ -32,7 +32,7 @@ const openOutside = async (address: string) =>
 export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   const { calls, state: shared } = hub;
   const state = {
-    /** One at a time: the network of a sign-in, "slot" for a checkout, or "off:" and the account that leaves. */
+    /** One at a time: the network of a sign-in, or "off:" and the account that leaves. A payment counts as well. */
     busyWith: '',
     trouble: '',
     note: '',
@@ -41,7 +41,8 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   };
   /** Watched until its account is there, also when the owner has gone on to something else. */
   let signIn: SignIn | undefined;
-  let checkoutAt = 0;
+  /** When the owner went to pay. None before the first time, and zero once they are back. */
+  let checkoutAt: number | undefined;
   let ticks = 0;
   let stopBurst = () => {};
 
@@ -49,6 +50,16 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
     Object.assign(state, next);
     changed();
   }
+  const payment = paymentPage(ctx, 'account slots', {
+    changed,
+    opened() {
+      checkoutAt ??= Date.now(); // begun before this sheet was open
+      changed();
+    },
+    failed: (failure) => change({ trouble: failureText(failure, t('genericError')) }),
+  });
+  const isBusy = () => !!state.busyWith || !!checkoutAt || payment.isOpening();
+
   const fine = () => shared.accounts?.connected.filter(({ isLost }) => !isLost) ?? [];
   const isSigningIn = () => !!signIn && state.busyWith === signIn.network;
 
@@ -68,7 +79,7 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   }
   function endCheckout() {
     checkoutAt = 0;
-    change({ busyWith: '' });
+    changed();
   }
 
   ctx.every(
@@ -90,11 +101,12 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
   return {
     /** For reading. */
     state,
-    isConnecting: () => !!state.busyWith && state.busyWith !== 'slot' && !state.busyWith.startsWith('off:'),
+    isBusy,
+    isConnecting: () => !!state.busyWith && !state.busyWith.startsWith('off:'),
     read,
 
     async connect(network: string) {
-      if (state.busyWith) return;
+      if (isBusy()) return;
       change({ busyWith: network, trouble: '', note: '', blocked: undefined });
       try {
         const { address, state: name } = await calls.signInAddress(network);
@@ -118,23 +130,24 @@ export function connecting(ctx: ScreenContext, hub: Hub, changed: () => void) {
     },
 
     async buySlot() {
-      if (state.busyWith) return;
-      change({ busyWith: 'slot', trouble: '' });
-      try {
-        const back = `${ctx.webBase}/content?view=accounts`;
-        const address = await calls.accountSlotCheckout(`${back}&slots=success`, back);
-        if (ctx.signal.aborted) return;
-        checkoutAt = Date.now(); // first, since the owner may be back before the answer is
-        if (!(await openOutside(address))) throw new Error('The checkout did not open');
-      } catch (failure) {
-        checkoutAt = 0;
-        change({ busyWith: '', trouble: failureText(failure, t('genericError')) });
-      }
+      if (isBusy()) return;
+      change({ trouble: '' });
+      const back = `${ctx.webBase}/content?view=accounts`;
+      await payment.open(
+        '1',
+        () => calls.accountSlotCheckout(`${back}&slots=success`, back),
+        async (address) => {
+          checkoutAt = Date.now(); // first, since the owner may be back before the answer is
+          if (await openOutside(address)) return;
+          checkoutAt = 0;
+          throw new Error(t('genericError'));
+        },
+      );
     },
 
     /** Answers whether it was done. */
     async disconnect({ id }: Account): Promise<boolean> {
-      if (state.busyWith) return false;
+      if (isBusy()) return false;
       change({ busyWith: `off:${id}`, trouble: '' });
       try {
         await calls.disconnect(id);
