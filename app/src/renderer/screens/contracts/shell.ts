@@ -150,15 +150,19 @@ export function openShell(ctx: MakingContext, draw: () => void) {
         fail(failure);
       }
     },
-    /** Does something and tells a failure; false then. */
-    async attempt(work: () => Promise<unknown>): Promise<boolean> {
-      try {
-        await work();
-        return true;
-      } catch (failure) {
-        if (ctx.alive) fail(failure);
-        return false;
-      }
-    },
+    attempt: attemptIn(ctx, fail),
   };
 }
+
+/** Does something and tells a failure; false then. What fails after the leave is told by the ground. */
+export const attemptIn =
+  (place: Pick<MakingContext, 'alive'>, fail: (failure: unknown) => void) =>
+  async (work: () => Promise<unknown>): Promise<boolean> => {
+    try {
+      await work();
+      return true;
+    } catch (failure) {
+      if (place.alive) fail(failure);
+      return false;
+    }
+  };

@@ -2,9 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { platformCalls } from './platform-calls.ts';
 import type { ScreenOpening } from './screen.ts';
 
-const { api, upload } = vi.hoisted(() => ({ api: vi.fn(), upload: vi.fn() }));
+const { api, upload, tellUnfinished } = vi.hoisted(() => ({
+  api: vi.fn(),
+  upload: vi.fn(),
+  tellUnfinished: vi.fn(),
+}));
 vi.mock('../../shared/qv2.ts', () => ({ qv2: { screen: { api, upload } } }));
-vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished() {} }));
+vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished }));
 
 test('what a screen has begun isn’t sent once more while it is under way, when it was left and opened again', async () => {
   const arrivals: ((answer: string) => void)[] = [];
@@ -54,7 +58,21 @@ test('a part that is left before its screen is one more visit, and the screen it
   expect(api).toHaveBeenCalledTimes(2);
 });
 
-test('the same holds for a file, which is told from another one by what is in it', async () => {
+test('a change that fails once its part was left is told by the name of what it was about', async () => {
+  api.mockReset().mockRejectedValue('no');
+  const screen = platformCalls({ business: 'bakery' } as ScreenOpening, new AbortController().signal);
+  const view = new AbortController();
+  const place = { title: () => 'Wedding cake', why: (failure: unknown) => `Because: ${String(failure)}` };
+  const { api: call } = screen.callsOfPart(view.signal, place);
+  await call('POST', '/api/reminders').catch(() => {});
+  expect(tellUnfinished).not.toHaveBeenCalled();
+  const late = call('POST', '/api/reminders').catch(() => {});
+  view.abort();
+  await late;
+  expect(tellUnfinished.mock.calls).toEqual([['Wedding cake', 'Because: no']]);
+});
+
+test('a file that was begun isn’t sent once more either, and is told from another one by what is in it', async () => {
   upload.mockReturnValue(new Promise(() => {}));
   const file = (text: string) => [
     { name: 'voice.webm', type: 'audio/webm', data: new TextEncoder().encode(text) },

@@ -21,8 +21,17 @@ interface Change {
 /** Changes that wait for their answer, whichever screen began them. */
 const underWay = new Set<Change>();
 
-export function platformCalls(opening: ScreenOpening, signal: AbortSignal) {
-  const { business, title } = opening;
+/** How a change that failed after the leave is told. */
+export interface LeftPlace {
+  /** As the owner knows it. */
+  title(): string;
+  why(failure: unknown): string;
+}
+
+export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: Partial<LeftPlace> = {}) {
+  const { business } = opening;
+  const left = { title: () => t(opening.title), why: errorText, ...own };
+  const tell = (failure: unknown) => tellUnfinished(left.title(), left.why(failure));
   /**
    * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
    * goes out, to the business that the screen was opened for. A change that fails then is told here: the screen can't.
@@ -50,9 +59,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal) {
     if (call.startsWith('GET ')) return answer;
     const change: Change = { sent, files, visit: signal, answer };
     underWay.add(change);
-    answer
-      .catch((failure) => change.visit.aborted && tellUnfinished(t(title), errorText(failure)))
-      .finally(() => underWay.delete(change));
+    answer.catch((failure) => change.visit.aborted && tell(failure)).finally(() => underWay.delete(change));
     return answer;
   }
   /** A screen's own next steps, which go on after the leave, may be alike. */
@@ -62,8 +69,8 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal) {
     send(`${method} ${path}`, headers, (sent) => qv2.screen.api(method, path, body, sent), body);
 
   /** A part that is left before its screen, and opened again, doesn't know what it has begun either. */
-  function callsOfPart(left: AbortSignal) {
-    const { api, get, upload, send } = platformCalls(opening, left);
+  function callsOfPart(ended: AbortSignal, place?: Partial<LeftPlace>) {
+    const { api, get, upload, send } = platformCalls(opening, ended, { ...own, ...place });
     return { api, get, upload, send };
   }
 
@@ -83,7 +90,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal) {
     /** For a kit whose calls take another door: the rule of `send` holds for them too. */
     send,
     /** For what failed in a part that was left. Once the whole screen was left, `send` has told it. */
-    partFailed: (failure: unknown) => signal.aborted || tellUnfinished(t(title), errorText(failure)),
+    partFailed: (failure: unknown) => signal.aborted || tell(failure),
     filesOf,
     media,
   };

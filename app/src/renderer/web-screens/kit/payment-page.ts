@@ -9,7 +9,10 @@ interface Outcome {
 }
 
 /** `paymentPage` of the other screens. A panel or a dialog that is closed and opened again meanwhile knows of it too. */
-export function usePaymentPage(purchase: Purchase, outcome: Outcome): Pick<PaymentPage, 'isOpening' | 'open'> {
+export function usePaymentPage(
+  purchase: Purchase,
+  outcome: Outcome,
+): Pick<PaymentPage, 'isOpening' | 'open'> {
   const ctx = useScreen();
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const [page, setPage] = useState<PaymentPage>();

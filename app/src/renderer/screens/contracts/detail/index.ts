@@ -1,13 +1,15 @@
 // One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { button, h, livePart, makingPart, toast } from '../../kits/making/index.ts';
+import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
+import { errorWords } from '../errors.ts';
 import { muted, statePill, type View } from '../parts.ts';
 import { contractFiles, knownNames, signers, statusFacts } from '../readings.ts';
 import type { Contract } from '../records.ts';
 import { contractsApi } from '../routes.ts';
-import type { Shell } from '../shell.ts';
+import { attemptIn, type Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
 import { t } from '../words.ts';
 import { downloadSigned } from '../list/table.ts';
@@ -19,11 +21,13 @@ import { signingLinks } from './links.ts';
 import { manageSection } from './manage.ts';
 
 export function detailView(screen: Shell): View {
-  // a reminder that is still on its way isn't sent once more from the same contract, opened again
-  const part = makingPart(screen.ctx);
-  const shell = { ...screen, api: contractsApi(part.ctx) };
-  const { state } = shell;
+  const { state } = screen;
   const shown = () => state.detail!;
+  // by the time that a change fails, the owner may be at another contract
+  const name = joined(shown().spec.title, ...knownNames(shown()));
+  // a reminder that is still on its way isn't sent once more from the same contract, opened again
+  const part = makingPart(screen.ctx, { title: () => name, why: errorWords });
+  const shell = { ...screen, api: contractsApi(part.ctx), attempt: attemptIn(part.ctx, screen.fail) };
 
   const heading = livePart(
     'ct-title',

@@ -67,8 +67,8 @@ export function screen({ words, mount }: MakingScreen): Required<Screen> {
 }
 
 /** For a view that goes before its screen: what it starts through `ctx` ends with `leave`. */
-export function makingPart({ root, host }: MakingContext) {
-  const { ctx, leave } = partOf(host);
+export function makingPart({ root, host }: MakingContext, place?: Parameters<typeof partOf>[1]) {
+  const { ctx, leave } = partOf(host, place);
   return { ctx: contextOf(root, ctx), leave };
 }
 
