@@ -219,8 +219,19 @@ test('a social account is linked to an agent, and once the slots are full one is
   expect(platform.requests('POST /api/agents/{agent}/social-accounts')).toHaveLength(1);
 
   await panel.getByText('5 of 5 account slots in use').waitFor();
+  // the Social hub sells the same slots
+  const checkout = 'POST /api/connections/zernio/slots/checkout';
+  const letOpen = holdNext(app, checkout);
+  const hub = await openScreen(app, 'social');
+  await hub.getByRole('button', { name: 'Accounts', exact: true }).click();
+  await app.page.getByRole('button', { name: 'Add an account slot' }).click();
+  await expect.poll(() => platform.requests(checkout)).toHaveLength(1);
+  await openTab(app, 'social');
   await connect('x');
+  await app.page.getByText('A payment page is still opening').waitFor();
+  letOpen();
   await panel.getByText('Pay in your browser').waitFor();
+  expect(platform.requests(checkout)).toHaveLength(1);
   platform.finishErrand('checkout');
   await comeBack(app);
   await panel.getByText('5 of 6 account slots in use').waitFor();

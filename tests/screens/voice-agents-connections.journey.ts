@@ -99,11 +99,17 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await box.getByLabel('Phone number').check();
   platform.answer('GET /api/voice-flows/profiles/{profile}/webhook', { status: 503, times: 1 });
   await press(app, 'Save connection');
-  const field = box.getByLabel('Signing secret', { exact: true });
-  const secret = await field.inputValue(LONG);
+  const told = box.locator('.ns-secret code');
+  const secret = await told.innerText(LONG);
   // it was saved, though nobody could read it again: the next save isn't taken for a stale one
+  const saves = () => platform.requests('PUT /api/voice-flows/profiles/{profile}/webhook').length;
+  const before = saves();
   await press(app, 'Save connection');
-  await field.waitFor({ state: 'detached' });
+  await expect.poll(saves).toBe(before + 1);
+  await openTab(app, 'dry-run');
+  await openTab(app, 'webhook');
+  await expect.poll(() => told.innerText()).toBe(secret); // it wasn't copied yet
+  await press(app, 'Close', '.ns-secret');
 
   await customerCalls(app, { name: 'Vera Stone', phone: '+972525550133' });
   await expect.poll(() => receiver.arrived.length, LONG).toBe(1);
@@ -133,7 +139,7 @@ test('a lead arrives with the ticked fields and a signature of the secret that w
   await openTab(app, 'dry-run');
   await openTab(app, 'webhook');
   await box.getByLabel('HTTPS destination').waitFor();
-  await expect.poll(() => field.count()).toBe(0);
+  await expect.poll(() => told.count()).toBe(0);
   await app.quit();
   expect(profileFilesWith(app, secret)).toEqual([]);
   expect(app.output()).not.toContain(secret);

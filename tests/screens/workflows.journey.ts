@@ -231,8 +231,8 @@ test('an event from outside adds a contact and starts a workflow once, and an ol
   await box.getByLabel('Target list').selectOption({ label: 'Newsletter' });
   await box.getByLabel('What happens after joining?').selectOption({ label: 'Start Flow: Send the menu' });
   await press(app, 'Save connection draft');
-  const field = box.getByLabel('Connection secret — shown once. Store securely.');
-  const secret = await field.inputValue();
+  const told = box.locator('.ns-secret code');
+  const secret = await told.innerText();
   await expect.poll(() => box.getByRole('button', { name: 'Activate connection' }).isDisabled()).toBe(true);
   await press(app, 'Test mapping and conditions');
   await press(app, 'Activate connection');
@@ -251,11 +251,11 @@ test('an event from outside adds a contact and starts a workflow once, and an ol
   expect([await post(secret), await post(secret)]).toEqual([202, 200]);
   await press(app, 'Refresh history');
   await app.texts('#embed-host .aud-events > li > span').toHaveLength(1);
-  await field.waitFor({ state: 'detached' });
   await press(app, 'Rotate secret (invalidates the previous one)');
-  await field.waitFor();
-  const next = await field.inputValue();
+  await expect.poll(() => told.allInnerTexts()).not.toEqual([secret]);
+  const next = await told.innerText();
   expect([await post(secret), await post(next)]).toEqual([401, 200]);
+  await press(app, 'Close', '.ns-secret');
   await app.quit();
   expect([secret, next].flatMap((text) => profileFilesWith(app, text))).toEqual([]);
 });

@@ -13,8 +13,8 @@ import {
 
 const asked: string[][] = [];
 let answer = false;
-askAboutWork(async (names) => {
-  asked.push(names);
+askAboutWork(async ({ unsaved }) => {
+  asked.push(unsaved);
   return answer;
 });
 beforeEach(() => void asked.splice(0));

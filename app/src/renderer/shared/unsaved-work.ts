@@ -13,12 +13,15 @@ export interface UnsavedWork {
   box?: Element;
   /** It stands on this computer too, and is found again by the next window: only a sign-out would lose it. */
   isStored?: boolean;
-  /** Nobody edits it: it is being made for the owner, and comes to this window alone. */
-  isOnItsWay?: boolean;
+  /** Nobody edits it: it is being made for the owner, or was told only once, and stands in this window alone. */
+  kind?: 'coming' | 'uncopied';
 }
 
-/** True when the owner lets go of the work of these names, and of what is still on its way from these places. */
-type Question = (names: string[], onTheirWay: string[]) => Promise<boolean>;
+/** What would be lost, by name. */
+export type AtStake = Record<'unsaved' | 'coming' | 'uncopied', string[]>;
+
+/** True when the owner lets go of it. */
+type Question = (atStake: AtStake) => Promise<boolean>;
 
 /** Longer than any save that goes well. */
 const SAVE_WITHIN_MS = 15_000;
@@ -69,7 +72,7 @@ export const mayChangeLanguage = askedOnce(() => [...held].filter((work) => isOf
 
 export const holdsWorkIn = (box: Element) => [...held].some((work) => work.box === box);
 
-const isEdited = ({ isOnItsWay }: UnsavedWork) => !isOnItsWay;
+const isEdited = ({ kind }: UnsavedWork) => !kind;
 
 const isOfScreen = ({ waits }: UnsavedWork) => !waits;
 
@@ -84,16 +87,18 @@ function askedOnce(atStake: () => UnsavedWork[] | Promise<UnsavedWork[]>) {
 export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work]) : Promise.resolve(true));
 
 /** Before something else takes the place of a half-written text that nobody holds, since its form keeps it. */
-export const mayReplace = (name: string) => question([name], []);
+export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
 async function settle(all: UnsavedWork[]) {
   const before = new Set(held);
   // a save may have taken more with it
   const left = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
   /** One place may hold something in each business. */
-  const namesOf = (works: UnsavedWork[]) => [...new Set(works.map((work) => work.name()))];
-  const [edited, others] = [left.filter(isEdited), left.filter((work) => !isEdited(work))];
-  return !left.length || question(namesOf(edited), namesOf(others));
+  const namesOf = (wanted: UnsavedWork['kind']) => [
+    ...new Set(left.filter(({ kind }) => kind === wanted).map((work) => work.name())),
+  ];
+  const atStake = { unsaved: namesOf(undefined), coming: namesOf('coming'), uncopied: namesOf('uncopied') };
+  return !left.length || question(atStake);
 }
 
 /** Saves every draft, and answers what still stands nowhere else. */

@@ -1,8 +1,8 @@
 // The account's API keys, with which the owner's own code calls the platform: made, shown once, revoked.
 import './api-keys.css';
 import { panelSection } from '../../controls/panel-parts.ts';
-import { h, ofAccount, type MountedScreen, type ScreenContext } from '../host/index.ts';
-import { newButton, secretPanel } from '../kits/account/index.ts';
+import { h, ofAccount, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { newButton } from '../kits/account/index.ts';
 import { keyForm } from './key-form.ts';
 import { keyList } from './key-list.ts';
 import { t, tNodes } from './words.ts';

@@ -4,7 +4,7 @@ import { lifeOf } from './life.ts';
 import { ofAccount, openOrder } from './open-order.ts';
 import { refreshes } from './refreshing.ts';
 import { rememberedAnswers } from './remembered-answers.ts';
-import { askAboutWork, mayDropWork, mayRebuildScreens } from '../../shared/unsaved-work.ts';
+import { askAboutWork, mayDropWork, mayRebuildScreens, type AtStake } from '../../shared/unsaved-work.ts';
 
 const { saidInItsPlace } = vi.hoisted(() => ({ saidInItsPlace: vi.fn() }));
 vi.mock('../../controls/unfinished.ts', () => ({ saidInItsPlace }));
@@ -106,13 +106,13 @@ test.each([
 });
 
 test('what stands nowhere else is asked about at the end of the window until the owner has it', async () => {
-  const asked = vi.fn(async (..._: string[][]) => false);
+  const asked = vi.fn(async (_: AtStake) => false);
   askAboutWork(asked);
   const first = visit('only here', 'bakery', undefined, true);
   let arrive = (_: string) => {};
   const placed = first.order.place(() => new Promise((resolve) => (arrive = resolve)));
   expect([await mayDropWork(), await mayRebuildScreens()]).toEqual([false, true]);
-  expect(asked.mock.calls).toEqual([[[], ['Voice studio']]]);
+  expect(asked.mock.calls).toEqual([[{ unsaved: [], coming: ['Voice studio'], uncopied: [] }]]);
 
   first.leave();
   arrive('speech');

@@ -35,7 +35,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
     underWay: new Set(),
     come: [],
-    work: { name: ctx.title, waits: true, isOnItsWay: true },
+    work: { name: ctx.title, waits: true, kind: 'coming' },
   });
   const { underWay, come, work } = orders;
   orders.visit = own;

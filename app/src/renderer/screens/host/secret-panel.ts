@@ -1,11 +1,18 @@
 // Keys and secrets that the platform tells only once. They are made by an `openOrder`, which keeps what comes after its screen
-// was left. Until the owner has copied or dismissed one, it waits in the window's memory for the next visit: the screen is
-// also built anew when it is chosen again while it is open.
+// was left. Until the owner has copied or dismissed one, it waits in the window's memory for the next visit, and the window's
+// end asks about it: the screen is also built anew when it is chosen again while it is open.
+import { toast } from '../../controls/toast.ts';
+import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
-import { h } from '../../shared/h.ts';
+import { fill, h } from '../../shared/h.ts';
+import { qv2 } from '../../shared/qv2.ts';
 import { readOut } from '../../shared/read-out.ts';
+import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { joined } from '../../words/figures.ts';
+import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
+
+const COPIED_MS = 2000;
 
 interface SecretPanel {
   /** Where a screen has several. */
@@ -13,8 +20,10 @@ interface SecretPanel {
   title: string;
   /** That it won't be shown again, unless the title says so. */
   hint?: string;
-  dismiss: string;
-  copyButton(secret: string, onCopied: () => void): HTMLButtonElement;
+  /** "Close" where nothing else is given. */
+  dismiss?: string;
+  /** Where more than a word changes with it. */
+  copyButton?(secret: string, onCopied: () => void): HTMLButtonElement;
   /** Gives the focus its next place. */
   onDismiss?(): void;
 }
@@ -26,6 +35,14 @@ interface Shown {
   of?: string;
 }
 
+type Show = (secret: string, about: Shown) => void;
+
+interface Uncopied {
+  waiting: Map<string, { about: Shown; work: UnsavedWork }>;
+  /** Where they are shown now. */
+  show?: Show;
+}
+
 /** For what comes late: it takes the focus, but not from a field that the owner may be typing in. */
 export function leadTo(control: HTMLElement, words: string) {
   const { activeElement } = document;
@@ -34,26 +51,62 @@ export function leadTo(control: HTMLElement, words: string) {
   else control.focus();
 }
 
+/** What lies below `secretPanel`, for a view that shows them in its own way. Those that wait are shown to it at once. */
+export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
+  const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
+  const { waiting } = held;
+  held.show = show;
+  ctx.onLeave(() => held.show === show && delete held.show);
+  // once the screen stands in the page
+  ctx.later(0, () => {
+    for (const [secret, { about }] of [...waiting]) show(secret, about);
+  });
+
+  /** The owner has it, or wants it no more. */
+  function release(secret: string) {
+    const one = waiting.get(secret);
+    if (one) releaseWork(one.work);
+    waiting.delete(secret);
+  }
+
+  return {
+    release,
+    /** Also after the leave: the next visit then shows it. */
+    add(secret: string, about: Shown) {
+      for (const [other, { about: earlier }] of waiting)
+        if (about.of && about.of === earlier.of) release(other);
+      const work: UnsavedWork = {
+        name: () => joined(ctx.title(), about.name),
+        waits: true,
+        kind: 'uncopied',
+      };
+      waiting.set(secret, { about, work });
+      holdWork(work);
+      held.show?.(secret, about);
+    },
+  };
+}
+
 /** Hidden until `show`, which leads to "Copy". A secret stays beside a later one until it is dismissed. */
 export function secretPanel(
   ctx: ScreenContext,
-  { key = '', title, hint, dismiss, copyButton, onDismiss }: SecretPanel,
+  { key = '', title, hint, dismiss = t('close'), copyButton = copying(ctx), onDismiss }: SecretPanel,
 ) {
   const node = h('.ns-stack', { hidden: true });
-  const uncopied = ctx.begun(`uncopied ${key}`, new Map<string, Shown>());
   const cards = new Map<string, HTMLElement>();
+  const uncopied = uncopiedSecrets(ctx, key, draw);
 
   function drop(secret: string) {
     cards.get(secret)?.remove();
     cards.delete(secret);
-    uncopied.delete(secret);
+    uncopied.release(secret);
     node.hidden = !cards.size;
   }
 
-  function show(secret: string, about: Shown) {
-    const { name, of = '' } = about;
+  function draw(secret: string, { name, of = '' }: Shown) {
+    if (cards.has(secret)) return;
     for (const [other, card] of cards) if (of && card.dataset.of === of) drop(other);
-    const isCopied = () => void uncopied.delete(secret);
+    const isCopied = () => uncopied.release(secret);
     const copy = copyButton(secret, isCopied);
     const close = () => {
       drop(secret);
@@ -66,7 +119,6 @@ export function secretPanel(
       h('code.ns-code', { dir: 'ltr' }, secret),
       h('.ns-row.ns-end', button('', dismiss, close), copy),
     );
-    uncopied.set(secret, about);
     cards.set(secret, card);
     node.prepend(card);
     node.hidden = false;
@@ -74,9 +126,23 @@ export function secretPanel(
     card.scrollIntoView({ block: 'nearest' });
   }
 
-  // once the screen stands in the page
-  ctx.later(0, () => {
-    for (const [secret, about] of [...uncopied]) if (!cards.has(secret)) show(secret, about);
-  });
-  return { node, show };
+  return { node, show: uncopied.add };
+}
+
+function copying({ later }: ScreenContext) {
+  return (secret: string, onCopied: () => void) => {
+    let stopWaiting = () => {};
+    const made = button('primary', t('copy'), async () => {
+      if (!(await qv2.copyText(secret).catch(() => false))) {
+        getSelection()?.selectAllChildren(made.closest('.ns-secret')!.querySelector('code')!);
+        return toast(t('diag_copy_failed'), 'error');
+      }
+      onCopied();
+      fill(made, iconEl('check', 14), t('copied'));
+      stopWaiting();
+      stopWaiting = later(COPIED_MS, () => fill(made, t('copy')));
+    });
+    made.ariaLive = 'polite';
+    return made;
+  };
 }

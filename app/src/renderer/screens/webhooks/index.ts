@@ -1,7 +1,7 @@
 // Agent webhooks: the addresses to which the platform sends what happens in conversations, each signed with its own secret.
 import './webhooks.css';
-import { h, type MountedScreen, type ScreenContext } from '../host/index.ts';
-import { newButton, readAgents, secretPanel, type Named } from '../kits/account/index.ts';
+import { h, secretPanel, type MountedScreen, type ScreenContext } from '../host/index.ts';
+import { newButton, readAgents, type Named } from '../kits/account/index.ts';
 import { webhookForm } from './webhook-form.ts';
 import { webhookList } from './webhook-list.ts';
 import { t, tNodes } from './words.ts';

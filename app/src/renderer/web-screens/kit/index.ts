@@ -36,6 +36,7 @@ export { HeaderActions, Places } from './places.tsx';
 export { Popover } from './popover.tsx';
 export { RefreshButton } from './refresh-button.tsx';
 export { SearchForm } from './search-form.tsx';
+export { useSecretPanel } from './secret-panel.tsx';
 export type { TableSort } from './sorting.ts';
 export { statusLabel, statusTone } from './status.ts';
 export { Table, type Column, type PhoneRow } from './table.tsx';

@@ -20,19 +20,27 @@ import { state } from '../../ground/window-state.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
-function sentence(kind: 'unsaved' | 'coming', names: string[]) {
+/** The first that there is gives the question its title and buttons. */
+const KINDS = ['unsaved', 'uncopied', 'coming'] as const;
+const STAY = { unsaved: 'unsaved_stay', uncopied: 'cancel', coming: 'coming_stay' } as const;
+const LEAVE = { unsaved: 'unsaved_leave', uncopied: 'coming_leave', coming: 'coming_leave' } as const;
+
+function sentence(kind: (typeof KINDS)[number], names: string[]) {
   if (names.length > 1) return tf(`${kind}_body_many`, { names: names.map(isolated).join(', ') });
   return names.length && tf(`${kind}_body`, { name: isolated(names[0]!) });
 }
 
 export function startUnsavedWork() {
-  askAboutWork((names, onTheirWay) => {
-    const kind = names.length ? 'unsaved' : 'coming';
+  askAboutWork((atStake) => {
+    const kind = KINDS.find((one) => atStake[one].length) ?? 'unsaved';
     return confirmDialog({
       title: () => t(`${kind}_title`),
-      body: () => [sentence('unsaved', names), sentence('coming', onTheirWay)].filter(Boolean).join(' '),
-      cancel: () => t(`${kind}_stay`),
-      confirm: () => t(`${kind}_leave`),
+      body: () =>
+        KINDS.map((one) => sentence(one, atStake[one]))
+          .filter(Boolean)
+          .join(' '),
+      cancel: () => t(STAY[kind]),
+      confirm: () => t(LEAVE[kind]),
       danger: true,
     });
   });

@@ -64,21 +64,13 @@ const loadedBox = <Answer>(
   paint: (answer: Answer) => Child,
 ) => loadedView(life, { load, paint, failed: errorWords });
 
-const onceShown = (life: ScreenContext, key: string, title: string) =>
-  secretPanel(life, {
-    key,
-    title: t(title),
-    dismiss: t('Close'),
-    copyButton(secret, onCopied) {
-      const copy = async () => void ((await copyText(secret)) && onCopied());
-      return button(t('Copy'), copy, { kind: 'primary', icon: 'copy' });
-    },
-  });
-
 function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api, ctx } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown(life, `key ${wid}`, 'Save this key now. It is shown only once.');
+  const reveal = secretPanel(life, {
+    key: `key ${wid}`,
+    title: t('Save this key now. It is shown only once.'),
+  });
   const name = textInput('', () => {}, { maxLength: 80, placeholder: t('For example: CRM') });
   const making = openOrder<{ key: string; text: string }>(life, `key ${wid}`, {
     isOnlyHere: true,
@@ -149,11 +141,10 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
 function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
   const { api } = shell;
   const { wid } = shell.state;
-  const reveal = onceShown(
-    life,
-    `webhook ${wid}`,
-    'Save the verification secret now. It is shown only once.',
-  );
+  const reveal = secretPanel(life, {
+    key: `webhook ${wid}`,
+    title: t('Save the verification secret now. It is shown only once.'),
+  });
   let submit: HTMLButtonElement | undefined;
   const lock = () => submit && saving.lock(submit);
   /** Its new secret, if one was made. */

@@ -1,4 +1,4 @@
-// What the account screens share: their common words, a form's pieces, a secret shown once, the choice of who may use a thing.
+// What the account screens share: their common words, a form's pieces, the choice of who may use a thing.
 import './account.css';
 
 export { tabs } from '../../../controls/tabs.ts';
@@ -7,5 +7,4 @@ export { field, status, statusLine } from './form-parts.ts';
 export { checks, grantPicker, type Grants } from './grant-picker.ts';
 export { figureTile, newButton, rowActions } from './list-parts.ts';
 export { readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';
-export { secretPanel } from './secret-panel.ts';
 export { accountWords } from './words.ts';

@@ -1,8 +1,9 @@
-// Two-step sign-in. The key and the recovery codes live in these nodes alone, for as long as they are shown.
+// Two-step sign-in. Its key lives in these nodes alone, for as long as it is shown; the recovery codes wait in the window's
+// memory until the owner has them.
 import { button } from '../../../shared/element.ts';
 import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
-import { h, repaint, type Child, type ScreenContext } from '../../host/index.ts';
+import { h, ofAccount, repaint, uncopiedSecrets, type Child, type ScreenContext } from '../../host/index.ts';
 import { copyText, field } from '../../kits/account/index.ts';
 import {
   confirmEnrollment,
@@ -30,6 +31,10 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   /** Kept until the platform refuses it. */
   let typed = '';
   let isCopied = false;
+  const uncopied = uncopiedSecrets(ofAccount(ctx), 'recovery codes', (text) => {
+    codes = text.split('\n');
+    if (node.hasChildNodes()) paint(); // else once the rest is there
+  });
 
   function paint(next = security) {
     security = next;
@@ -131,7 +136,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
   }
 
   function takeCodes(told: string[]) {
-    if (told.length) codes = told;
+    if (told.length) uncopied.add(told.join('\n'), { name: t('acc_profile_sec_mfa_title'), of: 'codes' });
     else actions.say(t('profile_codes_lost', { button: t('acc_profile_sec_mfa_newCodes') }), 'error');
   }
 
@@ -198,6 +203,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const text = codes.join('\n');
     async function copy() {
       if (!(await copyText(text))) return;
+      uncopied.release(text);
       isCopied = true;
       paint();
       ctx.later(COPIED_MS, () => {
@@ -214,17 +220,22 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
         '.ns-row',
         button('primary', t('acc_profile_sec_mfa_download'), () => saveCodes(text)),
         button('', t(isCopied ? 'acc_profile_sec_mfa_copied' : 'acc_profile_sec_mfa_copy'), copy),
-        button('', t('acc_profile_sec_mfa_done'), forgetCodes),
+        button('', t('acc_profile_sec_mfa_done'), () => forgetCodes(text)),
       ),
     );
   }
 
-  const saveCodes = (text: string) =>
-    ctx
-      .saveFile(CODES_FILE, `Zevovozo recovery codes\n\n${text}\n`)
-      .catch((failure: unknown) => ctx.toast(ctx.errorText(failure), 'error'));
+  async function saveCodes(text: string) {
+    try {
+      const { saved } = await ctx.saveFile(CODES_FILE, `Zevovozo recovery codes\n\n${text}\n`);
+      if (saved) uncopied.release(text);
+    } catch (failure) {
+      ctx.toast(ctx.errorText(failure), 'error');
+    }
+  }
 
-  function forgetCodes() {
+  function forgetCodes(text: string) {
+    uncopied.release(text);
     codes = undefined;
     enter();
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState, type FormEvent } from 'react';
-import { Field, Ltr, Switch, TextInput } from '../../kit/index.ts';
+import { Field, Ltr, Switch, TextInput, useSecretPanel } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { TickList } from '../tick-list.tsx';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
@@ -10,19 +10,18 @@ import { OnItsWay } from './on-its-way.tsx';
 import type { LeadWebhookConfiguration, LeadWebhookState } from './records.ts';
 import type { Connections } from './requests.ts';
 
-interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'task'> {
+interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'profile' | 'task'> {
   api: Connections;
 }
 
 /** Confirmed leads for another system of the owner's, signed. Saved apart from the flow, and at once in use. */
-export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
+export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;
   const { toast } = useScreen();
   const [state, setState] = useState<LeadWebhookState>();
   const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
-  /** Told once, and held nowhere else. */
-  const [secret, setSecret] = useState('');
+  const { secrets, showSecret } = useSecretPanel(`webhook ${profile.id}`, say('Signing secret · shown once'));
 
   const edit = ({ configuration }: LeadWebhookState) => setForm({ ...configuration, rotates: false });
   const load = () =>
@@ -43,7 +42,7 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
       // what was saved has another version, and reading it may fail
       const version = form.version ?? (await api.webhook()).configuration.version;
       const { secret, isLost } = await api.saveWebhook({ ...form, version }, form.rotates);
-      setSecret(secret);
+      if (secret) showSecret(secret, { name: profile.name, of: profile.id });
       set({ version: undefined, rotates: isLost });
       if (!isLost) toast(say('Saved'), 'ok');
       const now = await api.webhook();
@@ -107,19 +106,7 @@ export function LeadWebhook({ api, doc, task }: LeadWebhookProps) {
             {say('Save connection')}
           </button>
         </form>
-        {secret && (
-          <section className="ns-secret ns-card">
-            <h3>{say('Signing secret · shown once')}</h3>
-            <input
-              readOnly
-              dir="ltr"
-              autoComplete="off"
-              aria-label={say('Signing secret')}
-              value={secret}
-              onFocus={({ target }) => target.select()}
-            />
-          </section>
-        )}
+        {secrets}
         <details>
           <summary>{say('Receiver verification')}</summary>
           <p>

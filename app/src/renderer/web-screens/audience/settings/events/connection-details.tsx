@@ -2,6 +2,7 @@ import type { Dispatch, SetStateAction } from 'react';
 import { joined } from '../../../../words/figures.ts';
 import { Field, formatPlatformTime, Own, type RunAction } from '../../../kit/index.ts';
 import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
+import type { EventConnection } from './connection-plan.ts';
 import type { ConnectionsApi } from './connections-api.ts';
 import { hasEditedPlan, json, mayActivate, untried, type OpenConnection } from './open-connection.ts';
 
@@ -33,13 +34,15 @@ interface Props {
   refresh(): Promise<void>;
   /** The list of all connections is older than this one. */
   onChanged(): void;
+  tellSecret(of: EventConnection, secret: string): void;
   withoutSecret: string;
 }
 
-/** One connection: its secret, its steps, a try without effect, and what has come through it. */
+/** One connection: its steps, a try without effect, and what has come through it. */
 export function ConnectionDetails(props: Props) {
-  const { api, open, setOpen, sample, setSample, busy, run, refresh, onChanged, withoutSecret } = props;
-  const { connection, secret, plan, preview, events } = open;
+  const { api, open, setOpen, sample, setSample, busy, run, refresh, onChanged, tellSecret, withoutSecret } =
+    props;
+  const { connection, plan, preview, events } = open;
   const speech = useI18n();
   const { say, lang } = speech;
   const { webBase } = useScreen();
@@ -58,7 +61,7 @@ export function ConnectionDetails(props: Props) {
   const rotate = () =>
     run(async () => {
       const { secret: made } = await change({ rotate: true });
-      update((now) => ({ ...now, secret: made }));
+      if (made) tellSecret(connection, made);
       return made ? '' : withoutSecret;
     });
   const savePlan = () =>
@@ -99,17 +102,6 @@ export function ConnectionDetails(props: Props) {
           'In a Zevovozo app, POST from the server after saving the registration. Keep the secret server-side, never in page code. List-only mode does not start automatic messages; configure the follow-up action here.',
         )}
       </p>
-      {secret && (
-        <Field label={say('Connection secret — shown once. Store securely.')}>
-          <input
-            readOnly
-            dir="ltr"
-            autoComplete="off"
-            value={secret}
-            onFocus={({ target }) => target.select()}
-          />
-        </Field>
-      )}
       <button type="button" className="aud-start" disabled={busy} onClick={rotate}>
         {say('Rotate secret (invalidates the previous one)')}
       </button>

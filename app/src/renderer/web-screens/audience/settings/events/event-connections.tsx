@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Loaded, useOneAction } from '../../../kit/index.ts';
+import { Loaded, useOneAction, useSecretPanel } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
 import { useI18n, useRead } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
@@ -38,9 +38,15 @@ export default function EventConnections() {
     'The connection is saved, but its secret didn’t arrive. Rotate the secret to get one.',
   );
 
+  const { secrets, showSecret } = useSecretPanel(
+    'event connection',
+    say('Connection secret — shown once. Store securely.'),
+  );
+  const tellSecret = ({ id, name }: EventConnection, secret: string) => showSecret(secret, { name, of: id });
+
   /** With what has come through it. */
-  async function show(one: EventConnection, secret = '') {
-    setOpen((now) => openConnection(now, one, secret));
+  async function show(one: EventConnection) {
+    setOpen((now) => openConnection(now, one));
     const events = await api.events(one);
     setOpen((now) => (now?.connection.id === one.id ? { ...now, events } : now));
   }
@@ -55,7 +61,8 @@ export default function EventConnections() {
       const { connection, secret } = await api.create({ name: form.name, config }, all.data);
       setForm(newConnectionForm());
       void all.reload({ quiet: true });
-      await show(connection, secret);
+      if (secret) tellSecret(connection, secret);
+      await show(connection);
       return secret ? '' : withoutSecret;
     });
 
@@ -72,6 +79,7 @@ export default function EventConnections() {
           {error || notice}
         </p>
       )}
+      {secrets}
       <Loaded read={all} rows={1}>
         {(connections) => (
           <div className="web-choice">
@@ -116,7 +124,7 @@ export default function EventConnections() {
         </>
       ) : (
         <ConnectionDetails
-          {...{ api, open, setOpen, sample, setSample, busy, run, withoutSecret }}
+          {...{ api, open, setOpen, sample, setSample, busy, run, tellSecret, withoutSecret }}
           refresh={() => show(open.connection)}
           onChanged={() => void all.reload({ quiet: true })}
         />

@@ -3,8 +3,6 @@ import type { EventConnection, readEvent } from './connection-plan.ts';
 
 export interface OpenConnection {
   connection: EventConnection;
-  /** Given once, and held nowhere else. */
-  secret: string;
   /** Its steps as the owner edits them. */
   plan: string;
   /** What the sample event would do, by the steps as they are. */
@@ -17,14 +15,10 @@ export const json = (value: unknown) => JSON.stringify(value, null, 2);
 export const hasEditedPlan = ({ plan, connection }: OpenConnection) => plan !== json(connection.config);
 
 /** Steps that were edited stay, if it is the same connection's. */
-export function openConnection(
-  now: OpenConnection | undefined,
-  connection: EventConnection,
-  secret = '',
-): OpenConnection {
+export function openConnection(now: OpenConnection | undefined, connection: EventConnection): OpenConnection {
   const same = now?.connection.id === connection.id ? now : undefined;
   const plan = same && hasEditedPlan(same) ? same.plan : json(connection.config);
-  return { connection, secret, plan, events: same?.events ?? [] };
+  return { connection, plan, events: same?.events ?? [] };
 }
 
 /** Other steps, or another sample, were never tried. */
