@@ -11,7 +11,7 @@ async function openDrawn(app: Journey, draw: Draw) {
   const mount = `mount(root, ctx) { (${draw})(root, ctx); }`;
   await app.page.evaluate(`screens.offer('core', async () => ({ ${mount} }))`);
   await openScreen(app, 'core');
-  const field = (label: string) => app.page.getByLabel(label, { exact: true });
+  const field = (label: string) => app.page.getByRole('textbox', { name: label, exact: true });
   return {
     field,
     press: (name: string) => app.page.getByRole('button', { name, exact: true }).click(),
