@@ -74,6 +74,13 @@ test('what was typed in a dialog is there for an owner who left its screen and c
   await expect.poll(() => page.locator('dialog').count()).toBe(0);
   await begin();
   await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
+
+  // asked whether to drop it, they stay, and write on without another click
+  await page.keyboard.press('Escape');
+  await press(app, 'Keep editing', 'dialog[open]');
+  await expect.poll(() => page.locator('dialog').count()).toBe(1);
+  await page.keyboard.type('-Katz');
+  await expect.poll(() => name.inputValue()).toBe('Ruth Adler-Katz');
 });
 
 test('half-written replies stay each with its own person, also in another window', async () => {

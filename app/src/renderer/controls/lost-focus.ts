@@ -1,6 +1,6 @@
 // What has the focus may be disabled, hidden or taken out by its own press. The browser then leaves the owner nowhere:
 // their next key reaches nobody, and a screen reader begins at the top of the window. Here they are kept in place. Who
-// works with the mouse needs none of it.
+// works with the mouse needs only their caret back.
 
 /** Nobody presses these by accident, whatever is typed next. */
 const CONTROL = 'a, button, input, select, textarea, summary, [role=button]';
@@ -37,6 +37,16 @@ export function startLostFocus() {
   hear('focusout', (event) => {
     if (!(event as FocusEvent).relatedTarget && path[0] && !isUsable(path[0])) lookSoon();
   });
+  hear('close', giveCaretBack);
+}
+
+/** A dialog that was left by a press hands back the focus alone: the field looks ready, but takes no letter. */
+function giveCaretBack() {
+  const field = document.activeElement as HTMLElement;
+  const caret = getSelection()?.anchorNode ?? null;
+  if (!field.matches('input, textarea') || caret === field.parentNode || field.contains(caret)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
 }
 
 /** For a view that opens late, in place of what the owner pressed. */
