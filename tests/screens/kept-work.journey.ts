@@ -37,7 +37,9 @@ test('a killed app leaves the recording of a meeting and what was typed; only a 
 
   await app.page.locator('#btn-settings').click();
   await app.page.locator('#btn-disconnect').click();
-  await app.text('dialog.confirm-dialog').toMatch(/aren’t saved: (?!.*Business Brain).*Suggest an improvement.*Team: Monday/s);
+  await app
+    .text('dialog.confirm-dialog')
+    .toMatch(/aren’t saved: (?!.*Business Brain).*Suggest an improvement.*Team: Monday/s);
   await press(app, 'Keep editing', 'dialog[open]');
 }, 120_000);
 

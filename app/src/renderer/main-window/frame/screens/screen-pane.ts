@@ -95,6 +95,11 @@ export function startScreenPane() {
   onPlace('business', () => void webScreens.tell((it) => it.endSleepingScreens()));
   // what the web screens share is longer than any whole screen
   loadAtIdle(webScreens, { isLong: true });
+  // a hand that hasn't rested since the start may be on its way to one of them
+  for (const { button: way, paths } of Object.values(SCREENS)) {
+    const load = () => void Promise.allSettled([webScreens.use(() => {})]);
+    if (way && paths) document.getElementById(way)?.addEventListener('pointerenter', load, { once: true });
+  }
   onAccountEnd(() => {
     if (open) unmount(open); // or an answer on its way would be stored again
     forgetChoices(ANSWERS_PREFIX);
