@@ -52,7 +52,7 @@ test('a client set up from the copied block alone reads, may not write, and is r
   expect(profileFilesWith(app, headers.Authorization.slice('Bearer '.length))).toEqual([]);
 });
 
-test('a token stays until it is copied or dismissed, also when the screen is chosen again, and quitting asks for one on its way', async () => {
+test('a token stays until it is copied or dismissed, also when the screen is chosen again, and quitting asks about it and about one on its way', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   const secrets = page.locator('#embed-host .ns-secret');
@@ -82,4 +82,8 @@ test('a token stays until it is copied or dismissed, also when the screen is cho
   late.open();
   await openScreen(app, 'mcp');
   await expect.poll(() => secrets.count()).toBe(1);
+  await leaveScreen(app);
+  await page.evaluate('document.getElementById("btn-quit").click()');
+  await app.text('dialog.confirm-dialog').toMatch(/without copying.*Connect to AI/s);
+  await press(app, 'Cancel', 'dialog[open]');
 });
