@@ -5,6 +5,7 @@ import { appInfo } from '../../../shared/app-info.ts';
 import { $, el } from '../../../shared/element.ts';
 import { knowPlatformOrigin } from '../../../shared/chat-markdown/media-address.ts';
 import { readOut } from '../../../shared/read-out.ts';
+import { whenIdle } from '../../../shared/when-idle.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
@@ -128,5 +129,7 @@ function paintSettled({ messages, error }: RunSettled) {
 /** A reply that still grows is silent, so the whole one is told at its end. */
 function readAnswerOut() {
   const answer = transcript().rows().at(-1);
-  if (answer && !isOwners(answer.message)) readOut(wordsOf(answer));
+  if (!answer || isOwners(answer.message)) return;
+  // asked for at once, they would lay out the page once more than the frame does
+  whenIdle(() => answer.element.isConnected && readOut(wordsOf(answer)));
 }
