@@ -72,7 +72,11 @@ test('a first list comes from a spreadsheet, and says what came in; one with not
     ...{ status: 500, until: new Promise<void>((resolve) => (answer = resolve)), times: 1 },
   });
   await page.keyboard.press('Enter');
-  await expect.poll(() => page.locator('dialog[open]').getByLabel('WhatsApp number').isDisabled()).toBe(true);
+  await expect
+    .poll(() => page.locator('dialog[open]').getByLabel('WhatsApp number').isEditable())
+    .toBe(false);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
   answer();
   await alert(app).toBe('That didn’t work. Try again.');
   await expect.poll(() => email.evaluate((field) => field === document.activeElement)).toBe(true);

@@ -3,6 +3,7 @@ import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { withMicrophone } from '../support/composer.ts';
 import { openContracts } from '../support/contracts.ts';
 import { speak } from '../support/frame.ts';
+import { gate } from '../support/gate.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
@@ -83,6 +84,54 @@ test('what was typed in a dialog is there for an owner who left its screen and c
   await expect.poll(() => page.locator('dialog').count()).toBe(1);
   await page.keyboard.type('-Katz');
   await expect.poll(() => name.inputValue()).toBe('Ruth Adler-Katz');
+});
+
+test('a form may be left before its answer: a failure is told and gives the words back, and the next form stays', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const form = page.locator('dialog.ns-dialog');
+  const name = form.getByLabel('Full name');
+  /** Answers what lets its answer come. The same form is open again by then. */
+  async function leaveEarly(open: () => Promise<unknown>, route: string, status: number) {
+    await open();
+    await name.fill('Ruth Adler');
+    await form.getByLabel('Email').fill(`ruth-${status}@adler.example`);
+    const slow = gate();
+    platform.answer(route, { ...(status === 500 && { status }), until: slow.opened, times: 1 });
+    const asked = platform.requests(route).length;
+    await page.keyboard.press('Enter');
+    await expect.poll(() => platform.requests(route).length).toBe(asked + 1);
+    await page.keyboard.press('Escape');
+    await app.text('dialog.confirm-dialog').toContain('may still go through');
+    await press(app, 'Leave anyway', 'dialog.confirm-dialog');
+    await expect.poll(() => page.locator('dialog').count()).toBe(0);
+    await open();
+    await expect.poll(() => name.inputValue()).toBe('');
+    return slow.open;
+  }
+
+  const contracts = await openScreen(app, 'contracts');
+  await contracts.locator('[data-places]').selectOption('contacts');
+  const newContact = () => press(app, 'New contact');
+  const CONTACT = 'POST /api/contracts/workspaces/{wid}/assets/contact';
+  (await leaveEarly(newContact, CONTACT, 500))();
+  await page.getByText(/“.?New contact.?” couldn’t be finished/).waitFor();
+  await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
+
+  const outreach = await openScreen(app, 'outreach', '/audiences/contacts');
+  const addContact = () => press(app, 'Add contact');
+  (await leaveEarly(addContact, 'POST /api/audience/contacts', 500))();
+  await page.getByText(/“.?Add contact.?” couldn’t be finished/).waitFor();
+  await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
+  await press(app, 'Cancel', 'dialog.ns-dialog');
+
+  const goOn = await leaveEarly(addContact, 'POST /api/audience/contacts', 200);
+  await name.fill('Tom');
+  goOn();
+  await outreach.getByText('ruth-200@adler.example').waitFor();
+  await form.getByLabel('Email').fill('tom@adler.example');
+  await page.keyboard.press('Enter');
+  await outreach.getByText('tom@adler.example').waitFor();
 });
 
 test('half-written replies stay each with its own person, also in another window', async () => {

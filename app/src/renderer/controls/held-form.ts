@@ -3,37 +3,67 @@ import { whileBusy } from './busy-button.ts';
 type Entry = HTMLInputElement | HTMLTextAreaElement;
 
 /** What can be changed although it is `readOnly`. */
-const CHOICE = 'select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color])';
+const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
+  .held-fields button, .held-fields button *`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
+
+/** What waits for its answer, and the signal that it is there. */
+const sendings = new Set<{ from: Element; answered: AbortSignal }>();
+
+/** Nothing while the box has sent nothing, or has its answer. */
+export const sentFrom = (box: Element): AbortSignal | undefined =>
+  [...sendings].find(({ from }) => box.contains(from))?.answered;
+
+/** Until the returned function is called. */
+export function noteSending(from: Element): () => void {
+  const answer = new AbortController();
+  const sending = { from, answered: answer.signal };
+  sendings.add(sending);
+  return () => {
+    sendings.delete(sending);
+    answer.abort();
+  };
+}
 
 /**
  * Sends a form that closes or empties itself afterwards. Nothing is typed or chosen there meanwhile, to be lost with it or
  * to stand in the next one. The fields keep the focus.
  */
 export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): Promise<Awaited<Answer>> {
+  const letGo = holdFields(form);
+  try {
+    return await send();
+  } finally {
+    letGo();
+  }
+}
+
+/** The same until the returned function is called. */
+export function holdFields(form: HTMLElement): () => void {
   const entries = [...form.querySelectorAll<Entry>('input, textarea')].filter(({ readOnly }) => !readOnly);
   for (const entry of entries) {
     entry.readOnly = true;
     entry.dataset.sending = ''; // it is the owner's text all the same
   }
-  const sent = new AbortController();
-  for (const type of ['mousedown', 'click', 'keydown'])
-    form.addEventListener(type, keepChoice, { capture: true, signal: sent.signal });
-  try {
-    return await send();
-  } finally {
-    sent.abort();
+  const events = ['mousedown', 'click', 'keydown'];
+  for (const type of events) form.addEventListener(type, keepChoice, true);
+  const answered = noteSending(form);
+  return () => {
+    for (const type of events) form.removeEventListener(type, keepChoice, true);
     for (const entry of entries) {
       entry.readOnly = false;
       delete entry.dataset.sending;
     }
-  }
+    answered();
+  };
 }
 
 function keepChoice(event: Event) {
   const movesOn =
     event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey || MOVES_ON.includes(event.key));
-  if (!movesOn && (event.target as Element).matches(CHOICE)) event.preventDefault();
+  if (movesOn || !(event.target as Element).matches(CHOICE)) return;
+  event.preventDefault();
+  event.stopPropagation(); // React would take the choice all the same
 }
 
 /** The same for the button that sends it, which is busy meanwhile. */

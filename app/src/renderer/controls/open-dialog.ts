@@ -4,9 +4,10 @@ import { fill, h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
-import { whileHeld } from './held-form.ts';
+import { sentFrom, whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { holdsTyped } from './typed-texts.ts';
+import { tellUnfinished } from './unfinished.ts';
 
 export interface DialogContent {
   title: Child;
@@ -23,7 +24,7 @@ export interface DialogContent {
   over?: HTMLElement;
   /**
    * Asked before its cross, Escape or a press beside it closes it. Left out, the owner is asked once something that was
-   * typed in it would go.
+   * typed in it would go. While it is being sent, they are asked about that alone.
    */
   mayClose?(): boolean | Promise<boolean>;
   /** Closes it. */
@@ -53,9 +54,21 @@ export function openDialog({
   const node = makeDialog({ title: '' }, `ns-dialog ${look.class ?? ''}`);
   const heading = fill(node.firstElementChild as HTMLElement, title);
   const close = () => node.close();
-  const leave = async () => {
-    if (await (mayClose ? mayClose() : mayDropTyped(node))) close();
-  };
+  const closing = new AbortController();
+  node.addEventListener('close', () => closing.abort());
+  async function leave() {
+    const answered = sentFrom(node);
+    if (!answered) {
+      if (await (mayClose ? mayClose() : mayDropTyped(node))) close();
+    } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
+      const before = saidIn(node);
+      close();
+      answered.addEventListener('abort', () => {
+        const why = saidIn(node); // where nobody reads it any more
+        if (why && why !== before) tellUnfinished(heading.textContent, why);
+      });
+    }
+  }
   const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
 
@@ -69,6 +82,14 @@ export function openDialog({
       ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts)
       : h('.ns-dialog-content', parts),
   );
+  // "Cancel" can't take back what is being sent
+  const atFoot = (target: Element) => target.closest('.modal-actions button:not([type=submit], [aria-busy])');
+  const hearCancel = (event: Event) => {
+    if (!sentFrom(node) || !atFoot(event.target as Element)) return;
+    event.stopPropagation();
+    void leave();
+  };
+  node.addEventListener('click', hearCancel, true);
   node.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     event.preventDefault(); // the browser would close it at once
@@ -96,6 +117,24 @@ export function openSideSheet(content: DialogContent): OpenDialog {
   sheet.node.setAttribute('closedby', content.over ? 'closerequest' : 'any');
   return sheet;
 }
+
+const saidIn = (dialog: HTMLElement) =>
+  [...dialog.querySelectorAll('[role=alert]')].map(({ textContent }) => textContent.trim()).join(' ');
+
+/**
+ * Whether the owner leaves a form before its answer, which takes nothing back. The question goes once the answer is there:
+ * they then see what came of it.
+ */
+export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promise<boolean> =>
+  confirmDialog({
+    title: () => t('coming_title'),
+    body: () => t('sent_body'),
+    cancel: () => t('coming_stay'),
+    confirm: () => t('coming_leave'),
+    danger: true,
+    within,
+    signal: answered,
+  });
 
 /** True when nothing was typed there, or the owner lets go of it. */
 export async function mayDropTyped(

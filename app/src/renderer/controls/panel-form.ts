@@ -3,8 +3,9 @@ import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
-import { whileHeld } from './held-form.ts';
+import { sentFrom, whileHeld } from './held-form.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
+import { mayLeaveSent } from './open-dialog.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -37,7 +38,7 @@ export function panelForm({
   marks = false,
 }: Form) {
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
-  const actions = h('.form-actions', opener && button('', () => t('cancel'), close), go);
+  const actions = h('.form-actions', opener && button('', () => t('cancel'), cancel), go);
   const form = h(
     'form.panel-form',
     { class: className, noValidate: true, 'aria-label': heading, dataset: { writeRow: '' } },
@@ -73,6 +74,11 @@ export function panelForm({
     // nothing but the sentence stands below the button, so that no other one moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  async function cancel() {
+    const answered = sentFrom(form);
+    if (!answered || (await mayLeaveSent(answered))) close();
   }
 
   function close() {

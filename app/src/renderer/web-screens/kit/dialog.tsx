@@ -10,7 +10,8 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { focusControl } from '../../controls/dialogs.ts';
-import { mayDropTyped } from '../../controls/open-dialog.ts';
+import { noteSending, sentFrom } from '../../controls/held-form.ts';
+import { mayDropTyped, mayLeaveSent } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
@@ -21,9 +22,9 @@ interface DialogProps {
   title: ReactNode;
   /** Escape, the cross and a click beside it ask for it. Whoever draws the dialog then no longer does. */
   onClose(): void;
-  /** `onClose` asks by itself about what was typed. Else the owner is asked here. */
+  /** `onClose` asks by itself about what was typed or is being sent. Else the owner is asked here. */
   asksItself?: boolean;
-  /** Nothing closes it meanwhile, and a form takes no changes. */
+  /** Something is on its way: a form takes no changes meanwhile, and the owner is asked before they leave it. */
   busy?: boolean;
   /** A sheet at the end of the window, as high as that. */
   side?: boolean;
@@ -66,8 +67,14 @@ export function Dialog({
   const [isHalfTyped, setHalfTyped] = useState(false);
   const titleId = useId();
   async function leave() {
-    if (!busy && (asksItself || !node || (await mayDropTyped(node, { within: portal })))) onClose();
+    const answered = node && sentFrom(node);
+    const mayLeave =
+      asksItself ||
+      !node ||
+      (answered ? mayLeaveSent(answered, portal) : mayDropTyped(node, { within: portal }));
+    if (await mayLeave) onClose();
   }
+  useLayoutEffect(() => (busy && node ? noteSending(node) : undefined), [busy, node]);
   const ask = useEffectEvent(leave);
 
   useLayoutEffect(() => {
@@ -112,19 +119,17 @@ export function Dialog({
   }
 
   const failure = isHalfTyped ? say('Enter a complete date or time.') : error;
-  const content = (
-    <>
-      <div className="ns-dialog-body">
-        {failure && (
-          <p className="failure web-told" role="alert">
-            {failure}
-          </p>
-        )}
-        {children}
-      </div>
-      {actions && <div className="modal-actions">{actions}</div>}
-    </>
+  const body = (
+    <div className="ns-dialog-body">
+      {failure && (
+        <p className="failure web-told" role="alert">
+          {failure}
+        </p>
+      )}
+      {children}
+    </div>
   );
+  const foot = actions && <div className="modal-actions">{actions}</div>;
   return createPortal(
     <dialog
       ref={setNode}
@@ -136,10 +141,14 @@ export function Dialog({
       <WideBox value={node}>
         {onSubmit ? (
           <form className="ns-dialog-content" noValidate onSubmit={submit}>
-            <HeldFields while={busy}>{content}</HeldFields>
+            <HeldFields while={busy}>{body}</HeldFields>
+            {foot}
           </form>
         ) : (
-          <div className="ns-dialog-content">{content}</div>
+          <div className="ns-dialog-content">
+            {body}
+            {foot}
+          </div>
         )}
       </WideBox>
       <button
@@ -147,7 +156,6 @@ export function Dialog({
         className="ghost tiny-btn modal-close"
         aria-label={closeLabel ?? say('Close')}
         data-tip={closeLabel ?? say('Close')}
-        disabled={busy}
         onClick={leave}
       >
         <Icon name="close" size={14} />

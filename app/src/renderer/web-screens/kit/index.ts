@@ -29,6 +29,7 @@ export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './marks.tsx';
 export { ErrorLine, Outcome, Placeholder } from './notes.tsx';
 export { useOneAction, type RunAction } from './one-action.ts';
+export { useOpened } from './opened.ts';
 export { useOwnPosition } from './own-position.ts';
 export { lastPage, Pager } from './pager.tsx';
 export { usePaymentPage } from './payment-page.ts';

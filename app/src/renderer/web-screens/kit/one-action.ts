@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState, type RefObject } from 'react';
+import { useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
+import { tellUnfinished } from '../../controls/unfinished.ts';
 import { useFocusBack } from './focus-back.ts';
 
 /**
@@ -49,7 +50,8 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
  * One action at a time, also on a double click. Lock its controls while `busy`, or by the name that is `running`; the
  * pressed one has the focus again afterwards, as `useFocusBack` says. What the action answered stands in `notice`, why
  * it failed in `error`, until the next one begins. That can't be before `after`, the third argument of `run`, has read
- * again what may have changed; what came of the action is in sight meanwhile.
+ * again what may have changed; what came of the action is in sight meanwhile. A failure is told at the foot of the window
+ * once the owner has left the dialog that began it.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,
@@ -60,9 +62,25 @@ export function useOneAction(
   const [error, setError] = useState('');
   const latest = useRef(errorText);
   useEffect(() => void (latest.current = errorText));
-  const [run] = useState(() =>
-    oneAtATime({ setRunning, setNotice, setError, errorText: (...about) => latest.current(...about) }),
-  );
+  const isGone = useRef(false);
+  // unlike others it doesn't end while the owner is elsewhere
+  useInsertionEffect(() => () => void (isGone.current = true), []);
+  const [run] = useState(() => {
+    let dialog = '';
+    return oneAtATime({
+      setRunning(name) {
+        if (name) dialog = document.activeElement?.closest('dialog')?.querySelector('h2')?.textContent ?? '';
+        setRunning(name);
+      },
+      setNotice,
+      setError,
+      errorText(...about) {
+        const why = latest.current(...about);
+        if (isGone.current && dialog) tellUnfinished(dialog, why);
+        return why;
+      },
+    });
+  });
   useFocusBack(!!running, box);
   function forget() {
     setNotice('');

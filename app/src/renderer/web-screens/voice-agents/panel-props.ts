@@ -95,8 +95,6 @@ export interface TestCallProps {
 
 export interface SaveTemplateProps {
   doc: VoiceFlowDocument;
-  task: RunAction;
-  busy: boolean;
   onClose(): void;
   onSaved(template: { name: string }): void;
 }

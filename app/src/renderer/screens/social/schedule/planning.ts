@@ -160,7 +160,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
 
   function stop(trouble = ''): '' {
     pressed = undefined;
-    if (hub.ctx.signal.aborted) {
+    if (ctx.signal.aborted) {
       if (isWritten() && !made.item) keep(state.draft);
       sayOnBoard();
     }
@@ -261,9 +261,10 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     chooseTime: (at: number | undefined) => change({ at, trouble: '' }),
     send,
 
-    /** The sheet was closed, and what was only written is dropped. */
+    /** The sheet was closed, and what was only written is dropped. What was pressed goes on. */
     close() {
       keep();
+      if (state.phase) return;
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },

@@ -106,7 +106,6 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
   }
 
   async function mayClose() {
-    if (post.state.phase) return false;
     return (
       !post.isWritten() ||
       ctx.confirm(t('sched.discardBody'), {

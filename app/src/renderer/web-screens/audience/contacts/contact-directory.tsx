@@ -12,6 +12,7 @@ import {
   ErrorLine,
   statusLabel,
   Table,
+  useOpened,
   useOwnPosition,
   useStoredView,
   ViewToggle,
@@ -42,7 +43,7 @@ export default function ContactDirectory({ query }: SectionProps) {
   });
   const [open, setOpen] = useState<{ id: string; kind: string }>();
   useOwnPosition(open?.id ?? '');
-  const [dialog, setDialog] = useState<'add' | 'import'>();
+  const [dialog, setDialog] = useOpened<'add' | 'import'>();
 
   // another list starts at its first page
   const [shownList, setShownList] = useState(list);

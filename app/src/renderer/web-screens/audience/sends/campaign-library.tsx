@@ -17,6 +17,7 @@ import {
   ToneBadge,
   useConfirmDialog,
   useOneAction,
+  useOpened,
   useStoredView,
   ViewToggle,
   type Column,
@@ -50,7 +51,7 @@ export function CampaignLibrary() {
   const [view, setView] = useStoredView('campaigns');
   const [ask, setAsk] = useState(atStart);
   const [clearings, setClearings] = useState(0);
-  const [dialog, setDialog] = useState<{ folder?: CampaignFolder }>();
+  const [dialog, setDialog] = useOpened<{ folder?: CampaignFolder }>();
   const box = useRef<HTMLDivElement>(null);
   const { busy, error, setError, run } = useOneAction(undefined, box);
 
@@ -68,12 +69,8 @@ export function CampaignLibrary() {
   const folder = folders.data?.find(({ id }) => id === ask.folder);
 
   /** After a failure, too, all is read again: it may have been done, or refused because of a change that isn't shown yet. */
-  const change = (step: () => Promise<unknown>) =>
-    run(
-      async () => void (await step()),
-      undefined,
-      () => Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]),
-    );
+  const change = (step: () => Promise<unknown>) => run(async () => void (await step()), undefined, readAgain);
+  const readAgain = () => Promise.all([read.reload({ quiet: true }), folders.reload({ quiet: true })]);
 
   const resume = ({ id }: Row) =>
     change(() =>
@@ -276,7 +273,7 @@ export function CampaignLibrary() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
-      {error && error !== readError && !dialog && (
+      {error && error !== readError && (
         <p className="failure web-told" role="alert">
           {error}
         </p>
@@ -334,24 +331,9 @@ export function CampaignLibrary() {
       {dialog && (
         <FolderDialog
           folder={dialog.folder}
-          isBusy={busy}
-          error={error}
-          onClose={() => {
-            setError('');
-            setDialog(undefined);
-          }}
-          onSave={async (label) => {
-            const { folder: own } = dialog;
-            const isSaved = await change(() =>
-              own ? api.sends.renameFolder(own.id, label) : api.sends.addFolder(label),
-            );
-            if (isSaved) setDialog(undefined);
-          }}
-          onRemove={async () => {
-            if (!dialog.folder || !(await change(() => api.sends.removeFolder(dialog.folder!.id)))) return;
-            narrow({ folder: '' });
-            setDialog(undefined);
-          }}
+          readAgain={readAgain}
+          onRemoved={() => narrow({ folder: '' })}
+          onClose={() => setDialog(undefined)}
         />
       )}
     </div>

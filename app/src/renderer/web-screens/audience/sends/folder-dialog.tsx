@@ -1,36 +1,49 @@
 import { useState } from 'react';
-import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
 import type { CampaignFolder } from './campaign-records.ts';
 
 interface Props {
   /** Nothing for a new one. */
   folder?: CampaignFolder;
-  isBusy: boolean;
-  error: string;
-  onSave(name: string): unknown;
-  onRemove(): unknown;
+  /** Also after a failure: it may have been done. */
+  readAgain(): Promise<unknown>;
+  onRemoved(): void;
   onClose(): void;
 }
 
-export function FolderDialog({ folder, isBusy, error, onSave, onRemove, onClose }: Props) {
+export function FolderDialog({ folder, readAgain, onRemoved, onClose }: Props) {
   const { say } = useI18n();
+  const { sends } = useAudience().api;
   const [name, setName] = useState(folder?.name ?? '');
+  const { busy, error, run } = useOneAction();
+
+  async function change(step: () => Promise<unknown>) {
+    const isDone = await run(async () => void (await step()), undefined, readAgain);
+    if (isDone) onClose();
+    return isDone;
+  }
+  const save = (label: string) =>
+    change(() => (folder ? sends.renameFolder(folder.id, label) : sends.addFolder(label)));
+  const remove = async ({ id }: CampaignFolder) =>
+    (await change(() => sends.removeFolder(id))) && onRemoved();
+
   return (
     <Dialog
       title={folder ? say('Manage folder') : say('New folder')}
-      busy={isBusy}
+      busy={busy}
       error={error}
       onClose={onClose}
-      onSubmit={() => name.trim() && onSave(name.trim())}
+      onSubmit={() => name.trim() && save(name.trim())}
       actions={
         <>
           {folder && (
-            <button type="button" className="ghost web-start" disabled={isBusy} onClick={onRemove}>
+            <button type="button" className="ghost web-start" disabled={busy} onClick={() => remove(folder)}>
               {say('Remove folder only')}
             </button>
           )}
-          <button type="submit" className="primary" disabled={isBusy || !name.trim()}>
+          <button type="submit" className="primary" disabled={busy || !name.trim()}>
             {say('Save')}
           </button>
         </>

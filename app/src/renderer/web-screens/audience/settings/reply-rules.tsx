@@ -14,6 +14,7 @@ import {
   TextInput,
   ToneBadge,
   useOneAction,
+  useOpened,
   type Column,
 } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
@@ -25,8 +26,8 @@ export default function WhatsAppReplyRules() {
   const { say, lang } = useI18n();
   const { api } = useAudience();
   const read = useRead('rules', api.replyRules);
-  const [edited, setEdited] = useState<ReplyRule>();
-  const [removed, setRemoved] = useState<ReplyRule>();
+  const [edited, setEdited] = useOpened<ReplyRule>();
+  const [removed, setRemoved] = useOpened<ReplyRule>();
   const actions: Record<string, string> = {
     unsubscribe: say('Unsubscribe'),
     add_to_list: say('Add to list'),

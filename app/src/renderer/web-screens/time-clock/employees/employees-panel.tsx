@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { HeaderActions, Switch, Table, type Column } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useOpened, type Column } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { byName, formatMinutes, formatPhone } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
@@ -15,7 +15,7 @@ export function EmployeesPanel() {
   const [showsAll, showAll] = useState(false);
   const status = showsAll ? 'all' : 'active';
   const employees = useRead(status, async () => (await timeClock.employees(status)).sort(byName));
-  const [open, setOpen] = useState<{ employee?: TimeClockEmployee } | undefined>();
+  const [open, setOpen] = useOpened<{ employee?: TimeClockEmployee }>();
 
   // the board's "Add employees" leads here, once
   const { state, pathname } = useLocation();

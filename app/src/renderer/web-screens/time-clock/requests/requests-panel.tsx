@@ -1,5 +1,5 @@
 import { useState, type MouseEvent } from 'react';
-import { HeaderActions, Switch, Table, useOneAction } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useOneAction, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
@@ -18,7 +18,7 @@ export function RequestsPanel() {
   const { toast } = useScreen();
   const { overview } = useTimeClock();
   const [showsAll, showAll] = useState(false);
-  const [isAdding, setAdding] = useState(false);
+  const [isAdding, setAdding] = useOpened<boolean>();
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
@@ -93,9 +93,9 @@ export function RequestsPanel() {
       </Shown>
       {isAdding && (
         <AddLeaveDialog
-          onClose={() => setAdding(false)}
+          onClose={() => setAdding()}
           onAdded={() => {
-            setAdding(false);
+            setAdding();
             void overview.reload({ quiet: true });
             void requests.reload({ quiet: true });
           }}

@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import { Table } from '../../kit/index.ts';
+import { Table, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { formatNumber } from '../format.ts';
 import { Own, Shown } from '../parts.tsx';
@@ -11,7 +10,7 @@ import { PlaceEditor } from './place-editor.tsx';
 export function PlacesGroup() {
   const { lang } = useI18n();
   const sites = useRead('sites', timeClock.sites);
-  const [open, setOpen] = useState<{ site?: Site }>();
+  const [open, setOpen] = useOpened<{ site?: Site }>();
   const address = (site: Site) => (
     <span className="muted">
       {site.address ? <Own text={site.address} /> : site.lat === null && t('noLocation')}

@@ -1,6 +1,5 @@
-import { useState } from 'react';
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon, useOneAction } from '../../kit/index.ts';
+import { HeaderActions, Icon, useOneAction, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
@@ -22,7 +21,7 @@ export function TimesheetsPanel() {
   const { tz, overview } = useTimeClock();
   const { busy, run } = useOneAction();
   const [query, setQuery] = useSearchParams();
-  const [open, setOpen] = useState<{ employee: EmployeeMonth; day: DayRow }>();
+  const [open, setOpen] = useOpened<{ employee: EmployeeMonth; day: DayRow }>();
 
   const thisMonth = todayKey(tz).slice(0, 7);
   const asked = query.get('period') ?? '';

@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
-import { Table, type Column, type PhoneRow } from '../../kit/index.ts';
+import { Table, useOpened, type Column, type PhoneRow } from '../../kit/index.ts';
 import { useEvery, useI18n, useLife } from '../../runtime/index.ts';
 import { formatClock, formatNumber, formatSince, formatWallTime, isClockTime, todayKey } from '../format.ts';
 import { joined } from '../../../words/figures.ts';
@@ -59,7 +59,7 @@ function Board({ day }: { day: TimeClockOverview }) {
   const { lang } = useI18n();
   const { tz } = useTimeClock();
   const [chosen, choose] = useState<ListName>('in');
-  const [leaving, setLeaving] = useState<OpenShift>();
+  const [leaving, setLeaving] = useOpened<OpenShift>();
   const today = day.today || todayKey(tz);
 
   const since = (row: OpenShift) => formatSince(row.since, lang, tz, today);

@@ -37,7 +37,11 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
 
   const isChanged = JSON.stringify(config) !== JSON.stringify(first);
-  const mayLeave = useUnsavedWork(isChanged ? config.name.trim() || say('New campaign') : '');
+  const mayLeave = useUnsavedWork(
+    isChanged ? config.name.trim() || say('New campaign') : '',
+    undefined,
+    form,
+  );
   useImperativeHandle(ref, () => ({ mayLeave }), [mayLeave]);
 
   const set = (change: Partial<VoiceCampaignConfig>) => {

@@ -9,6 +9,7 @@ import {
   TabList,
   useConfirmDialog,
   useOneAction,
+  useOpened,
   useUnsavedWork,
   useWideScreen,
 } from '../../kit/index.ts';
@@ -87,7 +88,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   /** With the conversation that is looked at. */
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
-  const [dialog, setDialog] = useState<'call' | 'template'>();
+  const [dialog, setDialog] = useOpened<'call' | 'template'>();
   const chat = useAuthorChat();
 
   // --- what is stored nowhere ---
@@ -456,8 +457,6 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       {dialog === 'template' && (
         <SaveTemplateDialog
           doc={doc}
-          task={task}
-          busy={busy}
           onClose={() => setDialog(undefined)}
           onSaved={({ name }) => {
             setDialog(undefined);

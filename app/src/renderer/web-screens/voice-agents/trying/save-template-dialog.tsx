@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { Dialog, Field, TextInput } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { templateCategories } from '../categories.ts';
 import { phoneErrorText } from '../errors.ts';
@@ -8,13 +8,13 @@ import { sentLanguage } from '../records.ts';
 import { tryingApi, type SavedTemplate } from './requests.ts';
 
 /** A copy of the flow for the owner's other agents, as a new template or in place of one. */
-export default function SaveTemplateDialog({ doc, task, busy, onClose, onSaved }: SaveTemplateProps) {
+export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTemplateProps) {
   const { say, lang } = useI18n();
   const saved = useRead(lang, () => tryingApi.savedTemplates(sentLanguage(lang)));
   const fresh = { name: doc.name, description: '', category: 'general' };
   const [form, setForm] = useState(fresh);
   const [over, setOver] = useState<SavedTemplate>();
-  const [error, setError] = useState('');
+  const { busy, error, run } = useOneAction((failure) => phoneErrorText(failure, say));
   /** Whoever repeats the same save makes no second template. */
   const last = useRef({ id: '', text: '' });
   const set = (change: Partial<typeof form>) => setForm({ ...form, ...change });
@@ -29,8 +29,7 @@ export default function SaveTemplateDialog({ doc, task, busy, onClose, onSaved }
     });
   }
   const save = () =>
-    task(async () => {
-      setError('');
+    run(async () => {
       const body = {
         name: form.name.trim(),
         description: form.description.trim(),
@@ -39,11 +38,7 @@ export default function SaveTemplateDialog({ doc, task, busy, onClose, onSaved }
       };
       const text = JSON.stringify([over?.id, body]);
       if (last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-      try {
-        onSaved(await tryingApi.saveTemplate(body, over ?? last.current.id));
-      } catch (failure) {
-        setError(phoneErrorText(failure, say));
-      }
+      onSaved(await tryingApi.saveTemplate(body, over ?? last.current.id));
     });
 
   return (
