@@ -83,9 +83,9 @@ export function openDialog({
       : h('.ns-dialog-content', parts),
   );
   // "Cancel" can't take back what is being sent
-  const atFoot = (target: Element) => target.closest('.modal-actions button:not([type=submit], [aria-busy])');
+  const cancels = '.modal-actions button:not([type=submit], .primary, .danger)';
   const hearCancel = (event: Event) => {
-    if (!sentFrom(node) || !atFoot(event.target as Element)) return;
+    if (!sentFrom(node) || !(event.target as Element).closest(cancels)) return;
     event.stopPropagation();
     void leave();
   };
