@@ -282,10 +282,13 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
   await app.text('dialog[open] .failure').toBe('Add a contract title.');
   await dialog.getByLabel('Contract title').fill('הסכם');
   const compose = 'POST /api/contracts/workspaces/{wid}/compose';
-  const takeBack = platform.answer(compose, { status: 503 });
+  const takeBack = platform.answer(compose, { status: 503, delay: 1000 });
   await press(app, 'Create document', 'dialog[open]');
+  const isHeld = () => area.evaluate((node) => !!node.closest('[inert]'));
+  await expect.poll(isHeld).toBe(true);
   await app.text('dialog[open] .failure').toContain('could not be completed');
   await expect.poll(() => area.innerText()).toContain('הסכם חדש');
+  await expect.poll(isHeld).toBe(false);
   takeBack();
   await press(app, 'Create document', 'dialog[open]');
   await screen.locator('.ct-page img:not([hidden])').first().waitFor(SLOW);

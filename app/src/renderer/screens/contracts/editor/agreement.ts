@@ -1,4 +1,5 @@
 // "Write or paste a contract": a title and a formatted text, which the platform makes a document of.
+import { whileHeld } from '../../../controls/held-form.ts';
 import { button, field, h, select } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { loading, muted, textInput } from '../parts.ts';
@@ -37,8 +38,9 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
         ? t('Write the agreement first.')
         : missing && errorWords(problem(missing));
     if (missing) return name ? area?.focus() : title.focus();
+    paper.inert = true; // what is written now would be left out
     try {
-      const file = await api.compose(wid, name, area!.html(), spec.language);
+      const file = await whileHeld(dialog.node, () => api.compose(wid, name, area!.html(), spec.language));
       editor.writing = undefined;
       spec.title = name;
       addDocument(editor, file);
@@ -47,6 +49,7 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     } catch (failure) {
       why.textContent = errorWords(failure);
     }
+    paper.inert = false;
   }
 
   const dialog = ctx.host.dialog({

@@ -1,4 +1,5 @@
 // A way of writing, taken from a text that the owner likes.
+import { whileHeld } from '../../../../controls/held-form.ts';
 import { h } from '../../../host/index.ts';
 import { button, field, input, textarea } from '../elements.ts';
 import type { Maker } from './maker.ts';
@@ -13,7 +14,9 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     failure.textContent = text.value.trim() ? '' : t('cr_gr_sx_clone_need_text');
     if (failure.textContent) return;
     try {
-      const voice = await routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language);
+      const voice = await whileHeld(opened.node, () =>
+        routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language),
+      );
       state.brief.voiceSpec = voice.spec;
       state.brief.voiceSpecName = voice.name || t('cr_gr_sx_cloned_style');
       paint();
