@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { chooseFolder } from '../support/chooser.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { openScreen, openTab, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 
 const slides = '.ss-slide';
 /** Long roads, also on a busy machine. */
@@ -51,6 +51,10 @@ test(
     const fourth = page.locator(slides).nth(3);
     await fourth.getByRole('button', { name: 'Edit' }).click();
     await fourth.getByLabel('Slide text').fill('Or a clay pot.');
+    await fourth.getByRole('button', { name: 'Save' }).click();
+    await expect.poll(() => fourth.locator('.ss-phone').innerText()).toContain('Or a clay pot.');
+    await leaveScreen(app);
+    await inMaker(app);
     await press(app, 'Approve and create images (6)');
     await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
     await expect.poll(() => third.innerText()).toContain('In a linen bag.');

@@ -28,5 +28,6 @@ export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
     told.node,
     result,
   );
+  maker.comeBack();
   void maker.loadHistory();
 }

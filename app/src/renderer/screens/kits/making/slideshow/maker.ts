@@ -33,6 +33,8 @@ export function openMaker(ctx: MakingContext) {
     madeOf: [] as Photo[],
     /** What stands elsewhere too: in a slideshow that was made or loaded. */
     kept: writtenIn(newBrief()),
+    /** Also a script, whose images can be made nowhere else. */
+    show: undefined as Slideshow | undefined,
   });
   const state = {
     get brief() {
@@ -65,7 +67,7 @@ export function openMaker(ctx: MakingContext) {
   /** Another slideshow, or another reading of the same. */
   function present(show: Slideshow) {
     const isOther = show.historyId !== state.show?.historyId;
-    state.show = show;
+    state.show = begun.show = show;
     if (isOther) shown.tell(show);
     paint();
   }
@@ -103,7 +105,7 @@ export function openMaker(ctx: MakingContext) {
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
       return say(t('cr_gr_ss_err_featured'));
     beginShow(); // one that is being loaded is no longer wanted
-    state.show = undefined;
+    state.show = begun.show = undefined;
     const known = isHistoryRead ? state.history : undefined;
     const goal = brief.goal.trim(); // the owner may go on writing
     await order.place(async () => {
@@ -212,6 +214,8 @@ export function openMaker(ctx: MakingContext) {
     /** Hears of every slideshow that takes another's place. */
     onShow: shown.add,
     say,
+    /** What the owner was at before they looked elsewhere. */
+    comeBack: () => begun.show && present(begun.show),
     loadHistory,
     generate,
     roll,
