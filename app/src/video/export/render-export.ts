@@ -2,6 +2,7 @@
 import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { createFreely } from '../../foundation/atomic-write.ts';
+import { mapFewAtOnce } from '../../shared/few-at-once.ts';
 import { shell } from '../../shell/index.ts';
 import { blackSpans, probe } from '../encoder/media.ts';
 import { run } from '../encoder/run.ts';
@@ -59,8 +60,10 @@ export async function renderExport(
     encodeFinal(context, { base, total, sounds, notes }, layer, part),
   );
 
-  const file = await probe(ff.ffprobe, path);
-  const black = await blackSpans(ff.ffmpeg, path, { signal });
+  const [file, black] = await Promise.all([
+    probe(ff.ffprobe, path),
+    blackSpans(ff.ffmpeg, path, { signal }),
+  ]);
   if (Math.abs(file.duration - total) > 0.25)
     notes.push(`${aspect}: the file is ${round3(file.duration)}s, the timeline ${round3(total)}s`);
   if (black.length) {
@@ -94,7 +97,6 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
   const notes: string[] = [];
   const heard: { scene: number; sound: Omit<SceneSound, 'at'> & { start: number } }[] = [];
   const clips: string[] = [];
-  const lengths: number[] = [];
   for (const [index, scene] of plan.scenes.entries()) {
     const number = index + 1;
     const clip = join(dir, `clip-${index}.mov`);
@@ -121,8 +123,10 @@ async function renderScenes(context: ExportContext): Promise<Scenes> {
       }
     }
     clips.push(clip);
-    lengths.push(Math.round((await probe(ff.ffprobe, clip)).duration * frame.fps));
   }
+  const lengths = await mapFewAtOnce(4, clips, async (clip) =>
+    Math.round((await probe(ff.ffprobe, clip)).duration * frame.fps),
+  );
 
   const base = join(dir, 'base.mov');
   const onProgress = (part: number) => tick('joining', SCENES + (JOINED - SCENES) * part);
