@@ -5,6 +5,7 @@ export { readFailure } from '../../words/failure-sentences.ts';
 export { fmtDate } from '../../words/relative-time.ts';
 export type { ScreenName } from '../names.ts';
 export type { Screen, ScreenContext } from './context.ts';
+export { copyButton } from './copy-button.ts';
 export { discreetText, errorText, type Fallback } from './failed-call.ts';
 export { unansweredText } from '../../words/failure-sentences.ts';
 export { lifeOf, stepPause } from './life.ts';

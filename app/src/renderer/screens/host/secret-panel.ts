@@ -2,17 +2,14 @@
 // was left. Until the owner has copied or dismissed one, it waits in the window's memory for the next visit, and the window's
 // end asks about it: the screen is also built anew when it is chosen again while it is open.
 import { toast } from '../../controls/toast.ts';
-import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
-import { fill, h } from '../../shared/h.ts';
-import { qv2 } from '../../shared/qv2.ts';
+import { h } from '../../shared/h.ts';
 import { readOut } from '../../shared/read-out.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
 import { joined } from '../../words/figures.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
-
-const COPIED_MS = 2000;
+import { copyButton } from './copy-button.ts';
 
 interface SecretPanel {
   /** Where a screen has several. */
@@ -129,20 +126,11 @@ export function secretPanel(
   return { node, show: uncopied.add };
 }
 
-function copying({ later }: ScreenContext) {
-  return (secret: string, onCopied: () => void) => {
-    let stopWaiting = () => {};
-    const made = button('primary', t('copy'), async () => {
-      if (!(await qv2.copyText(secret).catch(() => false))) {
-        getSelection()?.selectAllChildren(made.closest('.ns-secret')!.querySelector('code')!);
-        return toast(t('diag_copy_failed'), 'error');
-      }
-      onCopied();
-      fill(made, iconEl('check', 14), t('copied'));
-      stopWaiting();
-      stopWaiting = later(COPIED_MS, () => fill(made, t('copy')));
-    });
-    made.ariaLive = 'polite';
-    return made;
+function copying(ctx: ScreenContext) {
+  const onFailed = (made: HTMLButtonElement) => {
+    getSelection()?.selectAllChildren(made.closest('.ns-secret')!.querySelector('code')!);
+    toast(t('diag_copy_failed'), 'error');
   };
+  return (secret: string, onCopied: () => void) =>
+    copyButton(ctx, secret, { look: 'primary', onCopied, onFailed });
 }

@@ -1,0 +1,33 @@
+import { iconEl } from '../../look/icons.ts';
+import { button } from '../../shared/element.ts';
+import { fill } from '../../shared/h.ts';
+import { qv2 } from '../../shared/qv2.ts';
+import { t } from '../../words/lookup.ts';
+import type { ScreenContext } from './context.ts';
+
+const COPIED_MS = 2000;
+
+interface Copying {
+  look?: string;
+  onCopied?(): void;
+  /** The clipboard didn't take it. */
+  onFailed(made: HTMLButtonElement): void;
+}
+
+/** Reads "Copied" for a moment once that is true. */
+export function copyButton(
+  { later }: Pick<ScreenContext, 'later'>,
+  text: string,
+  { look = '', onCopied, onFailed }: Copying,
+): HTMLButtonElement {
+  let stopWaiting = () => {};
+  const made = button(look, t('copy'), async () => {
+    if (!(await qv2.copyText(text).catch(() => false))) return onFailed(made);
+    onCopied?.();
+    fill(made, iconEl('check', 14), t('copied'));
+    stopWaiting();
+    stopWaiting = later(COPIED_MS, () => fill(made, t('copy')));
+  });
+  made.ariaLive = 'polite';
+  return made;
+}
