@@ -52,10 +52,11 @@ const mainRoad = 'tests/chat/chat.journey.ts';
 const isUnitTest = (file) => /\.test\.tsx?$/.test(file);
 export const isJourney = (file) => file.endsWith('.journey.ts');
 
-/** Since this branch left main, committed or not. */
+/** What isn't in the main that all share, committed or not. Without a remote one it is the own. */
 export async function changedFiles() {
+  const shared = await run('git', ['rev-parse', '--verify', '--quiet', 'main@{upstream}']);
   const lists = await Promise.all([
-    git('diff', '--name-only', '-z', '--no-renames', '--merge-base', 'main'),
+    git('diff', '--name-only', '-z', '--no-renames', '--merge-base', shared.stdout.trim() || 'main'),
     git('ls-files', '-z', '--others', '--exclude-standard'),
   ]);
   return lists.flatMap((list) => list.split('\0')).filter(Boolean);

@@ -43,6 +43,9 @@ test(
     await page.getByLabel('What should change on all slides?').fill('shorter');
     await press(app, 'Improve all');
     await expect.poll(() => second.innerText()).toContain('– shorter.');
+    await leaveScreen(app);
+    await inMaker(app);
+    await expect.poll(() => second.innerText()).toContain('– shorter.');
 
     // what is still being written counts too
     const third = page.locator(slides).nth(2);
@@ -51,10 +54,6 @@ test(
     const fourth = page.locator(slides).nth(3);
     await fourth.getByRole('button', { name: 'Edit' }).click();
     await fourth.getByLabel('Slide text').fill('Or a clay pot.');
-    await fourth.getByRole('button', { name: 'Save' }).click();
-    await expect.poll(() => fourth.locator('.ss-phone').innerText()).toContain('Or a clay pot.');
-    await leaveScreen(app);
-    await inMaker(app);
     await press(app, 'Approve and create images (6)');
     await expect.poll(() => page.locator(`${slides} img`).count()).toBe(6);
     await expect.poll(() => third.innerText()).toContain('In a linen bag.');
