@@ -52,7 +52,7 @@ const mainRoad = 'tests/chat/chat.journey.ts';
 const isUnitTest = (file) => /\.test\.tsx?$/.test(file);
 export const isJourney = (file) => file.endsWith('.journey.ts');
 
-/** What isn't in the main that all share, committed or not. Without a remote one it is the own. */
+/** What isn't in the shared main yet, committed or not. Where none is followed, the local one counts. */
 export async function changedFiles() {
   const shared = await run('git', ['rev-parse', '--verify', '--quiet', 'main@{upstream}']);
   const lists = await Promise.all([
