@@ -32,3 +32,19 @@ test('a secret that was told once is asked about at the end of the window until 
   expect(await mayDropWork()).toBe(true);
   expect(asked).toHaveBeenCalledTimes(1);
 });
+
+test('codes that the owner has selected and copied are theirs; Ctrl+C on nothing, or on a part, saves none', async () => {
+  askAboutWork(async ({ uncopied }) => !uncopied.length);
+  const { add, releaseSelected } = visit();
+  const codes = '47693-2b028\nc85f7-69446';
+  add(codes, { name: 'Two-step sign-in' });
+  for (const [selected, isTheirs] of [
+    ['', false],
+    ['47693-2b028', false],
+    ['Save these codes\n47693-2b028\r\nc85f7-69446\n', true],
+  ] as const) {
+    vi.stubGlobal('getSelection', () => selected);
+    releaseSelected(codes);
+    expect(await mayDropWork()).toBe(isTheirs);
+  }
+});

@@ -48,6 +48,8 @@ export function leadTo(control: HTMLElement, words: string) {
   else control.focus();
 }
 
+const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
+
 /** What lies below `secretPanel`, for a view that shows them in its own way. Those that wait are shown to it at once. */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });
@@ -68,6 +70,10 @@ export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
 
   return {
     release,
+    /** For the box that shows it: the owner may select the text and copy that. Ctrl+C alone, or on a part of it, does nothing. */
+    releaseSelected(secret: string) {
+      if (withoutBreaks(String(getSelection())).includes(withoutBreaks(secret))) release(secret);
+    },
     /** Also after the leave: the next visit then shows it. */
     add(secret: string, about: Shown) {
       for (const [other, { about: earlier }] of waiting)
@@ -103,15 +109,14 @@ export function secretPanel(
   function draw(secret: string, { name, of = '' }: Shown) {
     if (cards.has(secret)) return;
     for (const [other, card] of cards) if (of && card.dataset.of === of) drop(other);
-    const isCopied = () => uncopied.release(secret);
-    const copy = copyButton(secret, isCopied);
+    const copy = copyButton(secret, () => uncopied.release(secret));
     const close = () => {
       drop(secret);
       onDismiss?.();
     };
     const card = h(
       'article.ns-secret.ns-card.ns-stack',
-      { ariaLabel: joined(title, name), dataset: { of }, oncopy: isCopied },
+      { ariaLabel: joined(title, name), dataset: { of }, oncopy: () => uncopied.releaseSelected(secret) },
       h('div', h('h2', title), !!name && h('p', h('bdi', name)), hint && h('p.muted', hint)),
       h('code.ns-code', { dir: 'ltr' }, secret),
       h('.ns-row.ns-end', button('', dismiss, close), copy),

@@ -213,6 +213,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     }
     return h(
       '.ns-stack',
+      { oncopy: () => uncopied.releaseSelected(text) },
       h('h3', t('acc_profile_sec_mfa_codesTitle')),
       h('p', t('acc_profile_sec_mfa_codesText')),
       h('code.ns-code.profile-secret', { dir: 'ltr' }, text),
