@@ -4,7 +4,7 @@ import { lifeOf } from '../../../host/life.ts';
 import { editing } from './editing.ts';
 import type { Maker } from './maker.ts';
 import { publishing, tikTokWay } from './publishing.ts';
-import { newBrief, readSlideshow, type Brief, type Slideshow } from './records.ts';
+import { newBrief, readSlideshow, type Brief, type Slide, type Slideshow } from './records.ts';
 
 vi.stubGlobal('document', { documentElement: {} });
 
@@ -167,5 +167,29 @@ test('what was wished meanwhile stays, beside the slide that it was written for'
   expect([...edits.state.notes]).toEqual([
     [1, 'And funnier'],
     [3, 'Name the price'],
+  ]);
+});
+
+test('pictures that are being made are ordered once, also by who left and found the script again meanwhile', async () => {
+  const memory = new Map<string, object>();
+  let answer = (_: Slide[]) => {};
+  const render = vi.fn(() => new Promise<Slide[]>((told) => (answer = told)));
+  const first = open({ render }, memory);
+  const done = editing(first.maker).render();
+  first.leave();
+
+  const next = open({ render }, memory);
+  Object.assign(next.state, { show: first.state.show });
+  const paint = vi.spyOn(next.maker, 'paint');
+  const edits = editing(next.maker);
+  expect(edits.state.busy).toBe('render');
+  await edits.render();
+  answer(first.state.show.slides);
+  await done;
+  expect(render).toHaveBeenCalledTimes(1);
+  expect([edits.state.busy, next.state.show.isScript, paint.mock.calls.length]).toEqual([
+    undefined,
+    false,
+    1,
   ]);
 });

@@ -1,5 +1,6 @@
 // What is changed on the slideshow that is shown: its texts, its pictures and its slides. One thing at a time, and each
 // answer belongs to the slideshow that it was asked for, whichever is shown by then.
+import { openOrder } from '../../../host/index.ts';
 import type { Maker } from './maker.ts';
 import type { Slide, Slideshow } from './records.ts';
 import { failureWords } from './words.ts';
@@ -8,32 +9,35 @@ export type Editing = ReturnType<typeof editing>;
 
 export function editing(maker: Maker) {
   const { routes } = maker;
-  const state = {
+  const { host } = maker.ctx;
+  /** After a look elsewhere it is there again with the slideshow, whose pictures would be paid for twice else. */
+  const state = host.begun('slideshow editing', {
+    of: undefined as Slideshow | undefined,
     /** What is being done: "save", "all", "render", or the index of a slide. */
     busy: undefined as string | number | undefined,
     /** The text that is being edited. */
     open: undefined as { slide: Slide; text: string; subtext: string } | undefined,
     /** What the owner wants of the next text of a slide, by its index. */
     notes: new Map<number, string>(),
-  };
+  });
+  const order = openOrder<{ isSaved?: boolean } | void>(host, 'slideshow editing', {
+    changed: maker.paint,
+    done: (done) => void (done?.isSaved && maker.loadHistory()),
+    failed(failure) {
+      maker.state.error = failureWords(failure);
+      if (!Object(failure).status) void maker.loadHistory(); // it may have been done all the same
+    },
+  });
 
   async function work(
     on: string | number,
     act: (show: Slideshow) => Promise<{ isSaved?: boolean } | void>,
     show = maker.state.show,
   ) {
-    if (!show || state.busy !== undefined) return;
+    if (!show || order.isUnderWay()) return;
     state.busy = on;
     maker.say('');
-    try {
-      const done = await act(show);
-      if (done?.isSaved) void maker.loadHistory();
-    } catch (failure) {
-      maker.state.error = failureWords(failure);
-      if (!Object(failure).status) void maker.loadHistory(); // it may have been done all the same
-    }
-    state.busy = undefined;
-    maker.paint();
+    await order.place(() => act(show).finally(() => (state.busy = undefined)));
   }
 
   /** Also before anything is made of the text. */
@@ -48,7 +52,9 @@ export function editing(maker: Maker) {
 
   const save = () => work('save', saveOpen);
 
-  maker.onShow(() => Object.assign(state, { open: undefined, notes: new Map() }));
+  maker.onShow((show) => {
+    if (state.of !== show) Object.assign(state, { of: show, open: undefined, notes: new Map() });
+  });
 
   return {
     /** For reading. */

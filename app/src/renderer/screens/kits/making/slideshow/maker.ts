@@ -72,6 +72,11 @@ export function openMaker(ctx: MakingContext) {
     paint();
   }
 
+  /** What the owner was at before they looked elsewhere, or ordered something that wasn't made. */
+  function comeBack() {
+    if (begun.show && !state.show) present(begun.show);
+  }
+
   async function loadHistory(before = '') {
     const isWanted = beginHistory();
     state.isLoadingMore = !!before;
@@ -105,6 +110,7 @@ export function openMaker(ctx: MakingContext) {
     if (isResearched(brief.contentStyle) && brief.promotionMode === 'subtle' && !brief.featured.trim())
       return say(t('cr_gr_ss_err_featured'));
     beginShow(); // one that is being loaded is no longer wanted
+    const script = begun.show?.isScript ? begun.show : undefined;
     state.show = begun.show = undefined;
     const known = isHistoryRead ? state.history : undefined;
     const goal = brief.goal.trim(); // the owner may go on writing
@@ -115,7 +121,10 @@ export function openMaker(ctx: MakingContext) {
         GENERATE,
         () => routes.generate(brief, mode),
         () => findMade(goal, mode, known),
-      );
+      ).catch((failure: unknown) => {
+        begun.show ??= script; // nothing took its place
+        throw failure;
+      });
       Object.assign(begun, { madeOf: photos, kept: written });
       return made;
     });
@@ -132,7 +141,10 @@ export function openMaker(ctx: MakingContext) {
       if (state.show && made.historyId) ctx.host.toast(t('cr_gr_ss_made_meanwhile'), 'ok');
       else present(made);
     },
-    failed: (failure) => void (state.error = failureWords(failure)),
+    failed(failure) {
+      comeBack();
+      state.error = failureWords(failure);
+    },
   });
   state.isGenerating = order.isUnderWay();
 
@@ -214,8 +226,7 @@ export function openMaker(ctx: MakingContext) {
     /** Hears of every slideshow that takes another's place. */
     onShow: shown.add,
     say,
-    /** What the owner was at before they looked elsewhere. */
-    comeBack: () => begun.show && present(begun.show),
+    comeBack,
     loadHistory,
     generate,
     roll,
