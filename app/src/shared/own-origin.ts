@@ -1,6 +1,9 @@
 /** The app's own pages live here. The name never changes, so what pages store survives a new port. */
 export const ownOrigin = 'http://app.zevovozo.localhost';
 
+/** Under which they store "dark", "light" or "system". */
+export const themeKey = 'qv.theme';
+
 /** The team canvas lives here, and below its "/api/" the platform's private files. */
 export const teamOrigin = 'http://team.zevovozo.localhost';
 

@@ -1,4 +1,5 @@
-import { chooseTheme, chosenTheme, themeChoices, themeKey, type ThemeChoice } from '../look/theme-marks.ts';
+import { themeKey } from '../../shared/own-origin.ts';
+import { chooseTheme, chosenTheme, themeChoices, type ThemeChoice } from '../look/theme-marks.ts';
 import { button, el } from '../shared/element.ts';
 import { localize } from '../shared/localized-nodes.ts';
 import { t } from '../words/lookup.ts';

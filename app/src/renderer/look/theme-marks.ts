@@ -1,7 +1,7 @@
 // The choice of theme, and the marks on the page's root element that the style sheets select on.
+import { themeKey } from '../../shared/own-origin.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
 
-export const themeKey = 'qv.theme';
 export const themeChoices = ['dark', 'light', 'system'] as const;
 export type ThemeChoice = (typeof themeChoices)[number];
 

@@ -1,5 +1,6 @@
 // Runs in the head of each page, so that the right theme stands before the first paint.
-import { applyTheme, chosenTheme, prefersLight, themeKey } from './theme-marks.ts';
+import { themeKey } from '../../shared/own-origin.ts';
+import { applyTheme, chosenTheme, prefersLight } from './theme-marks.ts';
 
 applyTheme();
 prefersLight().addEventListener('change', () => {

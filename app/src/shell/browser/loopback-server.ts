@@ -1,11 +1,12 @@
 // Serves origins whose names end in ".localhost" from functions of this process. The browser maps the names to our
 // port. A secret cookie of this launch keeps other programs and other sites out.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
+import { themeKey } from '../../shared/own-origin.ts';
 import type { Stop } from '../types.ts';
 
 export type AnswerRequest = (request: Request) => Response | Promise<Response>;
@@ -60,13 +61,18 @@ function knows(request: IncomingMessage, { name, value }: { name: string; value:
   return given.length === value.length && timingSafeEqual(Buffer.from(given), Buffer.from(value));
 }
 
+/** The empty page is seen until the first real one paints, and would be white in the dark theme. */
+const wearTheme = `const theme = localStorage['${themeKey}'] ?? 'dark';
+document.documentElement.style.colorScheme = theme === 'system' ? 'light dark' : theme;`;
+const ownScript = `'sha256-${createHash('sha256').update(wearTheme).digest('base64')}'`;
+
 function answerEmpty(response: ServerResponse) {
   response.writeHead(200, {
     'content-type': 'text/html',
     'cache-control': 'no-store',
-    'content-security-policy': "default-src 'none'; img-src data:; frame-ancestors 'none'",
+    'content-security-policy': `default-src 'none'; script-src ${ownScript}; img-src data:; frame-ancestors 'none'`,
   });
-  response.end('<!doctype html><link rel="icon" href="data:," />');
+  response.end(`<!doctype html><link rel="icon" href="data:," /><script>${wearTheme}</script>`);
 }
 
 function refuse(response: ServerResponse, status: number) {
