@@ -72,6 +72,13 @@ test('every change is saved once, and is still there after a restart, at the sec
   await saved(app, '#settings-notify-email');
   await page.locator('#settings-notify-desktop').click();
   await saved(app, '#settings-notify-desktop');
+  // thought better of at once, and again
+  for (const [at, isOnNow] of [true, false].entries()) {
+    await page.mouse.down({ clickCount: at + 2 });
+    await page.mouse.up({ clickCount: at + 2 });
+    await isOn(app, '#settings-notify-desktop').toBe(isOnNow);
+    await expect.poll(() => page.locator('#settings-notify-desktop').getAttribute('aria-busy')).toBeNull();
+  }
 
   await app.quit();
   const again = await openApp({ platform, computer });

@@ -142,6 +142,36 @@ test(
 );
 
 test(
+  'a campaign that was left while it was being saved takes nobody away from the next one',
+  async () => {
+    const app = await sharedApp();
+    const dialog = await openCampaigns(app);
+    const left = await addCampaign(app, 'Left', []);
+    await addCampaign(app, 'Next', []);
+    await app.page.keyboard.press('Escape');
+    await openCampaigns(app);
+    await choose(app, 'Left');
+    await pressIn(app, 'Edit');
+    const name = dialog.getByLabel('Campaign name');
+    await name.fill('Left behind');
+    app.platform.answer(`PUT ${ROUTE}/{campaign}`, { delay: 5000, times: 1 });
+    await pressIn(app, 'Save');
+    await choose(app, 'Next');
+    await answer(app, 'Leave anyway');
+    await dialog.getByRole('heading', { name: 'Next' }).waitFor(LONG);
+    await pressIn(app, 'Edit');
+    await name.fill('Next, half written');
+    await dialog.locator('.vc-list').getByText('Left behind').waitFor(LONG);
+    await expect.poll(() => name.inputValue()).toBe('Next, half written');
+    expect((await ask(app, 'GET', `/${left}`)).config.name).toBe('Left behind');
+    await app.page.keyboard.press('Escape');
+    await answer(app, 'Leave without saving');
+    await dialog.waitFor({ state: 'detached' });
+  },
+  WHOLE_ROAD,
+);
+
+test(
   'contacts come from a workbook, an old Hebrew file and pasted rows; what can’t be read is named',
   async () => {
     const app = await sharedApp();

@@ -41,8 +41,9 @@ export function startPresses() {
       const now = pressedAt(target(click));
       if (now && isSecondHalf(click, now)) return dropClick(click);
       if (click.detail === 1) pressed = now;
-      // what is done at once has ended by then
-      if (now && click.detail === 1) setTimeout(() => (now.isAtWork = now.control.ariaBusy === 'true'));
+      // what is done at once has ended by then; a switch may be put back at once
+      if (now?.control.matches(BUTTON) && click.detail === 1)
+        setTimeout(() => (now.isAtWork = now.control.ariaBusy === 'true'));
       if (now?.control.matches(BUTTON)) told.tell(now.control);
     },
     options,

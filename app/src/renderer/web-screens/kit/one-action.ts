@@ -86,5 +86,7 @@ export function useOneAction(
     setNotice('');
     setError('');
   }
-  return { running, busy: !!running, notice, setNotice, error, setError, forget, run };
+  /** The owner has left the view that began it, and may have begun something else: it takes them nowhere any more. */
+  const isLeft = () => isGone.current;
+  return { running, busy: !!running, notice, setNotice, error, setError, forget, run, isLeft };
 }

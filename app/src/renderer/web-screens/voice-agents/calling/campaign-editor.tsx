@@ -21,7 +21,7 @@ interface Props {
   options: VoiceCampaignOptions;
   /** Nothing for a new campaign. */
   initial?: VoiceCampaign;
-  onSaved(campaign: VoiceCampaign): void;
+  onSaved(campaign: VoiceCampaign, isLeft: boolean): void;
   onCancel(): void;
   onGetNumber?(): void;
 }
@@ -34,7 +34,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const [config, setConfig] = useState(first);
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);
-  const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
+  const { busy, error, run, isLeft } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
 
   const isChanged = JSON.stringify(config) !== JSON.stringify(first);
   const mayLeave = useUnsavedWork(
@@ -60,9 +60,10 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
       setting?.querySelector<HTMLElement>('input, textarea, select')?.focus();
       return;
     }
-    void run(async () =>
-      onSaved(await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config))),
-    );
+    void run(async () => {
+      const saved = await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config));
+      onSaved(saved, isLeft());
+    });
   }
 
   return (

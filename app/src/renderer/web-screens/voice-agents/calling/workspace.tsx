@@ -56,12 +56,13 @@ export default function CampaignsWorkspace({ numbersVersion, onGetNumber, onClos
   async function changed() {
     await Promise.all([list.reload({ quiet: true }), campaign.reload({ quiet: true })]);
   }
-  function keepSaved(one: VoiceCampaign) {
+  function keepSaved(one: VoiceCampaign, isLeft: boolean) {
     if (one.id === selected) campaign.put(one);
+    void list.reload({ quiet: true });
+    if (isLeft) return;
     setSaved(one);
     setSelected(one.id);
     setView('dashboard');
-    void list.reload({ quiet: true });
   }
 
   // what had the focus may have gone with the view before
