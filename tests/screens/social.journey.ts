@@ -61,7 +61,12 @@ test('an empty business gets its first video and its first idea, and the board n
   await sheet.getByLabel('Title').fill('Ten plants for shade');
   await sheet.getByRole('button', { name: 'TikTok' }).click();
   await sheet.getByRole('button', { name: 'Rating 4 of 5' }).click();
+  app.platform.answer('POST /api/content/items', { delay: 3000, times: 1 });
   await sheet.getByRole('button', { name: 'Add to the bank' }).click();
+  // what is being sent takes no choice that would be lost
+  const late = sheet.getByRole('button', { name: 'Instagram' });
+  await late.click();
+  expect(await late.getAttribute('aria-pressed')).toBe('false');
   await expect.poll(() => column(app, 'Idea bank').innerText()).toMatch(/Ten plants for shade[^]*★★★★/);
   await titles(app).toEqual(['Ten plants for shade', 'short-test']);
 

@@ -4,7 +4,7 @@ type Entry = HTMLInputElement | HTMLTextAreaElement;
 
 /** What can be changed although it is `readOnly`. */
 const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
-  .held-fields button, .held-fields button *`;
+  button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
 
 /** What waits for its answer, and the signal that it is there. */
@@ -61,7 +61,7 @@ export function holdFields(form: HTMLElement): () => void {
 function keepChoice(event: Event) {
   const movesOn =
     event instanceof KeyboardEvent && (event.ctrlKey || event.metaKey || MOVES_ON.includes(event.key));
-  if (movesOn || !(event.target as Element).matches(CHOICE)) return;
+  if (movesOn || !(event.target as Element).closest(CHOICE)) return;
   event.preventDefault();
   event.stopPropagation(); // React would take the choice all the same
 }
