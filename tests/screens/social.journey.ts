@@ -66,7 +66,7 @@ test('an empty business gets its first video and its first idea, and the board n
   // what is being sent takes no choice that would be lost
   const late = sheet.getByRole('button', { name: 'Instagram' });
   await late.click();
-  expect(await late.getAttribute('aria-pressed')).toBe('false');
+  await expect.poll(() => late.getAttribute('aria-pressed')).toBe('false');
   await expect.poll(() => column(app, 'Idea bank').innerText()).toMatch(/Ten plants for shade[^]*★★★★/);
   await titles(app).toEqual(['Ten plants for shade', 'short-test']);
 
