@@ -60,7 +60,7 @@ test('what a phone agent may do was saved once, and a secret that never arrived 
   await press(app, 'Save connection');
   await box.getByText('its new signing secret never arrived').waitFor(LONG);
   await press(app, 'Save connection');
-  await box.getByLabel('Signing secret', { exact: true }).waitFor(LONG);
+  await box.locator('.ns-secret code').waitFor(LONG);
 });
 
 test('a list, a reply rule, an event connection and a paid assessment are there once, and need no question', async () => {
