@@ -78,7 +78,10 @@ test('another network, form or version asks for a new check', async () => {
   expect(post.problems()).toHaveLength(1);
   post.chooseNetwork('facebook');
   expect(post.problems()).toBeUndefined();
+  await post.send();
+  expect(post.state.trouble).toContain('Choose the account');
   post.chooseAccount('café');
+  expect(post.state.trouble).toBe('');
   await post.send();
   expect(made()).toEqual([CHECK, CHECK]);
 });

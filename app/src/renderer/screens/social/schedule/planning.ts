@@ -256,7 +256,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     },
     chooseNetwork: (network: string) => change({ wish: onNetwork(network, state.wish, slot) }),
     chooseAccount: (account: string) =>
-      change({ wish: { ...state.wish, network: where().network, account } }),
+      change({ wish: { ...state.wish, network: where().network, account }, trouble: '' }),
     chooseFormat,
     chooseTime: (at: number | undefined) => change({ at, trouble: '' }),
     send,
