@@ -1,11 +1,12 @@
 // The owner's voices, and the one that is chosen.
 import { route } from '../../../shared/platform-path.ts';
+import { tellUnfinished } from '../../controls/unfinished.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText, listIn, openOrder } from '../host/index.ts';
 import type { MakingContext, Segment } from '../kits/making/index.ts';
 import { keepSample } from './sample.ts';
-import { failureWords } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 export const MAX_VOICES = 5;
 
@@ -65,7 +66,7 @@ export function openStudio(ctx: MakingContext) {
     paint();
   }
 
-  const sayRefused = (failure: unknown) => ctx.host.toast(failureWords(failure), 'error');
+  const sayRefused = (failure: unknown) => tellUnfinished(t('w:voiceStudio.newVoice'), failureWords(failure));
   let onRefused = sayRefused;
   /** One at a time, also when its dialog or the screen was left meanwhile. */
   const creation = openOrder<Voice>(ctx.host, 'voice', {
