@@ -18,7 +18,7 @@ export { ofAccount, openOrder } from './open-order.ts';
 export { partOf } from './part.ts';
 export { paymentPage, type PaymentPage, type Purchase } from './payment-page.ts';
 export { repaint } from './repaint.ts';
-export { leadTo, secretPanel, uncopiedSecrets } from './secret-panel.ts';
+export { leadTo, secretPanel, uncopiedSecrets, whileMade } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';
 export { unsavedText } from './unsaved-text.ts';
 export { mayReplace } from '../../shared/unsaved-work.ts';

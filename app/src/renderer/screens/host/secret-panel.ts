@@ -50,6 +50,20 @@ export function leadTo(control: HTMLElement, words: string) {
 
 const withoutBreaks = (text: string) => text.replace(/\s+/g, '');
 
+/** Makes a secret without an `openOrder`. The window's end asks about it from then on. */
+export async function whileMade<Answer>(
+  { title }: Pick<ScreenContext, 'title'>,
+  make: () => Promise<Answer>,
+): Promise<Answer> {
+  const work: UnsavedWork = { name: title, waits: true, kind: 'coming' };
+  holdWork(work);
+  try {
+    return await make();
+  } finally {
+    releaseWork(work);
+  }
+}
+
 /** What lies below `secretPanel`, for a view that shows them in its own way. Those that wait are shown to it at once. */
 export function uncopiedSecrets(ctx: ScreenContext, key: string, show: Show) {
   const held = ctx.begun<Uncopied>(`uncopied ${key}`, { waiting: new Map() });

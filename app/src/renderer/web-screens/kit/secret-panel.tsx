@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { partOf, secretPanel } from '../../screens/host/index.ts';
+import { partOf, secretPanel, whileMade } from '../../screens/host/index.ts';
 import { useScreen } from '../runtime/index.ts';
 
 type Panel = ReturnType<typeof secretPanel>;
@@ -23,6 +23,8 @@ export function useSecretPanel(key: string, title: string) {
   }, [box, panel]);
   return {
     secrets: <div ref={setBox} />,
+    /** Makes one, or changes what may bring one. */
+    makeSecret: <Answer,>(make: () => Promise<Answer>) => whileMade(ctx, make),
     showSecret: (...secret: Parameters<Panel['show']>) => latest.current?.show(...secret),
   };
 }

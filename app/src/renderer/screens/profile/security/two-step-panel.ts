@@ -3,7 +3,15 @@
 import { button } from '../../../shared/element.ts';
 import { qrSvg } from '../../../shared/qr-code/index.ts';
 import { formatNumber } from '../../../words/figures.ts';
-import { h, ofAccount, repaint, uncopiedSecrets, type Child, type ScreenContext } from '../../host/index.ts';
+import {
+  h,
+  ofAccount,
+  repaint,
+  uncopiedSecrets,
+  whileMade,
+  type Child,
+  type ScreenContext,
+} from '../../host/index.ts';
 import { copyText, field } from '../../kits/account/index.ts';
 import {
   confirmEnrollment,
@@ -111,7 +119,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
     const confirm = act(
       t('acc_profile_sec_mfa_confirm'),
       async () => {
-        takeCodes(await confirmEnrollment(ctx, typed));
+        takeCodes(await whileMade(ctx, () => confirmEnrollment(ctx, typed)));
         enrolling = undefined;
         typed = '';
         await actions.reload();
@@ -147,7 +155,7 @@ export function twoStepPanel(ctx: ScreenContext, actions: SecurityActions) {
       async () => {
         const code = typedCode(typed);
         if (turnsOff) await disableTwoStep(ctx, code);
-        else takeCodes(await newRecoveryCodes(ctx, code));
+        else takeCodes(await whileMade(ctx, () => newRecoveryCodes(ctx, code)));
         askFor = typed = '';
         await actions.reload();
         actions.afterwards(enter);

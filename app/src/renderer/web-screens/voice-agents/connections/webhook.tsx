@@ -21,7 +21,10 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const { toast } = useScreen();
   const [state, setState] = useState<LeadWebhookState>();
   const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
-  const { secrets, showSecret } = useSecretPanel(`webhook ${profile.id}`, say('Signing secret · shown once'));
+  const { secrets, makeSecret, showSecret } = useSecretPanel(
+    `webhook ${profile.id}`,
+    say('Signing secret · shown once'),
+  );
 
   const edit = ({ configuration }: LeadWebhookState) => setForm({ ...configuration, rotates: false });
   const load = () =>
@@ -41,7 +44,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
     task(async () => {
       // what was saved has another version, and reading it may fail
       const version = form.version ?? (await api.webhook()).configuration.version;
-      const { secret, isLost } = await api.saveWebhook({ ...form, version }, form.rotates);
+      const { secret, isLost } = await makeSecret(() => api.saveWebhook({ ...form, version }, form.rotates));
       if (secret) showSecret(secret, { name: profile.name, of: profile.id });
       set({ version: undefined, rotates: isLost });
       if (!isLost) toast(say('Saved'), 'ok');

@@ -34,14 +34,27 @@ interface Props {
   refresh(): Promise<void>;
   /** The list of all connections is older than this one. */
   onChanged(): void;
+  makeSecret<Answer>(make: () => Promise<Answer>): Promise<Answer>;
   tellSecret(of: EventConnection, secret: string): void;
   withoutSecret: string;
 }
 
 /** One connection: its steps, a try without effect, and what has come through it. */
 export function ConnectionDetails(props: Props) {
-  const { api, open, setOpen, sample, setSample, busy, run, refresh, onChanged, tellSecret, withoutSecret } =
-    props;
+  const {
+    api,
+    open,
+    setOpen,
+    sample,
+    setSample,
+    busy,
+    run,
+    refresh,
+    onChanged,
+    makeSecret,
+    tellSecret,
+    withoutSecret,
+  } = props;
   const { connection, plan, preview, events } = open;
   const speech = useI18n();
   const { say, lang } = speech;
@@ -60,7 +73,7 @@ export function ConnectionDetails(props: Props) {
   const setStatus = (status: 'active' | 'paused') => run(async () => void (await change({ status })));
   const rotate = () =>
     run(async () => {
-      const { secret: made } = await change({ rotate: true });
+      const { secret: made } = await makeSecret(() => change({ rotate: true }));
       if (made) tellSecret(connection, made);
       return made ? '' : withoutSecret;
     });

@@ -38,7 +38,7 @@ export default function EventConnections() {
     'The connection is saved, but its secret didn’t arrive. Rotate the secret to get one.',
   );
 
-  const { secrets, showSecret } = useSecretPanel(
+  const { secrets, makeSecret, showSecret } = useSecretPanel(
     'event connection',
     say('Connection secret — shown once. Store securely.'),
   );
@@ -58,7 +58,9 @@ export default function EventConnections() {
       } catch (fault) {
         throw fault instanceof PlanFault ? new Error(faults[fault.fault]) : fault;
       }
-      const { connection, secret } = await api.create({ name: form.name, config }, all.data);
+      const { connection, secret } = await makeSecret(() =>
+        api.create({ name: form.name, config }, all.data),
+      );
       setForm(newConnectionForm());
       void all.reload({ quiet: true });
       if (secret) tellSecret(connection, secret);
@@ -124,7 +126,7 @@ export default function EventConnections() {
         </>
       ) : (
         <ConnectionDetails
-          {...{ api, open, setOpen, sample, setSample, busy, run, tellSecret, withoutSecret }}
+          {...{ api, open, setOpen, sample, setSample, busy, run, makeSecret, tellSecret, withoutSecret }}
           refresh={() => show(open.connection)}
           onChanged={() => void all.reload({ quiet: true })}
         />
