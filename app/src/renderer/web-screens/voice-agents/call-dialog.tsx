@@ -6,6 +6,7 @@ interface CallDialogProps {
   /** Escape and the cross ask for it. */
   onClose(): void;
   busy?: boolean;
+  asksItself?: boolean;
   className?: string;
   children: ReactNode;
 }

@@ -88,8 +88,9 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     <CallDialog
       title={say('Phone numbers and balance')}
       className="wide vn-numbers"
-      busy={isBusy}
-      onClose={onClose}
+      // who left a purchase on its way could begin a second one
+      asksItself={isBusy}
+      onClose={() => isBusy || onClose()}
     >
       <TabList
         label={say('Phone numbers and balance')}
