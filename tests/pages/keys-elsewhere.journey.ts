@@ -17,7 +17,7 @@ test.skipIf(!hasPracticeDesktop)(
 
     await click(...foreign, 1);
     await hasKeys(foreign);
-    await xdotool('key', 'ctrl+l', 'type', 'flour');
+    await xdotool('key', 'ctrl+l', 'sleep', 0.2, 'type', '--delay', 60, 'flour'); // as fast as a person
     await values().toEqual(['flour', '']);
 
     await click(...foreign, 1);
