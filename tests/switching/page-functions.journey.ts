@@ -169,6 +169,23 @@ test('a drawn list of choices tells those of its select, and what only leads to 
   expect(interactive.map((one) => one.of_field === true)).toEqual([true, false, true]);
 });
 
+test('a tick is called like its choice, and a button like itself', async () => {
+  const { page, show, run } = await openMarkup();
+  const size = (value: string, text = value) => `<input type=radio name=size value=${value}> ${text}`;
+  await show(`<form><label>${size('Small')}</label><label>${size('Large')}</label></form>
+    <form><b>Size</b> ${size('s', 'Small')} <br> ${size('l', 'Large')}</form>
+    <form><table><tr><td>Gift</td><td><input type=checkbox name=gift value=1></td></tr></table></form>
+    <form><span>Search</span><input type=submit value=Go name=go></form>`);
+  const { forms } = await run(page.swCollectPage, { safety: SAFETY });
+  const fields = forms.map((form) => (form as { fields: { label: string; options?: string[] }[] }).fields);
+  expect(fields.map(([first]) => [first?.label, first?.options])).toEqual([
+    ['Small', ['Small', 'Large']],
+    ['Small', ['Small', 'Large']],
+    ['Gift', ['Gift']],
+    ['Go', undefined],
+  ]);
+});
+
 test('a menu that opens only under the pointer leads where it would lead then', async () => {
   const { page, show, run } = await openMarkup();
   await show(`<style>li ul, .phone { display: none } li:hover > ul { display: block }</style>

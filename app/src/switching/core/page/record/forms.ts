@@ -19,6 +19,8 @@ const FIELDS =
   'input:not([type=hidden]), select, textarea, [contenteditable="true"], [contenteditable="plaintext-only"], ' +
   '[contenteditable=""], [role=combobox], [role=listbox], [role=slider], [role=spinbutton]';
 const RICH_ROLES = ['combobox', 'listbox', 'slider', 'spinbutton'];
+const BUTTONS = 'input[type=submit], input[type=button], input[type=reset], input[type=image]';
+const TICKS = 'input[type=radio], input[type=checkbox]';
 const LIMITS = [
   ...['pattern', 'min', 'max', 'minlength', 'maxlength', 'step', 'autocomplete', 'inputmode', 'accept'],
 ] as const;
@@ -117,42 +119,72 @@ const sectionsOf = (place: Element) =>
     .map((one) => short(rendered(one), 60))
     .filter(Boolean);
 
+type Reading = () => string | null | undefined;
+
+/** What follows a tick that has no label, up to the next one. */
+function textAfter(control: Element): string {
+  const texts: string[] = [];
+  for (let at = control.nextSibling; at && texts.join('').length < 80; at = at.nextSibling) {
+    if (at instanceof Element && (at.matches('br, input, select, textarea') || holdsField(at))) break;
+    texts.push(at instanceof Element ? rendered(at) : at instanceof Text ? at.data : '');
+  }
+  return texts.join('');
+}
+
 function fieldLabel(control: HTMLElement): string {
   const field = control as HTMLInputElement;
-  const root = rootOf(control);
-  const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
-  const first = (...texts: (() => string | null | undefined)[]) => {
-    for (const read of texts) {
-      const text = read();
-      if (norm(text)) return short(text, 80);
-    }
-    return '';
-  };
-  return first(
-    () => control.id && rendered(root.querySelector(`label[for="${CSS.escape(control.id)}"]`)),
+  const around = control.closest('label');
+  const given: Reading[] = [
+    () => control.id && rendered(rootOf(control).querySelector(`label[for="${CSS.escape(control.id)}"]`)),
     () => control.getAttribute('aria-label'),
     () => referenced(control, 'aria-labelledby').map(rendered).join(' '),
-    () => {
-      const around = control.closest('label');
-      // never the value of a secret: what isn't written in the label can't be taken out of it
-      return around && (field.value ? rendered(around).replace(field.value, '') : rendered(around));
-    },
+  ];
+  const last: Reading[] = [() => control.title, () => field.name];
+  // what stands before these belongs to others, such as the field before a button and the choice before a tick
+  if (control.matches(BUTTONS)) return firstText([...given, () => field.value, () => field.alt, ...last]);
+  if (control.matches(TICKS)) {
+    const ofRow: Reading[] = field.type === 'checkbox' ? [() => cellBefore(control)] : [];
+    const written = () => control.getAttribute('value');
+    return firstText([
+      ...given,
+      () => rendered(around),
+      () => textAfter(control),
+      ...ofRow,
+      written,
+      ...last,
+    ]);
+  }
+  return firstText([
+    ...given,
+    // never the value of a secret: what isn't written in the label can't be taken out of it
+    () => around && (field.value ? rendered(around).replace(field.value, '') : rendered(around)),
     () => {
       const before = control.previousElementSibling;
       return before?.matches('label, span, div, b, strong') && isPlain(rendered(before))
         ? rendered(before)
         : '';
     },
-    () => {
-      const cell = control.closest('td, th, div, li');
-      const before = cell?.previousElementSibling;
-      const isLabel = before && isPlain(rendered(before)) && !before.querySelector('input, select, textarea');
-      return isLabel ? rendered(before) : rendered(cell?.querySelector('label'));
-    },
+    () => cellBefore(control),
     () => field.placeholder,
-    () => control.title,
-    () => field.name,
-  );
+    ...last,
+  ]);
+}
+
+function firstText(readings: Reading[]): string {
+  for (const read of readings) {
+    const text = read();
+    if (norm(text)) return short(text, 80);
+  }
+  return '';
+}
+
+const isPlain = (text: string) => norm(text) !== '' && norm(text).length < 80;
+
+function cellBefore(control: Element): string {
+  const cell = control.closest('td, th, div, li');
+  const before = cell?.previousElementSibling;
+  const isLabel = before && isPlain(rendered(before)) && !holdsField(before);
+  return isLabel ? rendered(before) : rendered(cell?.querySelector('label'));
 }
 
 function typeOf(control: HTMLElement): string {
