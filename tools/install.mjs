@@ -1,6 +1,6 @@
 // What every command does first: packages and browser are there, or get installed. It may run before any package
 // exists, so it uses Node's own modules only.
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findBrowser } from '../app/src/shell/browser/find-browser.mjs';
 import { missingFonts } from '../app/src/foundation/missing-fonts.mjs';
@@ -127,6 +127,21 @@ export async function installFromSystem(packages, failure) {
     mustRun('flock', ['/etc/apt', 'apt-get', '-o', 'DPkg::Lock::Timeout=300', ...args], failure);
   await apt('update'); // a fresh system image has no package lists
   await apt('install', '--yes', ...packages);
+}
+
+/** In a folder of its own below `.local`, so that nothing of it joins this system's packages. */
+export async function installModules(name, modules) {
+  const folder = join(root, '.local/modules', name);
+  const wanted = JSON.stringify({ private: true, dependencies: modules });
+  const list = join(folder, 'package.json');
+  const isThere = existsSync(join(folder, 'node_modules/.package-lock.json'));
+  if (!isThere || readFileSync(list, 'utf8') !== wanted) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(list, wanted);
+    const options = ['--prefix', folder, '--no-audit', '--no-fund', '--loglevel=error'];
+    await mustRun('npm', ['install', ...options], `${name} can’t be installed.`);
+  }
+  return join(folder, 'node_modules');
 }
 
 const changedAt = (file) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0;

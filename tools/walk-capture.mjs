@@ -2,12 +2,13 @@
 // whether anything changed or any secret got out. It takes up to an hour, so no test runs it.
 //
 //   node tools/walk-capture.mjs                     the practice application
-//   node tools/walk-capture.mjs request-tracker     another, from the system's packages: also wiki and project-tracker
+//   node tools/walk-capture.mjs wordpress           another, from the system's packages or npm: also request-tracker, wiki,
+//                                                   project-tracker and back-office
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
 // `--from /orders` starts at that page; `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.
 import { parseArgs } from 'node:util';
-import { installFromSystem, installMissing } from './install.mjs';
+import { installFromSystem, installMissing, installModules } from './install.mjs';
 import { run } from './run.mjs';
 
 const { values, positionals } = parseArgs({
@@ -28,12 +29,15 @@ const { build } = await import('./build.mjs');
 const { walk } = await import('../tests/switching/walk.ts');
 const { applications } = await import('../tests/switching/applications/index.ts');
 const [name] = positionals;
+let modules;
 if (name && !/^https?:/.test(name)) {
   if (!applications[name])
     throw new Error(`Unknown application. There are: ${Object.keys(applications).join(', ')}`);
-  const { packages } = applications[name];
+  const application = applications[name];
+  const { packages } = application;
   if ((await run('dpkg', ['--status', ...packages])).code !== 0)
     await installFromSystem(['--no-install-recommends', ...packages], `${name} can’t be installed.`);
+  if (application.modules) modules = await installModules(name, application.modules);
 }
 await build();
-process.exit((await walk({ name, ...values })) ? 0 : 1);
+process.exit((await walk({ name, modules, ...values })) ? 0 : 1);

@@ -1,5 +1,7 @@
 // One capture from beginning to end, as an owner starts it: for `tools/walk-capture.mjs`.
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -19,6 +21,8 @@ interface Wish {
   name?: string;
   user?: string;
   password?: string;
+  /** Where the packages from npm stand that it asks for. */
+  modules?: string;
   /** The database of one that runs already. */
   file?: string;
   /** A page to start at, in place of the first. */
@@ -31,7 +35,15 @@ interface Wish {
 
 /** Each stop is told and then got past, as an owner would. */
 const MOST_STOPS = 20;
-const PORT = 4870;
+
+/** Several people may walk at once. */
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
 
 async function practiceApplication(): Promise<RunningApplication> {
   const old = await startOldApplication();
@@ -52,11 +64,10 @@ const runningAlready = ({ name = '', user = '', password = '', file }: Wish): Ru
 });
 
 export async function walk(wish: Wish): Promise<boolean> {
-  const { name = '', settings = '{}' } = wish;
+  const { name = '', settings = '{}', modules = '' } = wish;
   const folder = mkdtempSync(join(tmpdir(), 'walk-'));
-  const place = Object.keys(applications).indexOf(name);
-  const old = await (place >= 0
-    ? applications[name]!.begin(folder, PORT + place)
+  const old = await (applications[name]
+    ? applications[name].begin(folder, await freePort(), modules)
     : name
       ? runningAlready(wish)
       : practiceApplication());
@@ -154,6 +165,7 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
 
 /** Where the application's own menus lead, also those that only open under the pointer. */
 async function menuOf(page: Page, { menus, address }: RunningApplication): Promise<string[]> {
+  if ('entries' in menus) return menus.entries.map((entry) => new URL(entry, address).href);
   await page.waitForLoadState('load');
   const found = await page.evaluate(async ({ pages, links }) => {
     const all: string[] = [];

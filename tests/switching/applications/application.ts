@@ -8,16 +8,18 @@ import { until } from '../../support/until.ts';
 
 export interface ForeignApplication {
   packages: string[];
+  /** From npm, with their versions: they stand in a folder of their own. */
+  modules?: Record<string, string>;
   /** Makes its data below this folder and serves it at this port. */
-  begin(folder: string, port: number): Promise<RunningApplication>;
+  begin(folder: string, port: number, modules: string): Promise<RunningApplication>;
 }
 
 export interface RunningApplication {
   address: string;
   user: string;
   password: string;
-  /** Where its menus stand, and by which selector. */
-  menus: { pages: string[]; links: string };
+  /** Where its menus stand, and by which selector, or what they hold if a script draws them. */
+  menus: { pages: string[]; links: string } | { entries: string[] };
   /** Must never reach the platform. */
   secrets: string[];
   /** Every row or file by its place: what a capture must leave as it is. */
@@ -29,13 +31,13 @@ export interface RunningApplication {
 
 export const run = promisify(execFile);
 
-/** Resolves once the address answers. */
-export async function serve(
-  address: string,
-  program: string,
-  args: string[],
-  { cwd, env = {} }: { cwd: string; env?: NodeJS.ProcessEnv },
-) {
+interface ServerOptions {
+  cwd: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+/** Answers how to end it, with all that it has started. */
+export function startServer(program: string, args: string[], { cwd, env = {} }: ServerOptions) {
   const server = spawn(program, args, {
     cwd,
     env: { ...process.env, ...env },
@@ -47,6 +49,12 @@ export async function serve(
     process.kill(-server.pid!);
   };
   process.once('exit', stop);
+  return stop;
+}
+
+/** Resolves once the address answers. */
+export async function serve(address: string, program: string, args: string[], options: ServerOptions) {
+  const stop = startServer(program, args, options);
   const answers = () =>
     fetch(address, { redirect: 'manual' }).then(
       () => true,

@@ -1,0 +1,77 @@
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { run, serve, type ForeignApplication } from './application.ts';
+import { databasePackages, startDatabase } from './database.ts';
+
+const password = 'walked-by-night';
+
+const settings = (folder: string, socket: string, address: string) => `<?php
+define('DB_NAME', 'bakery'); define('DB_USER', 'root'); define('DB_PASSWORD', ''); define('DB_CHARSET', 'utf8mb4');
+define('DB_HOST', 'localhost:${socket}');
+define('WP_HOME', '${address}'); define('WP_SITEURL', '${address}');
+define('WP_HTTP_BLOCK_EXTERNAL', true); define('AUTOMATIC_UPDATER_DISABLED', true); define('DISABLE_WP_CRON', true);
+foreach (['AUTH', 'SECURE_AUTH', 'LOGGED_IN', 'NONCE'] as $name) {
+  define($name . '_KEY', 'only-for-walks-' . $name); define($name . '_SALT', 'only-for-walks-too-' . $name);
+}
+$table_prefix = 'wp_';
+define('ABSPATH', '${folder}/');
+require_once ABSPATH . 'wp-settings.php';`;
+
+const data = `<?php
+define('WP_INSTALLING', true);
+$_SERVER['HTTP_HOST'] = '127.0.0.1';
+require 'wp-load.php';
+require 'wp-admin/includes/upgrade.php';
+function wp_new_blog_notification() {}
+wp_install('The bakery', 'dana', 'dana@bakery.example', false, '', '${password}');
+foreach (['News', 'Recipes', 'Offers'] as $name) $kinds[] = wp_create_category($name);
+foreach (['omar', 'noa', 'clara'] as $name)
+  wp_insert_user(['user_login' => $name, 'user_pass' => wp_generate_password(), 'user_email' => "$name@bakery.example", 'role' => 'author']);
+for ($at = 1; $at <= 60; $at++) {
+  $post = wp_insert_post(['post_title' => "Bread of the day $at", 'post_content' => "We baked $at loaves this morning.",
+    'post_status' => 'publish', 'post_author' => 1, 'post_category' => [$kinds[$at % 3]], 'tags_input' => ['bread', 'day ' . $at % 5]]);
+  wp_insert_comment(['comment_post_ID' => $post, 'comment_author' => 'Ruth', 'comment_author_email' => 'ruth@shop.example',
+    'comment_content' => "Is there any left of number $at?", 'comment_approved' => $at % 4 ? 1 : 0]);
+}
+foreach (['Opening hours', 'Where we are', 'Our ovens'] as $title)
+  wp_insert_post(['post_title' => $title, 'post_type' => 'page', 'post_status' => 'publish', 'post_content' => 'Come and see.']);`;
+
+export const wordpress: ForeignApplication = {
+  packages: [
+    ...['wordpress', 'wordpress-theme-twentytwentythree', 'php-cli', 'php-mysql', 'php-xml'],
+    ...databasePackages,
+  ],
+  async begin(folder, port) {
+    const site = join(folder, 'site');
+    const address = `http://127.0.0.1:${port}`;
+    const database = await startDatabase(folder, 'bakery');
+    cpSync('/usr/share/wordpress', site, {
+      ...{ recursive: true, dereference: true },
+      filter: (name) => !/\.htaccess$|\/wp-content$/.test(name),
+    });
+    cpSync('/var/lib/wordpress/wp-content', join(site, 'wp-content'), { recursive: true, dereference: true });
+    mkdirSync(join(site, 'wp-content/uploads'), { recursive: true });
+    writeFileSync(join(site, 'wp-config.php'), settings(site, database.socket, address));
+    const install = join(site, 'fill.php');
+    writeFileSync(install, data);
+    await run('php', [install], { cwd: site });
+    rmSync(install);
+    const stop = await serve(address, 'php', ['-S', `127.0.0.1:${port}`, '-t', site], {
+      cwd: site,
+      env: { PHP_CLI_SERVER_WORKERS: '6' },
+    });
+    return {
+      ...{ address: `${address}/wp-admin/`, password, user: 'dana' },
+      menus: { pages: ['/wp-admin/'], links: '#adminmenu a' },
+      secrets: [password],
+      rows: database.rows,
+      // who is signed in and what they looked at last, what is kept for a while, and the empty draft of every new form
+      marks:
+        /^wp_options .*'(?:_site)?_transient_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
+      stop() {
+        stop();
+        database.stop();
+      },
+    };
+  },
+};
