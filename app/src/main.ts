@@ -11,6 +11,7 @@ import { tellWindow } from './foundation/event-hub.ts';
 import { clearTornWrites } from './foundation/json-file.ts';
 import { openLeftovers } from './foundation/leftovers.ts';
 import { loaderRecord } from './foundation/loader-record.ts';
+import { filesAside } from './foundation/known-replace.ts';
 import { findPageSourcesIn } from './foundation/page-sources.ts';
 import { processGroups } from './foundation/process-tree.ts';
 import type { SecretStorage } from './foundation/secret-storage.ts';
@@ -278,7 +279,15 @@ async function appear(
 }
 
 /** What a kill of the app left behind. */
-const kindsOfLeftovers = [processGroups, partFiles, jobFiles, owedRows, videoJobs, encoderStagings];
+const kindsOfLeftovers = [
+  processGroups,
+  filesAside,
+  partFiles,
+  jobFiles,
+  owedRows,
+  videoJobs,
+  encoderStagings,
+];
 
 const foldersOfRecords = () => [shell.app.folder('profile'), ...(loader ? [loader.updates_root] : [])];
 

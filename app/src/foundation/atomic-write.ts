@@ -1,45 +1,78 @@
 // Complete bytes take a file's place in one step, or the file stays as it was.
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { copyFile, lchown, link, lstat, open, rename, rm, stat, utimes } from 'node:fs/promises';
+import { copyFile, lchown, lstat, open, rename, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
+import { ChangedSince, placeAsNew, replaceKnown } from './known-replace.ts';
 import { leftovers } from './leftovers.ts';
 import { realPath } from './real-path.ts';
 
 const LONGEST_NAME_BYTES = 255;
-const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
 
 /** The unfinished files that lie beside their places, in the owner's folders too. */
 export const partFiles = leftovers<string>('part-file', async (path) => {
   if (/\.part-[0-9a-f]{16}$/.test(path)) await rm(path, { force: true });
 });
 
+interface WriteOptions {
+  overwrite?: boolean;
+  /** Only the version is replaced that this is a copy of. Another one fails the write with `ChangedSince`. */
+  kept?: string | undefined;
+  /** Of the file's last change; now, when missing. */
+  time?: Date | undefined;
+}
+
 /**
  * Writes where `target` really leads, so a link stays a link; a replaced file keeps its mode. Without `overwrite` a
  * file that is there fails the write with EEXIST, also one that appeared a moment ago. The folder must exist.
  */
-export async function atomicWrite(target: string, data: string | Uint8Array, { overwrite = false } = {}) {
+export async function atomicWrite(
+  target: string,
+  data: string | Uint8Array,
+  { overwrite = false, kept, time }: WriteOptions = {},
+) {
   const place = realPath(target);
   const replaced = overwrite ? await unlessMissing(stat(place)) : undefined;
   await withFileBeside(place, async (temporary) => {
     await writeNew(temporary, data, replaced);
-    await (overwrite ? rename(temporary, place) : placeAsNew(temporary, place));
+    if (time) await utimes(temporary, time, time);
+    await (overwrite ? replace(temporary, place, kept) : placeAsNew(temporary, place));
   });
 }
 
 /**
  * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
- * followed. `whenReady` runs once the copy is whole, just before it does.
+ * followed. `whenReady` runs once the copy is whole, just before it does. When it answers a copy of what is there, no
+ * other version is replaced: `ChangedSince`.
  */
-export async function atomicCopy(source: string, place: string, whenReady?: () => Promise<void>) {
+export async function atomicCopy(
+  source: string,
+  place: string,
+  whenReady?: () => Promise<string | undefined | void>,
+) {
   await withFileBeside(place, async (temporary) => {
     await copyWithTime(source, temporary);
     const replaced = await unlessMissing(lstat(place));
     if (replaced?.isFile()) await ownLike(replaced, (uid, gid) => lchown(temporary, uid, gid));
     await flushFile(temporary);
-    await whenReady?.();
-    await rename(temporary, place);
+    await replace(temporary, place, await whenReady?.());
+  });
+}
+
+const replace = (temporary: string, place: string, kept: string | undefined | void) =>
+  kept ? replaceKnown(temporary, place, kept) : rename(temporary, place);
+
+/** Removes the file while it has that digest. What has been saved there meanwhile stays: `ChangedSince`. */
+export async function removeKnown(place: string, digest: string) {
+  await withFileBeside(place, async (temporary) => {
+    await unlessMissing(rename(place, temporary));
+    if (!(await unlessMissing(lstat(temporary))) || (await sha256File(temporary)) === digest) return;
+    await placeAsNew(temporary, place).catch((failure: unknown) => {
+      if (errorCode(failure) !== 'EEXIST') throw failure; // and a newer save may stand there already
+    });
+    throw new ChangedSince(place);
   });
 }
 
@@ -111,19 +144,6 @@ async function ownLike({ uid, gid }: Stats, change: (uid: number, gid: number) =
   await change(uid, gid)
     .catch(() => change(-1, gid))
     .catch(whereUnsupported);
-}
-
-async function placeAsNew(temporary: string, place: string) {
-  try {
-    await link(temporary, place);
-  } catch (failure) {
-    if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
-    await (await open(place, 'wx')).close(); // takes the name, or fails when somebody has it
-    await rename(temporary, place).catch(async (problem: unknown) => {
-      await rm(place, { force: true });
-      throw problem;
-    });
-  }
 }
 
 async function withFileBeside(place: string, use: (temporary: string) => Promise<void>) {

@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { chmodSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -109,6 +109,7 @@ test('what a command changed is told from what the owner did, and undoing it los
   const saved = { edited: 'old', grown: 'small', 'tools/run.sh': 'run' };
   const { folder, at, shell } = await makePlace({ ...saved, mine: 'a' });
   chmodSync(at('tools/run.sh'), 0o755);
+  utimesSync(at('edited'), 1000, 1000);
   await agentRuns(folder, () => fillFolder(folder, { first: 'by Maya' }));
   fillFolder(folder, { mine: 'by the owner', photo: 'by the owner' });
   await agentRuns(folder, () => {
@@ -123,6 +124,7 @@ test('what a command changed is told from what the owner did, and undoing it los
     expect(await undo(talk, path)).toMatchObject({ ok: true, saved_path: path });
   expect(readFolder(folder)).toEqual({ ...saved, mine: 'by the owner', photo: 'by the owner' });
   expect(statSync(at('tools/run.sh')).mode & 0o777).toBe(0o755);
+  expect(statSync(at('edited')).mtimeMs).toBe(1_000_000);
   expect(shell.desktop.trashed).toEqual([at('grown'), at('made')]);
   fillFolder(folder, { edited: 'by the owner' });
   expect(await listed()).toEqual([]);

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { loadText } from '../foundation/text-file.ts';
@@ -87,7 +88,11 @@ export function undo(whose: Whose, path: string, { force = false } = {}): Promis
   return inTurn(whose, async () => {
     const file = await changedFile(whose, path);
     if (!file) return refusal('not_found');
-    return file.byProgram ? undoAtOnce(file, whose, force) : undoRows(file, force);
+    if (!file.byProgram) return undoRows(file, force);
+    return undoAtOnce(file, whose, force).catch((failure: unknown) => {
+      if (failure instanceof ChangedSince) return refusal('changed_since');
+      throw failure;
+    });
   });
 }
 
@@ -105,6 +110,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
 async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): Promise<WorkUndone> {
   const { place, created, before } = file;
   if (realPath(place) !== place) return refusal('changed_since');
+  const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
   if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
   const was = await stateNow(place);
@@ -112,7 +118,10 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   if (created) discarded = await discard(place);
   else if (!before) return refusal('nothing_to_undo');
   else if (!existsSync(before)) return refusal('backup_gone');
-  else await writeAsOwner({ source: before, target: place, row: { owner_id: owner, answer: 'undo' } });
+  else {
+    const row = { owner_id: owner, answer: 'undo' };
+    await writeAsOwner({ source: before, target: place, replaces, keepsTime: true, row });
+  }
   const now = await stateNow(place);
   const change = { rel: basename(place), was, now, undone: true } as const;
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });

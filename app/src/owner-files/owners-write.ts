@@ -18,16 +18,24 @@ interface OwnersWrite {
   /** What the source held when the owner decided; with other bytes nothing is written. */
   digest?: string;
   target: string;
+  /** The digest of the version that goes. Another one stays: `ChangedSince`. */
+  replaces?: string;
+  /** An earlier version comes back with the time that it had. */
+  keepsTime?: boolean;
   row: { owner_id: string; agent_id?: string; answer: string };
 }
 
-export async function writeAsOwner({ source, digest, target, row }: OwnersWrite) {
-  const { mode, size } = await stat(source);
+export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
+  const { mode, size, mtime } = await stat(source);
   if (size > LARGEST_BACKUP) return copyLarge(source, target, row);
   const bytes = await readFile(source);
   if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
-  await recycleWhatNoBackupHolds(target);
-  const written = await writeUndoably(target, bytes, { overwrite: true });
+  const isRecycled = await recycleWhatNoBackupHolds(target);
+  const written = await writeUndoably(target, bytes, {
+    overwrite: true,
+    madeFrom: isRecycled ? undefined : replaces,
+    time: keepsTime ? mtime : undefined,
+  });
   // a new script stays a script; memory sticks know no modes
   if (written.created_new) await chmod(written.resolved_path, mode & 0o777).catch(() => {});
   await recordWrite(target, { ...row, ...written });
@@ -42,6 +50,7 @@ async function copyLarge(source: string, target: string, row: OwnersWrite['row']
   await atomicCopy(source, place, async () => {
     await recycleWhatNoBackupHolds(place);
     kept = await backupBeforeOverwrite(place);
+    return kept.backup_path;
   });
   const facts = { saved_path: target, resolved_path: place, created_new, ...kept };
   await recordWrite(target, { ...row, ...facts, sha256_after: await sha256File(place) });
@@ -53,7 +62,9 @@ function recordWrite(subject: string, row: OwnersWrite['row'] & LocalFacts) {
 }
 
 /** Without a recycle bin this fails, and the file stays. */
-async function recycleWhatNoBackupHolds(target: string) {
+async function recycleWhatNoBackupHolds(target: string): Promise<boolean> {
   const present = await unlessMissing(stat(target));
-  if (present?.isFile() && present.size > LARGEST_BACKUP) await shell.desktop.trash(target);
+  if (!present?.isFile() || present.size <= LARGEST_BACKUP) return false;
+  await shell.desktop.trash(target);
+  return true;
 }

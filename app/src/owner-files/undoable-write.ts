@@ -1,9 +1,10 @@
 /** One file is written so that it can be taken back, and is taken back. */
 import { lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
+import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
+import { ChangedSince } from '../foundation/known-replace.ts';
 import { realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
@@ -16,27 +17,46 @@ export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVers
 /** No write slips in between an undo's look at a file and its replacing it. */
 const fileTurns = makeTurns();
 
+interface WriteOptions {
+  overwrite?: boolean;
+  /** The digest of the text that the new one was made from. Another one isn't replaced. */
+  madeFrom?: string | undefined;
+  /** The time that the file gets; now, when missing. */
+  time?: Date | undefined;
+  /** Hears what the answer will be, for the case that it never comes. */
+  beforeWrite?(planned: WrittenFile): void;
+}
+
 /**
  * Makes the parent folders, keeps the previous version and writes whole at the real place. The answer belongs into
- * the activity row. Without `overwrite` a file that is there fails the write with EEXIST. `beforeWrite` hears
- * what the answer will be, for the case that it never comes.
+ * the activity row. Without `overwrite` a file that is there fails the write with EEXIST. One that somebody saves
+ * meanwhile fails it with `ChangedSince`.
  */
 export async function writeUndoably(
   target: string,
   data: string | Uint8Array,
-  { overwrite = false, beforeWrite }: { overwrite?: boolean; beforeWrite?(planned: WrittenFile): void } = {},
+  { overwrite = false, madeFrom, time, beforeWrite }: WriteOptions = {},
 ): Promise<WrittenFile> {
   const place = realPath(target);
   return fileTurns.take([writtenForm(place)], async () => {
     const replaces = overwrite && Boolean(await unlessMissing(stat(place)));
     await mkdir(dirname(place), { recursive: true });
     const kept = replaces ? await backupBeforeOverwrite(place) : {};
-    if (realPath(place) !== place) throw new Error(`${target} leads somewhere else now; nothing was written`);
-    const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
-    beforeWrite?.({ ...facts, sha256_after: sha256(data) });
-    await atomicWrite(place, data, { overwrite: replaces });
-    await sawWrite(place);
-    return { ...facts, sha256_after: await sha256File(place) };
+    try {
+      if (madeFrom && kept.sha256_before !== madeFrom) throw new ChangedSince(target);
+      if (realPath(place) !== place)
+        throw new Error(`${target} leads somewhere else now; nothing was written`);
+      const facts = { saved_path: target, resolved_path: place, created_new: !replaces, ...kept };
+      // not what is there afterwards: that may be somebody else's next save
+      const written = { ...facts, sha256_after: sha256(data) };
+      beforeWrite?.(written);
+      await atomicWrite(place, data, { overwrite: replaces, kept: kept.backup_path, time });
+      await sawWrite(place);
+      return written;
+    } catch (failure) {
+      if (failure instanceof ChangedSince) await dropBackup(kept);
+      throw failure;
+    }
   });
 }
 
@@ -44,26 +64,36 @@ export async function writeUndoably(
 export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
   const { saved_path, resolved_path } = written;
   const place = resolved_path || saved_path;
-  return fileTurns.take([writtenForm(place)], async () => {
-    if (resolved_path && realPath(saved_path) !== resolved_path) return refusal('changed_since');
-    const answer = (await objection(place, written, force)) ?? (await putBack(place, written));
-    await sawWrite(place);
-    return answer;
-  });
+  return fileTurns
+    .take([writtenForm(place)], async () => {
+      if (resolved_path && realPath(saved_path) !== resolved_path) return refusal('changed_since');
+      const seen = await digestNow(place);
+      const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
+      await sawWrite(place);
+      return answer;
+    })
+    .catch((failure: unknown) => {
+      if (failure instanceof ChangedSince) return refusal('changed_since');
+      throw failure;
+    });
 }
 
 export function refusal(reason: UndoRefusal, detail?: string): UndoAnswer {
   return { ok: false, reason, ...(detail && { detail }) };
 }
 
-async function objection(place: string, { sha256_before, sha256_after }: LocalFacts, force: boolean) {
+/** Undefined where nothing is, "other" for what is no file, and empty for one that can't be read. */
+async function digestNow(place: string): Promise<string | undefined> {
   const found = await unlessMissing(lstat(place));
-  if (!found) return undefined;
-  if (!found.isFile()) return refusal('changed_since');
-  const digest = await sha256File(place);
-  if (!digest) return refusal('io_error', 'could not verify the current file');
+  return found && (found.isFile() ? sha256File(place) : 'other');
+}
+
+function objection(seen: string | undefined, { sha256_before, sha256_after }: LocalFacts, force: boolean) {
+  if (seen === undefined) return undefined;
+  if (seen === 'other') return refusal('changed_since');
+  if (!seen) return refusal('io_error', 'could not verify the current file');
   // a write that was cut off may have left the file as it was
-  if (force || digest === sha256_after || digest === sha256_before) return undefined;
+  if (force || seen === sha256_after || seen === sha256_before) return undefined;
   return refusal(
     'changed_since',
     sha256_after
@@ -72,17 +102,31 @@ async function objection(place: string, { sha256_before, sha256_after }: LocalFa
   );
 }
 
-async function putBack(place: string, written: LocalFacts & { saved_path: string }): Promise<UndoAnswer> {
+/** What is there goes only as long as it is what was `seen`. */
+async function putBack(
+  place: string,
+  written: LocalFacts & { saved_path: string },
+  seen: string | undefined,
+): Promise<UndoAnswer> {
   const { saved_path, backup_path, sha256_before, created_new } = written;
   if (backup_path) {
     const digest = await sha256File(backup_path);
     // a damaged backup must not replace a sound file
     if (!digest || (sha256_before && digest !== sha256_before)) return refusal('backup_gone');
     await mkdir(dirname(place), { recursive: true });
-    await atomicCopy(backup_path, place);
+    const present = seen ? await backupBeforeOverwrite(place) : {};
+    try {
+      if (seen && present.sha256_before !== seen && !present.backup_skipped) throw new ChangedSince(place);
+      await atomicCopy(backup_path, place, async () => present.backup_path);
+    } finally {
+      await dropBackup(present);
+    }
     return { ok: true, restored: 'previous', saved_path };
   }
   if (!created_new) return refusal('nothing_to_undo');
-  await rm(place, { force: true });
+  if (seen) await removeKnown(place, seen);
   return { ok: true, restored: 'removed', saved_path };
 }
+
+const dropBackup = async ({ backup_path }: KeptVersion) =>
+  backup_path && rm(backup_path, { force: true }).catch(() => {}); // else the sweep takes it

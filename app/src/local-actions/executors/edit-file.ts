@@ -1,4 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { diffLines, diffText } from '../../foundation/line-difference.ts';
+import { ChangedSince } from '../../foundation/known-replace.ts';
 import { decide } from '../../permissions/decision.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { requiredPath } from './file-targets.ts';
@@ -6,6 +8,9 @@ import { EditRefusal, planEdit } from './planned-edits.ts';
 import { checkChangeWasShown, isUnseen, save, showChange, writingTo } from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
+const MOST_ATTEMPTS = 20;
+/** Some editors take the file away for a moment, or empty it first. */
+const SAVING_MS = 30;
 
 export const editFile: KindRow = {
   ...writingTo(({ path }) => requiredPath(path)),
@@ -22,10 +27,9 @@ export const editFile: KindRow = {
   },
 
   async execute(allowed) {
-    const { bytes, change } = await plan(allowed);
-    checkChangeWasShown(allowed, change);
+    const { saved, change } = await makeEdit(allowed);
     return {
-      ...(await save(allowed, bytes, { overwrite: true })),
+      ...saved,
       lines_added: change.added,
       lines_removed: change.removed,
       changed: diffText(change, LONGEST_CHANGE_TEXT),
@@ -33,9 +37,23 @@ export const editFile: KindRow = {
   },
 };
 
+/** What somebody saves meanwhile is the text that the edit is then made on. */
+async function makeEdit(allowed: Asked) {
+  for (let attempt = 1; ; attempt++) {
+    const { bytes, change, madeFrom } = await plan(allowed);
+    checkChangeWasShown(allowed, change);
+    try {
+      return { saved: await save(allowed, bytes, { overwrite: true, madeFrom }), change };
+    } catch (failure) {
+      if (!(failure instanceof ChangedSince) || attempt === MOST_ATTEMPTS) throw failure;
+      await pause(SAVING_MS);
+    }
+  }
+}
+
 async function plan(asked: Asked) {
-  const { before, after, bytes } = await planEdit(placeToOpen(asked), asked.action.payload.edits);
-  return { bytes, change: diffLines(before, after) };
+  const { before, after, ...made } = await planEdit(placeToOpen(asked), asked.action.payload.edits);
+  return { ...made, change: diffLines(before, after) };
 }
 
 /** From edits that are made to fail, an agent could spell out a file it may not read. Such a refusal waits for the owner. */

@@ -1,4 +1,5 @@
 /** What replacing exact passages would make of a file. Nothing here writes. */
+import { sha256 } from '../../foundation/file-digest.ts';
 import { commonEnds } from '../../foundation/line-difference.ts';
 import { asList, textOrJson } from '../../foundation/outside-values.ts';
 import { BYTE_ORDER_MARK, loadText } from '../../foundation/text-file.ts';
@@ -12,6 +13,8 @@ export interface EditPlan {
   after: string;
   /** The new content, with the byte-order mark and the line ends that the file had. */
   bytes: Buffer;
+  /** The digest of what the file held. */
+  madeFrom: string;
 }
 
 /** One edit, counted in line ends: of the old text, of the new one, and of each stretch that it left alone. */
@@ -34,7 +37,7 @@ export class EditRefusal extends Error {
 export async function planEdit(path: string, given: unknown): Promise<EditPlan> {
   const edits = asList(given).filter(Boolean);
   if (!edits.length) throw new Error('edits is required: [{old_text, new_text}]');
-  const { utf8, body, bom, crlf, mixed } = await loadText(path);
+  const { raw, utf8, body, bom, crlf, mixed } = await loadText(path);
   if (!utf8) throw new Error('this file is not UTF-8 text, so changing it here would damage it');
 
   const before = withPlainEnds(body);
@@ -46,7 +49,7 @@ export async function planEdit(path: string, given: unknown): Promise<EditPlan> 
       : after;
   const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
   checkSize(bytes.length);
-  return { before, after, bytes };
+  return { before, after, bytes, madeFrom: sha256(raw) };
 }
 
 /** In their order, each on what the ones before it made; all or none. */

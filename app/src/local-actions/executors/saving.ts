@@ -64,12 +64,20 @@ export function replacingNote(asked: Asked) {
   return isUnseen(asked) ? 'perm_may_replace_note' : 'perm_no_undo_note';
 }
 
-/** Writes at the real place that was judged. Answers what every writing kind reports. */
-export async function save(asked: Asked, data: string | Uint8Array, { overwrite }: { overwrite: boolean }) {
+/**
+ * Writes at the real place that was judged. Answers what every writing kind reports. With `madeFrom` no other text is
+ * replaced than the one with this digest: `ChangedSince`.
+ */
+export async function save(
+  asked: Asked,
+  data: string | Uint8Array,
+  { overwrite, madeFrom }: { overwrite: boolean; madeFrom?: string },
+) {
   if (overwrite) await checkStillUndoable(asked);
   const saved_path = asked.request.path;
   const written = await writeUndoably(placeToOpen(asked), data, {
     overwrite,
+    madeFrom,
     beforeWrite: (planned) => noteWrite(asked.action, { ...planned, saved_path }),
   });
   return {

@@ -1,4 +1,4 @@
-import { sha256 } from '../../foundation/file-digest.ts';
+import { sha256, sha256File } from '../../foundation/file-digest.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { loadText } from '../../foundation/text-file.ts';
@@ -35,15 +35,14 @@ export const writeFile: KindRow = {
     const { content } = await plan(allowed);
     if (hadCard(allowed)) checkChangeWasShown(allowed, await changeOf(allowed, content));
     const saved = await save(allowed, content, { overwrite: wantsOverwrite(allowed) });
-    const { sha256_after, created_new } = saved._local;
     return {
       ...saved,
       bytes: Buffer.byteLength(content),
       read_back:
-        sha256_after === sha256(content)
+        (await sha256File(saved._local.resolved_path)) === sha256(content)
           ? 'the file holds exactly what you sent'
           : 'the file differs from what you sent',
-      replaced_existing: !created_new,
+      replaced_existing: !saved._local.created_new,
     };
   },
 };

@@ -1,4 +1,12 @@
-import { readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -135,6 +143,29 @@ test('an edit keeps the mark and the line ends of its file', async () => {
     changed: '@@ line 1 @@\n-ba ba\n+b-a',
     previous_version_kept: true,
   });
+});
+
+test.each(['by renaming', 'in place'])('edits never cost what an editor saves %s meanwhile', async (how) => {
+  const { ask, at } = await openFiles({ notes: 'agent 0\n\nowner 0\n' });
+  const now = () => readFileSync(at('notes'), 'utf8');
+  let saves = 0;
+  const lost: string[] = [];
+  const editor = setInterval(() => {
+    const text = now();
+    if (!text.includes(`owner ${saves}\n`)) lost.push(text);
+    const saved = text.replace(/owner \d+/, `owner ${++saves}`);
+    writeFileSync(at(how === 'in place' ? 'notes' : 'beside'), saved);
+    if (how !== 'in place') renameSync(at('beside'), at('notes'));
+  }, 60);
+  onTestFinished(() => clearInterval(editor));
+  for (let count = 0; count < 15; count++) {
+    const edits = [replace('agent ', 'agent x')];
+    expect((await ask('edit_file', { path: at('notes'), edits })).error).toBe('');
+  }
+  clearInterval(editor);
+  expect(saves).toBeGreaterThan(3);
+  expect(lost).toEqual([]);
+  expect(now()).toMatch(new RegExp(`^agent x+0\n\nowner ${saves}\n$`));
 });
 
 test('an edit that cannot be made changes nothing, and nobody is asked', async () => {

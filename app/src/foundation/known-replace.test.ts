@@ -1,0 +1,55 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { appendFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { makeFolder, readFolder } from '../../../tests/support/folders.ts';
+import { atomicWrite, removeKnown } from './atomic-write.ts';
+import { sha256 } from './file-digest.ts';
+import { findProgram } from './find-program.ts';
+import { ChangedSince } from './known-replace.ts';
+
+vi.mock('./find-program.ts', { spy: true });
+
+describe.each(['exchanging names', 'stepping aside'])('%s', (way) => {
+  beforeEach(() => {
+    if (way === 'stepping aside') vi.mocked(findProgram).mockReturnValue(undefined);
+    onTestFinished(() => void vi.mocked(findProgram).mockReset());
+  });
+
+  test('a file is replaced only as the version that is kept', async () => {
+    const folder = makeFolder({ 'a b': 'first', kept: 'first' });
+    const [place, kept] = [join(folder, 'a b'), join(folder, 'kept')];
+    const write = (text: string) => atomicWrite(place, text, { overwrite: true, kept });
+    await write('second');
+    expect(readFolder(folder)).toEqual({ 'a b': 'second', kept: 'first' });
+
+    writeFileSync(join(folder, 'saved'), 'owner');
+    utimesSync(join(folder, 'saved'), 1000, 1000);
+    renameSync(join(folder, 'saved'), place);
+    await expect(write('third')).rejects.toThrow(ChangedSince);
+    expect(readFolder(folder)).toEqual({ 'a b': 'owner', kept: 'first' });
+  });
+});
+
+test.runIf(process.platform === 'linux')('a file that a program is writing to is not replaced', async () => {
+  const folder = makeFolder({ log: 'one\n', kept: 'one\n' });
+  const program = spawn('/bin/sh', ['-c', 'exec >>log; echo open >&2; read wait; echo two'], { cwd: folder });
+  await once(program.stderr, 'data');
+  const write = () =>
+    atomicWrite(join(folder, 'log'), 'agent', { overwrite: true, kept: join(folder, 'kept') });
+  await expect(write()).rejects.toThrow('another program has');
+  const later = write();
+  program.stdin.end('\n');
+  await expect(later).rejects.toThrow(ChangedSince);
+  expect(readFolder(folder)).toEqual({ log: 'one\ntwo\n', kept: 'one\n' });
+});
+
+test('a file that was saved again is not removed', async () => {
+  const folder = makeFolder({ made: 'agent' });
+  appendFileSync(join(folder, 'made'), ' and owner');
+  await expect(removeKnown(join(folder, 'made'), sha256('agent'))).rejects.toThrow(ChangedSince);
+  expect(readFolder(folder)).toEqual({ made: 'agent and owner' });
+  await removeKnown(join(folder, 'made'), sha256('agent and owner'));
+  expect(readFolder(folder)).toEqual({});
+});

@@ -1,0 +1,160 @@
+// A finished file takes its place: a free one, or that of one version and no other. What somebody saves at that very
+// moment stays.
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { link, lstat, open, rename, rm } from 'node:fs/promises';
+import { sha256File } from './file-digest.ts';
+import { errorCode, unlessMissing } from './file-errors.ts';
+import { findProgram } from './find-program.ts';
+import { leftovers } from './leftovers.ts';
+
+const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
+/** The ending of a name that was made to be free. */
+const RANDOM_ENDING = /[0-9a-f]{16}$/;
+
+/** Nothing was written. */
+export class ChangedSince extends Error {
+  constructor(path: string) {
+    super(`${path} has changed since it was read, so nothing was written. Read it again.`);
+  }
+}
+
+/** How the call that lets two files change names is numbered. */
+const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
+  x64: 316,
+  arm64: 276,
+  arm: 382,
+  ia32: 353,
+  riscv64: 276,
+  loong64: 276,
+  ppc64: 357,
+  s390x: 347,
+};
+
+/**
+ * A look and a `rename` are two steps, and an editor saves between them. So the two files change names in one step, and
+ * what came out is looked at: is it another version, they change back, until nothing newer comes out. A lease tells
+ * whether anybody is still writing into a file. Node has no call for either, but Perl, which nearly every Linux has.
+ */
+const SCRIPT = `
+my ($call, $new, $place, $kept) = @ARGV;
+$SIG{IO} = 'IGNORE';
+sub look { open my $file, '<', $_[0]; local $/; join ' ', (lstat $_[0])[0, 1], <$file> }
+sub swap { syscall($call + 0, -100, $new, -100, $place, 2) == 0 }
+sub same {
+  return 0 if -l $_[0] or !-f _ or !open(my $one, '<', $_[0]) or !open(my $two, '<', $kept);
+  while (1) {
+    my $count = sysread $one, my $here, 1048576;
+    sysread $two, my $there, 1048576;
+    return 0 if !defined $count or $here ne $there;
+    return 1 if !$count;
+  }
+}
+sub idle {
+  open my $file, '<', $_[0] or return 1;
+  for (1 .. 100) {
+    return 1 if fcntl $file, 1024, 0 or $! != 11;
+    select undef, undef, undef, .02;
+  }
+  return 0;
+}
+my $out = look($new);
+exit 4 if !idle($place);
+exit 3 if !same($place);
+swap() or exit 5;
+my $idle = idle($new);
+exit 0 if $idle and same($new);
+while (1) {
+  my $in = look($new);
+  swap() or exit(link($new, $place) ? 3 : 6);
+  last if look($new) eq $out;
+  $out = $in;
+}
+exit($idle ? 3 : 4);
+`;
+
+/** Fails with EEXIST when the place isn't free. */
+export async function placeAsNew(temporary: string, place: string) {
+  try {
+    await link(temporary, place);
+  } catch (failure) {
+    if (!NO_HARD_LINKS.includes(errorCode(failure))) throw failure;
+    await (await open(place, 'wx')).close(); // takes the name, or fails when somebody has it
+    await rename(temporary, place).catch(async (problem: unknown) => {
+      await rm(place, { force: true });
+      throw problem;
+    });
+  }
+}
+
+/**
+ * Replaces the file only while it is what `kept` is a copy of. Afterwards `temporary` is gone, or holds what was
+ * replaced, or is as it was.
+ */
+export async function replaceKnown(temporary: string, place: string, kept: string) {
+  const outcome = await exchangeKnown([temporary, place, kept]);
+  if (outcome === 'changed') throw new ChangedSince(place);
+  if (outcome === 'in use') {
+    throw new Error(
+      `another program has ${place} open for writing, so nothing was written. Close the file there, then try again.`,
+    );
+  }
+  if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
+}
+
+type Outcome = 'done' | 'changed' | 'in use' | 'unsupported';
+const OUTCOMES: Partial<Record<number, Outcome>> = { 0: 'done', 3: 'changed', 4: 'in use', 5: 'unsupported' };
+
+function exchangeKnown(files: string[]): Promise<Outcome> {
+  const call = process.platform === 'linux' ? EXCHANGE[process.arch] : undefined;
+  const perl = call && findProgram('perl', '/usr/bin:/bin'); // the system's own, which no agent can write
+  if (!perl) return Promise.resolve('unsupported');
+  return new Promise((resolve, reject) => {
+    // nothing of the owner's surroundings may load code into it
+    const child = execFile(perl, ['-e', SCRIPT, String(call), ...files], { env: {} }, (failure) => {
+      const outcome = OUTCOMES[child.exitCode ?? -1];
+      if (outcome) resolve(outcome);
+      else reject(failure ?? new Error('the file could not be replaced'));
+    });
+  });
+}
+
+/** A file that has made room for its next version, which a kill then kept from coming. */
+export const filesAside = leftovers<{ aside: string; place: string }>(
+  'file-aside',
+  async ({ aside, place }) => {
+    if (!RANDOM_ENDING.test(aside) || !(await unlessMissing(lstat(aside)))) return;
+    await unlessTaken(placeAsNew(aside, place));
+    await rm(aside, { force: true });
+  },
+);
+
+/** Where no call exchanges two names. The file is away for a moment, so this is the second choice. */
+async function replaceByStepping(temporary: string, place: string, kept: string) {
+  const before = await versionOf(place);
+  if (!before || (await sha256File(place)) !== (await sha256File(kept))) throw new ChangedSince(place);
+  const aside = temporary.replace(RANDOM_ENDING, randomBytes(8).toString('hex'));
+  const note = filesAside.note({ aside, place });
+  await rename(place, aside);
+  const isKnown = (await versionOf(aside)) === before;
+  const isPlaced = await unlessTaken(placeAsNew(isKnown ? temporary : aside, place));
+  await rm(aside, { force: true });
+  note.drop();
+  if (!isKnown || !isPlaced) throw new ChangedSince(place);
+}
+
+async function versionOf(path: string): Promise<string | undefined> {
+  const found = await unlessMissing(lstat(path, { bigint: true }));
+  return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
+}
+
+/** False when somebody has taken the place: what they put there is newer. */
+function unlessTaken(placing: Promise<void>): Promise<boolean> {
+  return placing.then(
+    () => true,
+    (failure: unknown) => {
+      if (errorCode(failure) !== 'EEXIST') throw failure;
+      return false;
+    },
+  );
+}
