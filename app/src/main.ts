@@ -27,6 +27,7 @@ import { openWorkPlaces } from './owner-files/place-record.ts';
 import { clearUnfinishedCopies } from './owner-files/private-copy.ts';
 import { beforeStep } from './owner-files/before-step.ts';
 import { openRestorePoints, uncoveredBy } from './owner-files/restore-points.ts';
+import { stepLooks } from './owner-files/step-watch.ts';
 import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
@@ -285,6 +286,7 @@ const kindsOfLeftovers = [
   partFiles,
   jobFiles,
   owedRows,
+  stepLooks,
   videoJobs,
   encoderStagings,
 ];

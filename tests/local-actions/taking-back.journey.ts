@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RestoreResult } from '../../app/src/shared/records/restore.ts';
 import { fillFolder, readFolder, type FolderMap } from '../support/folders.ts';
-import { sharedApp } from '../support/journey.ts';
+import { openApp, sharedApp } from '../support/journey.ts';
 import { openWorkFolder } from '../support/work-folder.ts';
 
 async function openWork(files: FolderMap) {
@@ -88,4 +88,34 @@ test('a restore takes back all a run did by files and by a command, and two rest
   await app.qv2.checkpointClear();
   expect(await app.qv2.checkpointList()).toEqual({ points: [], enabled: true });
   expect(existsSync(join(app.computer.profile, 'checkpoints', id))).toBe(false);
+});
+
+test('the app is killed during a command, and still tells the next time what the command did', async () => {
+  const first = await openApp();
+  await first.mainView();
+  const { platform, computer } = first;
+  const { folder } = await openWorkFolder(first);
+  fillFolder(folder, { 'page.html': 'old', 'mine.txt': 'old' });
+  const command = 'printf new > page.html; printf made > made.txt; sleep 60';
+  const origin = { agent_id: 'agent-maya', agent_name: 'Maya', run_id: 'run', conversation_id: 'talk' };
+  platform.queueAction({ kind: 'run_command', payload: { command, cwd: folder }, ...origin });
+  await expect.poll(() => readFolder(folder)['made.txt']).toBe('made');
+  await first.kill();
+
+  const { qv2, mainView } = await openApp({ platform, computer });
+  await mainView();
+  const others = 'beside';
+  expect(await qv2.workChanges('agent-maya', 'talk')).toMatchObject({
+    files: [
+      { path: join(folder, 'made.txt'), status: 'added', others },
+      { path: join(folder, 'page.html'), status: 'changed', others, added: 1, removed: 1 },
+    ],
+  });
+  const [point] = (await qv2.checkpointList()).points;
+  const yours = 'maybe';
+  expect(await qv2.checkpointPreview(point!.id)).toMatchObject({ files: [{ yours }, { yours }] });
+  expect(await qv2.workUndo('agent-maya', 'talk', join(folder, 'page.html'), { force: true })).toMatchObject({
+    ok: true,
+  });
+  expect(readFolder(folder)).toEqual({ 'page.html': 'old', 'mine.txt': 'old', 'made.txt': 'made' });
 });

@@ -39,9 +39,15 @@ export interface TreeEnd {
 const onWindows = process.platform === 'win32';
 const GRACE_MS = 2000;
 
-/** Every tree that is started here is noted while it lives: the next start ends those that a kill of the app left running. */
+/**
+ * Every tree that is started here is noted while it lives: the next start ends those that a kill of the app left running,
+ * and has cleared up once they have ended.
+ */
 export const processGroups = leftovers<GroupIdentity>('process-group', async (group) => {
-  if (await isStillThere(group)) killTree(group.leader, GRACE_MS);
+  if (!(await isStillThere(group))) return;
+  killTree(group.leader, GRACE_MS);
+  const until = performance.now() + GRACE_MS + 100;
+  while (performance.now() < until && signalGroup(group.leader, 0)) await pause(50);
 });
 
 /** Through the system's shell. */
@@ -164,7 +170,7 @@ function force(leader: number) {
 }
 
 /** False when nobody is left in it. */
-function signalGroup(leader: number, signal: NodeJS.Signals): boolean {
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(-leader, signal);
   } catch {

@@ -2,11 +2,15 @@ import { chmodSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
+import { openLeftovers } from '../foundation/leftovers.ts';
+import { startCommandLine } from '../foundation/process-tree.ts';
 import * as log from './activity-log.ts';
 import { beforeStep } from './before-step.ts';
 import { changes, difference, undo } from './conversation-changes.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import { list, restore } from './restore-points.ts';
+import { changesSince } from './step-changes.ts';
+import { stepLooks } from './step-watch.ts';
 import { writeUndoably } from './undoable-write.ts';
 import { NOTES } from './work-brief.ts';
 
@@ -171,6 +175,26 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(await undo(talk, at('page'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('page'), { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
+});
+
+test('what a command did before the app was killed is found by the next start', async () => {
+  const { computer, folder, at } = await makePlace({ page: 'old', notes: 'old', mine: 'old' });
+  openLeftovers(computer.at('profile'));
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  const before = readFolder(computer.at('profile/leftovers'));
+  await agentWrites(at('notes'), 'by Maya');
+  await vi.waitFor(() => expect(readFolder(computer.at('profile/leftovers'))).not.toEqual(before), 5000);
+  const command = startCommandLine('sleep .3; echo built > page; echo made > made', {
+    cwd: folder,
+    onOutput() {},
+  });
+  await command.ended;
+  openLeftovers(computer.at('profile')); // the next start
+  await stepLooks.clear();
+  expect(await changesSince(0, () => true)).toMatchObject([
+    { folder, conversation_id: 'talk', beside: true, files: [{ rel: 'made' }, { rel: 'page' }] },
+  ]);
+  await end?.();
 });
 
 test('a restore takes changes off the list until it is undone, and a closed copy takes all of its own', async () => {

@@ -7,11 +7,13 @@ import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
+import { stepLooks } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
 
 /** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
 export async function ownersShare(folder: string, since: number) {
+  await stepLooks.clear();
   const isBelow = (path: string) => Boolean(pathBelow(folder, path));
   const looks = await changesSince(
     since,

@@ -2,6 +2,9 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
+import { isFolder } from '../foundation/file-errors.ts';
+import { leftovers, type Note } from '../foundation/leftovers.ts';
+import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { survey, type SurveyedFile } from './folder-survey.ts';
@@ -12,6 +15,8 @@ import { isSameState, noteChanges, stateNow, type FileChange, type FileState } f
 const MOMENT_MS = 2000;
 /** After a longer pause between two steps the next one begins afresh. */
 const REMEMBERED_MS = 15 * 60_000;
+/** A large folder takes a moment to note. */
+const NOTED_MS = 1000;
 const MOST_KEPT_BYTES = 200 * 1024 * 1024;
 
 interface Step {
@@ -33,12 +38,28 @@ interface Watched {
   /** Versions that are younger than the restore point. The next step may destroy them. */
   kept: Map<string, { state: FileState; path: string }>;
   keptBytes: number;
+  /** Nobody saw when the programs ended. */
+  wasKilled?: true;
   forgetting?: NodeJS.Timeout;
+  /** On the disk while programs run there. */
+  note?: Note<NotedLook>;
+  noting?: NodeJS.Timeout | undefined;
+}
+
+interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
+  files: [string, FileState][];
+  running: Step[];
+  kept: [string, { state: FileState; path: string }][];
 }
 
 /** By the folder's real path. */
 const watched = new Map<string, Watched>();
 const turns = makeTurns();
+
+const looks = leftovers<NotedLook>('step-look', compareAfterKill);
+
+/** The last looks at folders in which programs worked when the app was killed. */
+export const stepLooks = { clear: () => turns.take([''], looks.clear) };
 
 /** A program is about to work in the folder, which is a real path. Call the answer when it has ended. */
 export async function watchStep(
@@ -46,6 +67,7 @@ export async function watchStep(
   who: Pick<Step, 'owner_id' | 'conversation_id'>,
   point?: { id: string; at_ms: number },
 ): Promise<() => Promise<void>> {
+  await stepLooks.clear();
   const step = { ...who, point: point?.id ?? '', beganAt: Date.now() };
   await turns.take([folder], () => begin(folder, step, point?.at_ms));
   return () => turns.take([folder], () => end(folder, step));
@@ -53,6 +75,7 @@ export async function watchStep(
 
 /** Notes what the conversation's programs have changed so far. */
 export async function catchUp(conversation: string) {
+  await stepLooks.clear();
   const isItsOwn = ({ conversation_id }: Step) => conversation_id === conversation;
   await Promise.all(
     [...watched.values()].map((it) =>
@@ -63,9 +86,11 @@ export async function catchUp(conversation: string) {
 
 /** The app itself wrote there, for an agent or the owner. No running program gets that for its own. */
 export async function sawWrite(place: string) {
-  for (const { folder, files, running } of watched.values()) {
-    const rel = running.size ? pathBelow(folder, place) : '';
-    if (rel) setState(files, rel, await stateNow(place));
+  for (const it of watched.values()) {
+    const rel = it.running.size ? pathBelow(it.folder, place) : '';
+    if (!rel) continue;
+    setState(it.files, rel, await stateNow(place));
+    noteLookSoon(it);
   }
 }
 
@@ -79,6 +104,35 @@ async function begin(folder: string, step: Step, pointAt = Infinity) {
     : [...it.files].flatMap(([rel, now]) => (now && now.mtimeMs > pointAt ? { rel, now } : []));
   if (step.point) await keepVersions(it, step.point, younger);
   it.running.add(step);
+  noteLook(it);
+}
+
+function noteLook(it: Watched) {
+  clearTimeout(it.noting);
+  it.noting = undefined;
+  const { folder, remade } = it;
+  const look = { folder, remade, files: [...it.files], running: [...it.running], kept: [...it.kept] };
+  if (it.note) it.note.write(look);
+  else it.note = looks.note(look);
+}
+
+function noteLookSoon(it: Watched) {
+  it.noting ??= setTimeout(noteLook, NOTED_MS, it).unref();
+}
+
+function dropLook(it: Watched) {
+  clearTimeout(it.noting);
+  it.noting = undefined;
+  it.note?.drop();
+  delete it.note;
+}
+
+/** Until now the programs may have gone on. Whatever differs may as well be the owner's. */
+async function compareAfterKill({ folder, remade, files, running, kept }: NotedLook) {
+  await processGroups.clear();
+  if (!isFolder(folder)) return;
+  const last = { folder, remade, files: new Map(files), running: new Set(running), kept: new Map(kept) };
+  await lookAgain({ ...last, keptBytes: 0, wasKilled: true });
 }
 
 async function end(folder: string, step: Step) {
@@ -86,7 +140,8 @@ async function end(folder: string, step: Step) {
   if (!it) return;
   await lookAgain(it);
   it.running.delete(step);
-  if (it.running.size) return;
+  if (it.running.size) return noteLook(it);
+  dropLook(it);
   it.forgetting = setTimeout(() => watched.delete(folder), REMEMBERED_MS);
   it.forgetting.unref();
 }
@@ -112,6 +167,7 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
   Object.assign(it, { files, remade: found.remade });
   if (changes.length || !found.complete)
     for (const step of it.running) await noteFor(step, it, changes, !found.complete);
+  if (changes.length && it.note) noteLookSoon(it);
   return changes;
 }
 
@@ -126,7 +182,7 @@ async function noteFor(
     const earlier = await keptVersion(it, point, change);
     files.push({ ...change, ...(earlier && { earlier }) });
   }
-  const beside = it.running.size > 1 || Date.now() - beganAt > MOMENT_MS;
+  const beside = it.wasKilled || it.running.size > 1 || Date.now() - beganAt > MOMENT_MS;
   await noteChanges({
     folder: it.folder,
     owner_id,
