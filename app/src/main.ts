@@ -35,8 +35,10 @@ import { serveTeamCanvas } from './pages/team-canvas.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
+import { answersInTime, areUnderway, openRegister } from './platform/change-register.ts';
+import { registerFile } from './platform/register-file.ts';
 import { openPlatformClient } from './platform/request.ts';
-import { askAboutRepetition } from './platform/unanswered-writes.ts';
+import { askAboutRepetition } from './platform/changing.ts';
 import { followedRuns } from './runs/followed-runs.ts';
 import { savePrivateFile } from './screen-bridges/artifacts.ts';
 import { draftsService } from './session/composer-drafts.ts';
@@ -125,6 +127,7 @@ export async function start({
   addSessionServices();
   followDesktop();
   openSessionSecret(app.folder('profile'), await secrets, apiBase);
+  openRegister(registerFile(app.folder('profile'), await secrets));
   void askForFirstView();
 
   try {
@@ -223,11 +226,18 @@ function followDesktop() {
   app.on('late-keys', (presses) => tellWindow('window:late-keys', presses));
   app.on('suspend', pauseForSleep);
   app.on('end-signal', saveDraftsBeforeEnd);
+  let hasWaited = false;
   app.on('before-quit', (event) => {
+    const endings: Promise<unknown>[] = [];
     // its page goes while all that holds its writes back still stands
-    if (holdsCapture()) {
+    if (holdsCapture()) endings.push(endCapturesInTime());
+    // the pages live on meanwhile, out of sight, and take the next step of what the owner began
+    if (areUnderway() && !hasWaited) endings.push(answersInTime());
+    if (endings.length) {
+      hasWaited = true;
       event.cancel();
-      void endCapturesInTime().finally(() => app.quit());
+      mainWindow()?.hide();
+      void Promise.allSettled(endings).finally(() => app.quit());
     }
     beginQuitting();
     cancelSignIn();

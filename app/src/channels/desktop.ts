@@ -2,7 +2,7 @@
 import { dataAddress } from '../foundation/data-address.ts';
 import { deviceChanged } from '../foundation/event-hub.ts';
 import { controlSessions, stopAll } from '../local-actions/control/live-sessions.ts';
-import { settleWrite } from '../platform/unanswered-writes.ts';
+import { settleChange } from '../platform/change-register.ts';
 import { capabilities } from '../settings/build-identity.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import { shell } from '../shell/index.ts';
@@ -17,7 +17,7 @@ export function registerDesktopChannels() {
   answer('app:unsaved-work', noteUnsavedWork);
   answer('app:answer-ending', hearEnding);
   answer('platform:repeat', hearRepetition);
-  answer('platform:settle', settleWrite);
+  answer('platform:settle', settleChange);
   answer('control:state', controlSessions);
   answer('control:stop', async () => {
     await stopAll('stopped_by_owner');

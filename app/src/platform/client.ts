@@ -8,7 +8,7 @@ import { abortable, request, type Limits, type RequestOptions } from './request.
 
 export { apiBase };
 
-export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp'> {
+export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id' | 'effect'> {
   /** Win over the business header: the whole account is asked with `X-Business-Id` empty. */
   headers?: Record<string, string>;
   /** The next call of the same kind gets this answer too, unless it has limits of its own. */
@@ -39,11 +39,11 @@ export function api<Answer = unknown>(
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
   path: string,
   body?: unknown,
-  { headers, early, lookUp, ...limits }: CallOptions = {},
+  { headers, early, lookUp, id, effect, ...limits }: CallOptions = {},
 ): Promise<Answer> {
   const ask = () =>
     abortable(limits, async (signal) => {
-      const answer = await request(path, { method, json: body, headers, signal, early, lookUp });
+      const answer = await request(path, { method, json: body, headers, signal, early, lookUp, id, effect });
       const data = await readData(answer);
       if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
       return data as Answer;

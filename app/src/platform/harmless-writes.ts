@@ -131,9 +131,12 @@ const WITHOUT_EFFECT = [...ONLY_ANSWER, ...ONLY_BEGIN, ...ONLY_FILES];
 /** A test holds each against the routes in use. */
 export const HARMLESS_ROUTES = [...WITHOUT_EFFECT, ...ONLY_SET];
 
-const isAmong = (routes: string[], path: string) =>
-  OWN_LOOPS.some((start) => path.startsWith(start)) || routes.some((named) => isRoute(named, path));
+const isAmong = (routes: string[], path: string) => routes.some((named) => isRoute(named, path));
 
-export const isHarmless = (path: string) => isAmong(HARMLESS_ROUTES, path);
-/** False where no screen could show afterwards that it was done. */
-export const hasEffect = (path: string) => !isAmong(WITHOUT_EFFECT, path);
+export const isOwnLoop = (path: string) => OWN_LOOPS.some((start) => path.startsWith(start));
+
+/** Of a call that doesn't say so itself. */
+export function usualEffect(method: string | undefined, path: string) {
+  if (isAmong(WITHOUT_EFFECT, path)) return 'none';
+  return method === 'POST' && !isAmong(ONLY_SET, path) ? 'new' : 'same';
+}

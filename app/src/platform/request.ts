@@ -5,17 +5,18 @@ import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
-import { noteTimeOf, platformNow } from './clock.ts';
+import { changeOf, type Change, type ChangeMarks } from './change-register.ts';
+import { answeredBefore, sendAsking, sendChange } from './changing.ts';
+import { noteTimeOf } from './clock.ts';
 import { noteRequest } from './early-answers.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 import { traceOf, type Look } from './traceable-writes.ts';
-import { endOf, lostAnswer, mayBeSent, writeOf, type Write } from './unanswered-writes.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
 
 const MOST_REDIRECTS = 10;
 
-export interface RequestOptions extends Content {
+export interface RequestOptions extends Content, ChangeMarks {
   /** GET when missing. */
   method?: string;
   /** Win over the business header. */
@@ -30,8 +31,8 @@ export interface RequestOptions extends Content {
   staysOutside?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
-  /** Of a change that got no answer: reads what has become of it. See `Write`. */
-  lookUp?: Write['lookUp'];
+  /** Of a change that got no answer: reads what has become of it. See `Change`. */
+  lookUp?: Change['lookUp'];
   /** Made ahead of the call that will want its answer: see `early-answers.ts`. */
   early?: boolean;
 }
@@ -94,41 +95,28 @@ interface Hop {
   body?: Body;
 }
 
-/**
- * A change ends in one of three ways: it is answered, it never left, or nobody knows (`NO_ANSWER`), also when the answer
- * breaks off. In the last case the platform is asked what has become of it, or the next one like it waits for the owner.
- */
 async function change(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
-  const write = writeOf(options.method, address, headers, options);
-  if (write) write.lookUp = options.lookUp ?? byTrace(write, address, headers);
-  const done = write && (await withoutDeadline(options.signal, mayBeSent(write)));
-  if (done) return Response.json(done);
-  if (write) Object.assign(write, { sentAt: Date.now(), leftAt: platformNow() });
-  const ended = (failure: unknown) => endOf(address, write, failure);
-  try {
-    const answer = await send(address, headers, options);
-    if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
-    // an answer in whose place another may come is heard to its end first
-    if (write?.lookUp && answer.ok && answer.body) return new Response(await answer.arrayBuffer(), answer);
-    return heardOut(answer, ended);
-  } catch (failure) {
-    const end = ended(failure);
-    if (!write || end === failure) throw end;
-    return Response.json(await lostAnswer(write, end));
-  }
+  const { method, signal } = options;
+  const next = changeOf(method, address, headers, options, options);
+  if (!next) return sendAsking(() => send(address, headers, options));
+  // who sends what the platform knows again sends it again
+  if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
+  const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
+  const before = await answeredBefore(next, { signal, patiently });
+  return before ?? sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
 }
 
 const LOOK_LIMIT_MS = 10_000;
 
 /** Reads in the business of the change. */
-function byTrace(write: Write, address: URL, headers: Headers): Write['lookUp'] {
-  const trace = traceOf(write.sent.path);
+export function byTrace(change: Change): Change['lookUp'] {
+  const trace = traceOf(change.sent.path);
   if (!trace) return undefined;
   const look: Look = async (path) => {
-    const own = new Headers(headers);
-    for (const ofBody of ['content-type', 'content-length']) own.delete(ofBody);
+    const { business, sent } = change;
+    const headers: Record<string, string> = business || sent.anyBusiness ? { 'X-Business-Id': business } : {};
     const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
-    const answer = await send(new URL(path, address), own, { signal });
+    const answer = await request(path, { business: false, headers, signal, early: true });
     const text = await answer.text();
     if (!answer.ok) throw new Error(`GET ${path} -> ${answer.status}`);
     return {
@@ -136,11 +124,11 @@ function byTrace(write: Write, address: URL, headers: Headers): Write['lookUp'] 
       isNew(row) {
         const at = timeOf(row.created_at ?? row.occurred_at);
         if (!at) throw new Error('a record without a time may be the new one');
-        return at >= secondOf(write.leftAt);
+        return at >= secondOf(change.leftAt);
       },
     };
   };
-  return () => trace(write.sent, look);
+  return () => trace(change.sent, look);
 }
 
 /** Some records tell no more than the second. */
@@ -149,29 +137,6 @@ const secondOf = (ms: number) => ms - (ms % 1000);
 /** The platform writes times in UTC, and often without a zone. */
 const timeOf = (text: unknown) =>
   Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
-
-/** It says that it got no answer either. The platform's own refusals are JSON. */
-const isGateways = ({ status, headers }: Response) =>
-  (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
-
-/** The same answer. When it breaks off, reading it fails as a change without an answer does. */
-function heardOut(answer: Response, ended: (failure: unknown) => unknown): Response {
-  const reader = answer.ok ? answer.body?.getReader() : undefined;
-  if (!reader) return answer;
-  const body = new ReadableStream<Uint8Array>({
-    async pull(stream) {
-      try {
-        const { done, value } = await reader.read();
-        if (done) stream.close();
-        else stream.enqueue(value);
-      } catch (failure) {
-        stream.error(ended(failure));
-      }
-    },
-    cancel: (reason) => reader.cancel(reason),
-  });
-  return new Response(body, answer);
-}
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
   const { method = 'GET', follow = true, signal } = options;

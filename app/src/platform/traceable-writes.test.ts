@@ -2,10 +2,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import { api } from './client.ts';
 import { startPlatform } from './test-platform.ts';
-import { isSame } from './traceable-writes.ts';
-import { askAboutRepetition, forgetUnanswered } from './unanswered-writes.ts';
+import { messageIn } from './traceable-writes.ts';
+import { forgetChanges } from './change-register.ts';
+import { askAboutRepetition } from './changing.ts';
 
-afterEach(forgetUnanswered);
+afterEach(forgetChanges);
 
 /** Loses each change, and shows `now` for what is read. */
 async function losing(now: Record<string, () => unknown>) {
@@ -49,13 +50,11 @@ test('a message that arrived is answered as if its answer had come, and an older
 }, 20_000);
 
 test('the same words in another conversation are another message', () => {
-  const say = (message: string, conversation_id?: string) => ({
-    path: '',
-    fields: { message, conversation_id },
-  });
-  expect(isSame(say('Yes', 'c'), say('Yes ', 'c'))).toBe(true);
-  expect(isSame(say('Yes', 'c'), say('Yes', 'd'))).toBe(false);
-  expect(isSame(say('Yes', 'c'), say('Yes'))).toBe(false);
+  const said = (message: string, conversation_id?: string) =>
+    messageIn({ path: '/api/agents/a/chat/start', fields: { message, conversation_id } });
+  expect(said('Yes ', 'c')).toBe(said('Yes', 'c'));
+  expect(said('Yes', 'd')).not.toBe(said('Yes', 'c'));
+  expect(said('Yes')).not.toBe(said('Yes', 'c'));
 });
 
 test('where it may be any of several runs, the owner is asked', async () => {

@@ -49,10 +49,26 @@ export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;
 
+/** It is sent to where the other answer to the same question goes. */
+export const isDecision = (path: string) => questionOf(path) !== path;
+
 /** Of a message only its words and its conversation count: what goes along may change from one try to the next. */
-export const isSame = ({ fields: one }: Sent, { fields: other }: Sent) =>
-  plain(one.message ?? one) === plain(other.message ?? other) &&
-  textOrJson(one.conversation_id) === textOrJson(other.conversation_id);
+export function messageIn(sent: Sent): string | undefined {
+  const { message, conversation_id } = traceOf(sent.path) ? sent.fields : {};
+  return typeof message === 'string'
+    ? JSON.stringify([message.trim(), textOrJson(conversation_id)])
+    : undefined;
+}
+
+/** By these a trace is found. */
+const TRACED = ['agent_id', 'conversation_id', 'message', 'name', 'note', 'subject', 'title', 'to'];
+
+/** What is to be kept of a change so that its trace can be looked for later. */
+export function tracedFields(sent: Sent): Fields | undefined {
+  if (!traceOf(sent.path)) return undefined;
+  const { fields } = sent;
+  return Object.fromEntries(TRACED.filter((name) => name in fields).map((name) => [name, fields[name]]));
+}
 
 const part = ({ path }: Sent, at: number) => decodeURIComponent(path.split('/')[at] ?? '');
 const agentOf = (sent: Sent) => textOrJson(sent.fields.agent_id) || part(sent, 3);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startPlatform } from '../platform/test-platform.ts';
-import { askAboutRepetition } from '../platform/unanswered-writes.ts';
+import { askAboutRepetition } from '../platform/changing.ts';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { webScreenFetch } from './web-screens.ts';
 

@@ -1,7 +1,7 @@
 /** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here, its device too. */
 import { clearJournal } from '../local-actions/journal.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
-import { forgetUnanswered } from '../platform/unanswered-writes.ts';
+import { forgetChanges } from '../platform/change-register.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
@@ -10,7 +10,7 @@ import { clearWebSessions } from './web-sessions.ts';
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();
-  forgetUnanswered();
+  forgetChanges();
   endBypass();
   clearJournal();
   if (pages) await clearWebSessions();

@@ -10,7 +10,7 @@ import { apiBase } from '../platform/address.ts';
 import { businessHeader, withBusiness } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { SESSION_COOKIE } from '../platform/request.ts';
-import { askAboutRepetition } from '../platform/unanswered-writes.ts';
+import { askAboutRepetition } from '../platform/changing.ts';
 import { loadSessionSecret, openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig, openSettings, saveConfig } from '../settings/settings-record.ts';
 import { partitions } from '../pages/partitions.ts';

@@ -1,5 +1,6 @@
 /** Signing out: what ran for the owner ends, the platform is told, and nothing of the account stays here. */
 import { tellWindow } from '../foundation/event-hub.ts';
+import { answersInTime } from '../platform/change-register.ts';
 import { api } from '../platform/client.ts';
 import { clearSession } from '../settings/session-secret.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
@@ -13,6 +14,7 @@ import { cancelSignIn } from './sign-in-attempt.ts';
 export function signOut(): Promise<{ ok: true } & SessionEnded> {
   cancelSignIn();
   return changeSession(async () => {
+    await answersInTime();
     await stopServices('signed_out');
     // Both still carry the session. A platform that is away or refuses doesn't keep the owner signed in here.
     const device_revoked = await revokeDevice().catch(() => false);

@@ -1,0 +1,202 @@
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
+import { saveConfig } from '../settings/settings-record.ts';
+import { withBusiness } from './business-scope.ts';
+import { api } from './client.ts';
+import { registerFile } from './register-file.ts';
+import { startPlatform } from './test-platform.ts';
+import {
+  answersInTime,
+  areUnderway,
+  forgetChanges,
+  openRegister,
+  outcomesOf,
+  settleChange,
+} from './change-register.ts';
+import { askAboutRepetition } from './changing.ts';
+
+afterEach(forgetChanges);
+
+/** Carries everything out. The first answer to each path is lost as the path's last word says. */
+async function losing() {
+  const done: string[] = [];
+  await startPlatform((request, response) => {
+    const url = request.url ?? '';
+    const isFirst = !done.includes(url);
+    done.push(url);
+    if (!isFirst) response.end('{}');
+    else if (url.endsWith('/half')) response.write('{"id":', () => response.destroy());
+    else if (url.endsWith('/gateway')) response.writeHead(504).end('<html>');
+    else if (url.endsWith('/refused')) response.writeHead(500).end('{"detail":"Nothing was done"}');
+    else if (!url.endsWith('/silent')) response.destroy();
+  });
+  return done;
+}
+
+const post = (path: string, body: unknown = { to: 'a' }) => api('POST', path, body, { timeoutMs: 300 });
+
+test.each(['/api/lost', '/api/half', '/api/gateway', '/api/silent'])(
+  '%s: what may have been done is repeated only when the owner says so',
+  async (path) => {
+    const done = await losing();
+    const question = vi.fn(async () => false);
+    askAboutRepetition(question);
+    await expect(post(path)).rejects.toMatchObject({ code: NO_ANSWER });
+    await expect(post(path)).rejects.toMatchObject({ code: CHECK_FIRST });
+    expect(done).toHaveLength(1);
+
+    // the owner takes longer than the call may
+    askAboutRepetition(() => new Promise((resolve) => setTimeout(resolve, 700, true)));
+    expect(await post(path)).toEqual({});
+    expect(await post(path)).toEqual({});
+    expect(done).toHaveLength(3);
+    expect(question).toHaveBeenCalledOnce();
+  },
+);
+
+test('nobody is asked where nothing can happen twice', async () => {
+  const done = await losing();
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  await post('/api/lost').catch(() => {});
+  await withBusiness('other', () => post('/api/lost'));
+  await post('/api/another').catch(() => {});
+  settleChange('/api/lost');
+  await post('/api/lost');
+
+  await expect(post('/api/refused')).rejects.toMatchObject({ status: 500 });
+  await post('/api/refused');
+  await post('/api/named', { request_id: 'r1' }).catch(() => {});
+  await post('/api/named', { request_id: 'r1' });
+  await api('PUT', '/api/put', {}).catch(() => {});
+  await api('PUT', '/api/put', {});
+  expect(done).toHaveLength(10);
+  expect(question).not.toHaveBeenCalled();
+});
+
+test('of a route that serves many things, only what is sent about the same one is a repetition', async () => {
+  const done = await losing();
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: NO_ANSWER });
+  await post('/api/posts/lost#cake');
+  settleChange('/api/posts/lost#cake');
+  expect(question).not.toHaveBeenCalled();
+  await expect(post('/api/posts/lost#bread')).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect(done).toEqual(['/api/posts/lost', '/api/posts/lost']);
+});
+
+test('a request that never left is no open question', async () => {
+  await losing();
+  saveConfig({ api_base: 'http://127.0.0.1:47' }); // nobody listens there
+  const failure = await post('/api/lost').catch((thrown: unknown) => thrown);
+  expect(failure).not.toHaveProperty('code', NO_ANSWER);
+  expect(failure).toMatchObject({ message: 'fetch failed' });
+});
+
+/** Answers after `ms`, as `status` says. */
+async function slowly(ms: number, status = 200) {
+  const done: string[] = [];
+  await startPlatform(async (request, response) => {
+    let body = '';
+    for await (const piece of request) body += piece;
+    done.push(body);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    response.writeHead(status).end(JSON.stringify({ done: done.length, detail: 'said' }));
+  });
+  return done;
+}
+
+test('what has left is heard to its end: the same once more gets that answer, and another one leaves', async () => {
+  const done = await slowly(200);
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  const leave = new AbortController();
+  const left = api('POST', '/api/reply', { text: 'Yes' }, { signal: leave.signal });
+  await vi.waitUntil(() => done.length === 1);
+  leave.abort();
+  await expect(left).rejects.toMatchObject({ name: 'AbortError' });
+  expect(areUnderway()).toBe(true);
+  expect(await api('POST', '/api/reply', { text: 'Yes' })).toMatchObject({ done: 1 });
+  expect(await api('POST', '/api/reply', { text: 'No' })).toMatchObject({ done: 2 });
+
+  const late = api('POST', '/api/order', {}, { timeoutMs: 50 });
+  await expect(late).rejects.toMatchObject({ code: NO_ANSWER });
+  await answersInTime();
+  expect(await api('POST', '/api/order', {})).toMatchObject({ done: 3 });
+  expect(await api('POST', '/api/order', {})).toMatchObject({ done: 4 });
+  expect(question).not.toHaveBeenCalled();
+});
+
+test('a refusal that nobody heard has done nothing', async () => {
+  const done = await slowly(100, 409);
+  await api('POST', '/api/order', {}, { timeoutMs: 50 }).catch(() => {});
+  await answersInTime();
+  await expect(api('POST', '/api/order', {})).rejects.toMatchObject({ status: 409 });
+  expect(done).toHaveLength(2);
+});
+
+test('a change is known by the name that it got at the press, not by its words', async () => {
+  const done = await losing();
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  const order = (id: string, body: object) => api('POST', '/api/orders/lost', body, { id });
+  await expect(order('first', { amount: 5 })).rejects.toMatchObject({ code: NO_ANSWER });
+  await order('second', { amount: 5 });
+  expect(question).not.toHaveBeenCalled();
+  await expect(order('first', { amount: 6 })).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect(done).toHaveLength(2);
+  expect(await outcomesOf(['first', 'second', 'third'])).toEqual({ first: 'left', second: 'done' });
+});
+
+test('what stops or sets something is never held, and what was only asked is no change', async () => {
+  await losing();
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  for (const effect of ['same', 'none'] as const) {
+    const stop = () => api('POST', `/api/${effect}/lost`, {}, { effect });
+    await stop().catch(() => {});
+    await stop();
+  }
+  expect(question).not.toHaveBeenCalled();
+});
+
+test.each([true, false])(
+  'the next start asks about what this one never heard of; with a keyring: %s',
+  async (available) => {
+    const done = await losing();
+    const folder = mkdtempSync(join(tmpdir(), 'register-'));
+    const file = join(folder, 'on-its-way.bin');
+    const backwards = (text: string) => Buffer.from(text).reverse();
+    const secrets = {
+      available: () => available,
+      encrypt: (text: string) => backwards(text),
+      decrypt: (bytes: Buffer) => Buffer.from(bytes).reverse().toString(),
+    };
+    saveConfig({ owner_id: 'dana' });
+    openRegister(registerFile(folder, secrets));
+    const send = (text: string) => api('POST', '/api/reply/silent', { text }, { timeoutMs: 100 });
+    await send('We are open').catch(() => {});
+    const noted = readFileSync(file);
+    expect(noted.toString()).not.toContain('We are open');
+
+    forgetChanges();
+    expect(existsSync(file)).toBe(false);
+    writeFileSync(file, noted);
+    openRegister(registerFile(folder, secrets)); // as the next start finds it
+    askAboutRepetition(async () => false);
+    await expect(send('We are open')).rejects.toMatchObject({ code: CHECK_FIRST });
+    await send('We are closed');
+    expect(done).toHaveLength(2);
+
+    forgetChanges();
+    writeFileSync(file, noted);
+    saveConfig({ owner_id: 'omar' });
+    openRegister(registerFile(folder, secrets));
+    await send('We are open');
+    expect(done).toHaveLength(3);
+  },
+);

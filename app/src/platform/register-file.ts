@@ -1,0 +1,80 @@
+/**
+ * Where the register of changes stands: encrypted, as drafts are, since it holds some of their words. On a computer that
+ * can't encrypt, it only says where something was sent, and by what it is known again.
+ */
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { asFields, asList, asNumber, textOrJson } from '../foundation/outside-values.ts';
+import { replaceFile } from '../foundation/json-file.ts';
+import type { SecretStorage } from '../foundation/secret-storage.ts';
+import { loadConfig } from '../settings/settings-record.ts';
+import { apiBase } from './address.ts';
+import type { Outcome, RegisterStore, StoredChange } from './change-register.ts';
+import { byTrace } from './request.ts';
+
+export function registerFile(profile: string, secrets: SecretStorage): RegisterStore {
+  const file = join(profile, 'on-its-way.bin');
+  const owner = () => `${apiBase()}:${loadConfig().owner_id ?? ''}`;
+  let isEmpty = false;
+  return {
+    lookUp: byTrace,
+    read() {
+      const stored = asFields(contentOf(file, secrets));
+      if (stored.owner !== owner()) return { changes: [], outcomes: [] };
+      return {
+        changes: asList(stored.changes)
+          .map(storedChange)
+          .filter((one) => one !== undefined),
+        outcomes: asList(stored.outcomes).filter(isOutcome),
+      };
+    },
+    write({ changes, outcomes }) {
+      const wasEmpty = isEmpty;
+      isEmpty = !changes.length && !outcomes.length;
+      if (isEmpty && wasEmpty) return;
+      const isSecret = secrets.available();
+      const shown = isSecret ? changes : changes.map((one) => ({ ...one, fields: undefined }));
+      const text = JSON.stringify({ owner: owner(), changes: shown, outcomes });
+      try {
+        replaceFile(file, isSecret ? secrets.encrypt(text) : text);
+      } catch (failure) {
+        console.error('What is on its way was not noted:', failure); // a full disk keeps nobody from sending
+      }
+    },
+    clear() {
+      rmSync(file, { force: true });
+      isEmpty = true;
+    },
+  };
+}
+
+/** A file that is missing, or makes no sense, has nothing to say: no change hangs on it. */
+function contentOf(file: string, secrets: SecretStorage): unknown {
+  try {
+    const bytes = readFileSync(file);
+    return JSON.parse(bytes[0] === 0x7b ? bytes.toString() : secrets.decrypt(bytes));
+  } catch {
+    return undefined;
+  }
+}
+
+function storedChange(given: unknown): StoredChange | undefined {
+  const { id, path, effect, fields, print, ...others } = asFields(given);
+  if (typeof id !== 'string' || typeof path !== 'string' || typeof print !== 'string') return undefined;
+  return {
+    ...{ id, path, print },
+    isNamed: others.isNamed === true,
+    effect: effect === 'same' ? 'same' : 'new',
+    business: textOrJson(others.business),
+    about: textOrJson(others.about),
+    sentAt: asNumber(others.sentAt),
+    leftAt: asNumber(others.leftAt),
+    anyBusiness: others.anyBusiness === true,
+    fields: asFields(fields),
+  };
+}
+
+function isOutcome(given: unknown): given is [string, Outcome] {
+  const [id, outcome] = asList(given);
+  return typeof id === 'string' && (outcome === 'done' || outcome === 'refused');
+}
