@@ -8,7 +8,7 @@ const load = (content: string | Uint8Array) => loadText(join(makeFolder({ file: 
 test.each([
   ['\uFEFFא\r\nb\r\n', { bom: true, body: 'א\r\nb\r\n', crlf: true, mixed: false, utf8: true, size: 10 }],
   ['a\r\nb\n', { bom: false, crlf: false, mixed: true }],
-  [Buffer.from([0x61, 0xe9]), { utf8: false, body: 'a\uFFFD', crlf: false, mixed: false }],
+  [Buffer.from([0x61, 0xe9]), { utf8: false, body: 'aé', crlf: false, mixed: false }],
 ])('%j is told as it is', async (content, facts) => {
   expect(await load(content)).toMatchObject(facts);
 });

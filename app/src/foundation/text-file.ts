@@ -1,14 +1,16 @@
 // Every reader of a text file treats encodings, byte-order marks and line ends alike.
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
+import { decoded, encodingOf, wideEncodingOf, type TextEncoding } from '../shared/table-text.ts';
 
 export const MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const BYTE_ORDER_MARK = '\uFEFF';
 
 export interface TextFile {
   raw: Buffer;
-  /** False when `body` holds replacement characters for bytes that are no UTF-8: writing it back would damage the file. */
+  /** False when some bytes are no UTF-8: writing `body` back would damage the file. */
   utf8: boolean;
+  encoding: TextEncoding;
   bom: boolean;
   /** Without the byte-order mark, with the line ends it has. */
   body: string;
@@ -24,14 +26,23 @@ export async function loadText(path: string): Promise<TextFile> {
   if (!found.isFile()) throw new Error('not a file');
   if (found.size > MAX_TEXT_BYTES) throw new Error('file larger than 5MB');
   const raw = await readFile(path);
-  if (raw.includes(0)) throw new Error('binary file - only text files can be read or changed here');
+  if (isBinary(raw)) throw new Error('binary file - only text files can be read or changed here');
 
-  const text = raw.toString('utf8');
+  const { text, utf8, encoding } = decodeText(raw);
   const bom = text.startsWith(BYTE_ORDER_MARK);
   const body = bom ? text.slice(1) : text;
   const ends = countLineEnds(body);
   const mixed = ends.crlf > 0 && ends.lf > 0;
-  return { raw, utf8: isUtf8(raw), bom, body, crlf: ends.crlf > ends.lf, mixed, size: raw.length };
+  return { raw, utf8, encoding, bom, body, crlf: ends.crlf > ends.lf, mixed, size: raw.length };
+}
+
+export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
+
+/** A byte-order mark stays in UTF-8. Old texts are in the code page of their system. */
+export function decodeText(bytes: Buffer): { text: string; utf8: boolean; encoding: TextEncoding } {
+  const utf8 = isUtf8(bytes);
+  const encoding = utf8 ? 'utf-8' : encodingOf(bytes);
+  return { text: encoding === 'utf-8' ? bytes.toString('utf8') : decoded(bytes, encoding), utf8, encoding };
 }
 
 function countLineEnds(text: string) {

@@ -3,25 +3,43 @@
 /** Without a byte-order mark. */
 export function textOfFile(bytes: Uint8Array): string {
   const [first, second] = bytes;
-  if ((first === 0xff && second === 0xfe) || (first && second === 0)) return decoded(bytes, 'utf-16le');
-  if ((first === 0xfe && second === 0xff) || (first === 0 && second)) return decoded(bytes, 'utf-16be');
+  if (first && second === 0) return decoded(bytes, 'utf-16le');
+  if (first === 0 && second) return decoded(bytes, 'utf-16be');
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    const latin = decoded(bytes, 'windows-1252');
-    return isHebrew(latin) ? decoded(bytes, 'windows-1255') : latin;
+    return decoded(bytes, encodingOf(bytes));
   }
 }
 
+export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'windows-1255';
+
+/** By the mark at its start. Every other text with zeros is none. */
+export function wideEncodingOf([first, second]: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
+}
+
+/** Of a text that isn't sound UTF-8. */
+export function encodingOf(bytes: Uint8Array): TextEncoding {
+  const wide = wideEncodingOf(bytes);
+  if (wide) return wide;
+  const start = bytes.subarray(0, 100_000);
+  if (isNearlyUtf8(decoded(start, 'utf-8'))) return 'utf-8';
+  return isHebrew(decoded(start, 'windows-1252')) ? 'windows-1255' : 'windows-1252';
+}
+
 /** In one go, Node's decoder of the Western code page loses "€" and curly quotes. */
-const decoded = (bytes: Uint8Array, encoding: string) =>
+export const decoded = (bytes: Uint8Array, encoding: string) =>
   new TextDecoder(encoding).decode(bytes, { stream: true });
 
+const countOf = (text: string, marks: RegExp) => text.match(marks)?.length ?? 0;
+
+/** A log that was cut off within a letter, or a few foreign bytes in a long text. */
+const isNearlyUtf8 = (text: string) => countOf(text, /[^\0-\x7f\ufffd]/g) > countOf(text, /\ufffd/g);
+
 /** The bytes of Hebrew letters are those of accented ones, which seldom stand side by side and never without plain ones. */
-function isHebrew(latin: string): boolean {
-  const count = (marks: RegExp) => latin.slice(0, 100_000).match(marks)?.length ?? 0;
-  return count(/[à-ú]{2,}/g) > count(/[a-z][à-ú]|[à-ú][a-z]/gi);
-}
+const isHebrew = (latin: string) => countOf(latin, /[à-ú]{2,}/g) > countOf(latin, /[a-z][à-ú]|[à-ú][a-z]/gi);
 
 /** A table's rows, and what separates their cells. The line "sep=;", which spreadsheets hide, only names it. */
 export function tableIn(text: string): { separator: string; rows: string } {

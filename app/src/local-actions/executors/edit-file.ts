@@ -8,9 +8,10 @@ import { EditRefusal, planEdit } from './planned-edits.ts';
 import { checkChangeWasShown, isUnseen, save, showChange, writingTo } from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
-const MOST_ATTEMPTS = 20;
-/** Some editors take the file away for a moment, or empty it first. */
-const SAVING_MS = 30;
+/** On a busy computer, somebody may save again and again before the edit is written. */
+const LONGEST_TRYING_MS = 10_000;
+/** While they save, some editors take the file away for a moment, or empty it. */
+const SAVING_MS = 50;
 
 export const editFile: KindRow = {
   ...writingTo(({ path }) => requiredPath(path)),
@@ -39,14 +40,17 @@ export const editFile: KindRow = {
 
 /** What somebody saves meanwhile is the text that the edit is then made on. */
 async function makeEdit(allowed: Asked) {
-  for (let attempt = 1; ; attempt++) {
-    const { bytes, change, madeFrom } = await plan(allowed);
+  const until = performance.now() + LONGEST_TRYING_MS;
+  for (;;) {
+    const { bytes, change, madeFrom } = await plan(allowed).catch(async () => {
+      await pause(SAVING_MS);
+      return plan(allowed);
+    });
     checkChangeWasShown(allowed, change);
     try {
       return { saved: await save(allowed, bytes, { overwrite: true, madeFrom }), change };
     } catch (failure) {
-      if (!(failure instanceof ChangedSince) || attempt === MOST_ATTEMPTS) throw failure;
-      await pause(SAVING_MS);
+      if (!(failure instanceof ChangedSince) || performance.now() > until) throw failure;
     }
   }
 }

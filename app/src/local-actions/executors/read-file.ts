@@ -1,8 +1,9 @@
 /** A text file, whole or as a window of lines. */
 import { readFile as readBytes, stat } from 'node:fs/promises';
 import { asCount } from '../../foundation/outside-values.ts';
-import { loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
+import { decodeText, isBinary, loadText, MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
 import { cut } from '../../shared/cut.ts';
+import type { TextEncoding } from '../../shared/table-text.ts';
 import { MAX_TEXT_RESULT, placeToOpen, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { requiredPath } from './file-targets.ts';
@@ -22,17 +23,21 @@ async function readWhole(path: string) {
   if (!found.isFile()) throw new Error('not a file'); // a pipe or a device would never end
   if (found.size > MAX_TEXT_BYTES) throw new Error('file larger than 5MB');
   const bytes = await readBytes(path);
-  if (bytes.includes(0)) throw new Error('binary file — only text files can be read');
-  const text = bytes.toString('utf8');
+  if (isBinary(bytes)) throw new Error('binary file — only text files can be read');
+  const { text, encoding } = decodeText(bytes);
   return {
     content: cut(text, MAX_TEXT_RESULT),
     truncated: text.length > MAX_TEXT_RESULT,
     size: bytes.length,
+    ...toldEncoding(encoding),
   };
 }
 
+/** An agent that writes such a file anew changes its encoding, which other programs may not expect. */
+const toldEncoding = (encoding: TextEncoding) => (encoding === 'utf-8' ? {} : { encoding });
+
 async function readPart(path: string, payload: OutboxAction['payload']) {
-  const { body, size } = await loadText(path);
+  const { body, size, encoding } = await loadText(path);
   const lines = body.split(/\r?\n/);
   const start_line = asCount(payload.start_line, { usual: 1 });
   const count = asCount(payload.line_count, { usual: 400, most: 4000 });
@@ -43,5 +48,13 @@ async function readPart(path: string, payload: OutboxAction['payload']) {
   const end_line = Math.min(lines.length, start_line - 1 + (isCut ? content.split('\n').length : count));
   // a cut inside the last line leaves no line over, and still something is missing
   const truncated = isCut || end_line < lines.length;
-  return { content, start_line, end_line, total_lines: lines.length, size, truncated };
+  return {
+    content,
+    start_line,
+    end_line,
+    total_lines: lines.length,
+    size,
+    truncated,
+    ...toldEncoding(encoding),
+  };
 }

@@ -29,6 +29,23 @@ test('a text file is read whole within its limits, and nothing else is', async (
   }
 });
 
+test.each([
+  ['windows-1255', Buffer.from([0xf9, 0xec, 0xe5, 0xed, 10, 0xf0, 0xe5, 0xf2, 0xe4]), 'שלום\nנועה'],
+  ['windows-1252', Buffer.from('Größe\nMüller', 'latin1'), 'Größe\nMüller'],
+  ['utf-16le', Buffer.from('\uFEFFשלום\nMüller', 'utf16le'), 'שלום\nMüller'],
+])('a text in %s is read and searched as text', async (encoding, bytes, content) => {
+  const { ask, at, folder } = await openFiles({ old: bytes });
+  expect((await ask('read_file', { path: at('old') })).result).toMatchObject({ content, encoding });
+  const [line, query] = content.split('\n');
+  expect((await ask('read_file', { path: at('old'), line_count: 1 })).result).toMatchObject({
+    content: line,
+    encoding,
+  });
+  expect((await ask('search_text', { root: folder, query })).result).toMatchObject({
+    matches: [{ line: 2, text: query }],
+  });
+});
+
 test('a window of lines says where it stands', async () => {
   const files = { lines: `\uFEFF${numbered(5000).join('\r\n')}`, wide: `short\n${'x'.repeat(150_000)}` };
   const { ask, at } = await openFiles(files);

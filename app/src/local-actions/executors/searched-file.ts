@@ -1,7 +1,9 @@
 /** A file as a search reads it. */
+import { isUtf8 } from 'node:buffer';
 import { closeSync, constants, fstatSync, open, read } from 'node:fs';
 import { promisify } from 'node:util';
 import { MAX_TEXT_BYTES } from '../../foundation/text-file.ts';
+import { decoded, encodingOf, wideEncodingOf } from '../../shared/table-text.ts';
 
 /** Read before its turn, and searched in one go. */
 export const PIECE_BYTES = 256 * 1024;
@@ -64,18 +66,24 @@ async function readWhole(file: number, size: number, most: number) {
     if (!count) break;
     filled += count;
   }
-  return filled > most ? 'large' : bytes.subarray(0, filled);
+  if (filled > most) return 'large';
+  const found = bytes.subarray(0, filled);
+  const wide = wideEncodingOf(found);
+  return wide ? Buffer.from(decoded(found, wide)) : found;
 }
 
 /** Whole lines, without the line end between two pieces. A file that is no text has none. */
 export function* piecesOf(bytes: Buffer): Generator<{ text: string; firstLine: number }> {
   if (bytes.subarray(0, 8000).includes(0)) return;
+  const encoding = isUtf8(bytes) ? 'utf-8' : encodingOf(bytes);
+  const textFrom = (start: number, end?: number) =>
+    encoding === 'utf-8' ? bytes.toString('utf8', start, end) : decoded(bytes.subarray(start, end), encoding);
   let firstLine = 1;
   for (let start = 0; ;) {
     const end = bytes.indexOf(LINE_FEED, start + PIECE_BYTES);
-    if (end < 0) return yield { text: bytes.toString('utf8', start), firstLine };
+    if (end < 0) return yield { text: textFrom(start), firstLine };
     yield {
-      text: bytes.toString('utf8', start, bytes[end - 1] === CARRIAGE_RETURN ? end - 1 : end),
+      text: textFrom(start, bytes[end - 1] === CARRIAGE_RETURN ? end - 1 : end),
       firstLine,
     };
     for (; start <= end; firstLine++) start = bytes.indexOf(LINE_FEED, start) + 1;

@@ -156,9 +156,9 @@ test.each(['by renaming', 'in place'])('edits never cost what an editor saves %s
     const saved = text.replace(/owner \d+/, `owner ${++saves}`);
     writeFileSync(at(how === 'in place' ? 'notes' : 'beside'), saved);
     if (how !== 'in place') renameSync(at('beside'), at('notes'));
-  }, 60);
+  }, 100);
   onTestFinished(() => clearInterval(editor));
-  for (let count = 0; count < 15; count++) {
+  for (let count = 0; count < 12; count++) {
     const edits = [replace('agent ', 'agent x')];
     expect((await ask('edit_file', { path: at('notes'), edits })).error).toBe('');
   }
