@@ -40,6 +40,11 @@ const rules = [
   ...upwards(`${app}/renderer`, renderer),
   ...upwards(`${app}/renderer/main-window`, wings),
   {
+    name: 'the owner’s files are reached through foundation/exact-names.ts, which knows names that are no text',
+    from: { path: `${app}/owner-files/`, pathNot: `${unitTest}|/(git|work-brief|work-places)[.]ts$` },
+    to: { path: '^(node:)?fs(/promises)?$', dependencyTypesNot: ['type-only'] },
+  },
+  {
     name: 'rooms of one floor do not use each other',
     from: { path: `${app}/(${sideBySide})/` },
     to: { path: `${app}/(${sideBySide})/`, pathNot: `${app}/$1/` },

@@ -1,8 +1,8 @@
 // Complete bytes take a file's place in one step, or the file stays as it was.
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { copyFile, lchown, lstat, open, rename, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { copyFile, lchown, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { ChangedSince, placeAsNew, replaceKnown } from './known-replace.ts';

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { lstat } from 'node:fs/promises';
+import { lstat } from './exact-names.ts';
 
 /** The system's code of a failure, such as "ENOENT"; empty when it has none. */
 export function errorCode(failure: unknown): string {

@@ -2,7 +2,8 @@
 // moment stays.
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { link, lstat, open, rename, rm } from 'node:fs/promises';
+import { lstat as lookAt } from 'node:fs/promises';
+import { link, lstat, onDisk, open, rename, rm } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { findProgram } from './find-program.ts';
@@ -37,7 +38,7 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
  * whether anybody is still writing into a file. Node has no call for either, but Perl, which nearly every Linux has.
  */
 const SCRIPT = `
-my ($call, $new, $place, $kept) = @ARGV;
+my ($call, $new, $place, $kept) = ($ARGV[0], map { pack 'H*', $_ } @ARGV[1 .. 3]);
 $SIG{IO} = 'IGNORE';
 sub look { open my $file, '<', $_[0]; local $/; join ' ', (lstat $_[0])[0, 1], <$file> }
 sub swap { syscall($call + 0, -100, $new, -100, $place, 2) == 0 }
@@ -102,6 +103,9 @@ export async function replaceKnown(temporary: string, place: string, kept: strin
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
 }
 
+/** A name may be no text, and no program can be given such a one as it is. */
+const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
+
 type Outcome = 'done' | 'changed' | 'in use' | 'unsupported';
 const OUTCOMES: Partial<Record<number, Outcome>> = { 0: 'done', 3: 'changed', 4: 'in use', 5: 'unsupported' };
 
@@ -111,11 +115,16 @@ function exchangeKnown(files: string[]): Promise<Outcome> {
   if (!perl) return Promise.resolve('unsupported');
   return new Promise((resolve, reject) => {
     // nothing of the owner's surroundings may load code into it
-    const child = execFile(perl, ['-e', SCRIPT, String(call), ...files], { env: {} }, (failure) => {
-      const outcome = OUTCOMES[child.exitCode ?? -1];
-      if (outcome) resolve(outcome);
-      else reject(failure ?? new Error('the file could not be replaced'));
-    });
+    const child = execFile(
+      perl,
+      ['-e', SCRIPT, String(call), ...files.map(inHex)],
+      { env: {} },
+      (failure) => {
+        const outcome = OUTCOMES[child.exitCode ?? -1];
+        if (outcome) resolve(outcome);
+        else reject(failure ?? new Error('the file could not be replaced'));
+      },
+    );
   });
 }
 
@@ -144,7 +153,7 @@ async function replaceByStepping(temporary: string, place: string, kept: string)
 }
 
 async function versionOf(path: string): Promise<string | undefined> {
-  const found = await unlessMissing(lstat(path, { bigint: true }));
+  const found = await unlessMissing(lookAt(onDisk(path), { bigint: true }));
   return found && [found.dev, found.ino, found.size, found.mtimeNs].join(' ');
 }
 

@@ -1,6 +1,7 @@
 // Where a path really leads, and whether that lies inside a folder.
 import { existsSync, lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { isTextName, nameOf, onDisk } from './exact-names.ts';
 import { errorCode } from './file-errors.ts';
 import { namesAcrossMounts } from './mounts.ts';
 import { isUnseenPlace, spelledUsually } from './network-path.ts';
@@ -26,6 +27,17 @@ export function realPath(path: string): string {
   const real = remembered?.get(path) ?? followLinks(path);
   remembered?.set(path, real);
   return real;
+}
+
+/** `realPath` for what we named ourselves: only here do bytes that are no text lead to their file. */
+export function exactPlace(path: string): string {
+  if (isTextName(path)) return realPath(path);
+  const parent = dirname(path);
+  try {
+    return join(nameOf(realpathSync.native(onDisk(parent), 'buffer')), basename(path));
+  } catch {
+    return join(exactPlace(parent), basename(path));
+  }
 }
 
 /** For many questions in one breath: until `work` returns each path is followed once, and those known as `real` never. */
@@ -111,7 +123,8 @@ export function formIsInside(form: string, folderForm: string): boolean {
 }
 
 function followLinks(path: string): string {
-  const absolute = resolve(spelledUsually(path));
+  // half a character, which stands for a byte only in `exact-names.ts`, is to the system what it is here
+  const absolute = resolve(spelledUsually(path.toWellFormed()));
   if (isUnseenPlace(absolute)) return absolute;
   let ahead = absolute;
   for (let links = 0; links <= MOST_LINKS; links++) {

@@ -21,7 +21,7 @@ export interface TextFile {
   size: number;
 }
 
-export async function loadText(path: string): Promise<TextFile> {
+export async function loadText(path: string | Buffer): Promise<TextFile> {
   const found = await stat(path);
   if (!found.isFile()) throw new Error('not a file');
   if (found.size > MAX_TEXT_BYTES) throw new Error('file larger than 5MB');

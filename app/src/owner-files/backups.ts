@@ -1,8 +1,8 @@
 /** The previous versions of overwritten files: one plain copy for each overwrite, for 30 days. */
 import { randomBytes } from 'node:crypto';
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { copyWithTime, flushFile } from '../foundation/atomic-write.ts';
+import { entriesOf, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { errorCode, unlessMissing } from '../foundation/file-errors.ts';
 import type { KeptVersion } from '../shared/records/action.ts';
@@ -63,7 +63,7 @@ export async function sweepBackups({ now = Date.now(), largestTotal = LARGEST_TO
 /** By the time in its name: the file's own time is that of the owner's last change, which may be years ago. */
 async function oldestFirst() {
   const backups = [];
-  for (const name of await readdir(folder)) {
+  for (const { name } of await entriesOf(folder)) {
     const time = BACKUP_NAME.exec(name)?.[1];
     const path = join(folder, name);
     if (time) backups.push({ path, size: (await stat(path)).size, takenAt: parseInt(time, 36) });

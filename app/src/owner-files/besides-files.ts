@@ -1,7 +1,7 @@
 /** What a restore brings back besides ordinary files: links, empty folders, and repositories that were deleted. */
-import { lstat, mkdir, readlink, rmdir, symlink } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
+import { lstat, mkdir, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
 import { repositoryOf } from './folder-survey.ts';

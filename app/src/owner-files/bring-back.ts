@@ -1,6 +1,6 @@
 /** The work of a private copy goes into the owner's folder. A file that fails never stops the others. */
 import { join } from 'node:path';
-import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { BroughtBack, Discarded } from '../shared/records/work.ts';
@@ -73,7 +73,7 @@ async function bringAll(bringing: Bringing, take: string[]): Promise<BroughtBack
 async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): Promise<Discarded | void> {
   const { rel, inCopy, inFolder } = change;
   const target = join(folder, rel);
-  if (!pathBelow(folder, realPath(target))) throw new Error('outside the folder');
+  if (!pathBelow(folder, exactPlace(target))) throw new Error('outside the folder');
   if (protectionOf(target)) refuse('protected');
   // the owner may have saved the file since it was compared
   if ((await versionAt(target)) !== inFolder) throw new Error(CHANGED_MEANWHILE);

@@ -7,6 +7,7 @@ import { fillFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder, git } from '../../../tests/support/git-folder.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import { sha256 } from '../foundation/file-digest.ts';
+import * as log from './activity-log.ts';
 import { bringBack } from './bring-back.ts';
 import { closeCopy, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
@@ -149,3 +150,27 @@ test('the same commands in a separate copy reach the folder, and one restore tak
   await points.restore(point?.id ?? '');
   expect(owned(look(folder))).toEqual(owned(before));
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a name that is no text goes into a copy, back and back again',
+  async () => {
+    const { folder } = await makePlace();
+    // "invoice" as a Windows archive spells it
+    run(folder, `n=$(printf '\\367\\371\\341\\345'); mkdir $n; echo old > $n/$n; ln -s $n $n/link`);
+    const { path } = await openCopy(talk);
+    const everything = (place: string) =>
+      execFileSync('sh', ['-c', `find . -printf '%P %l\\n' | sort; cat */*`], { cwd: place }).toString(
+        'latin1',
+      );
+    const before = everything(folder);
+    expect(everything(path)).toBe(before);
+    run(path, 'for file in */*[!k]; do echo new > $file; cp $file $file.2; done');
+    expect(await bringBack(talk)).toMatchObject({ failed: [] });
+    expect(everything(folder)).toBe(everything(path));
+    const [row] = await log.newestRows(1, ({ created_new }) => !created_new);
+    expect(await log.undo(row?.id ?? '')).toMatchObject({ ok: true });
+    const [point] = await points.list();
+    await points.restore(point?.id ?? '');
+    expect(everything(folder)).toBe(before);
+  },
+);

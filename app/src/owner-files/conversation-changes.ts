@@ -1,11 +1,11 @@
 /** What a conversation changed: the activity log knows its writes, the looks at its folder what its programs did. */
-import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256File } from '../foundation/file-digest.ts';
+import { existsSync, onDisk } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
-import { pathBelow, realPath } from '../foundation/real-path.ts';
+import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { loadText } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
@@ -109,7 +109,7 @@ async function undoRows({ rowIds }: ChangedFile, force: boolean) {
 /** What is there now is kept in any case: by the log, or by the recycle bin. */
 async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): Promise<WorkUndone> {
   const { place, created, before } = file;
-  if (realPath(place) !== place) return refusal('changed_since');
+  if (exactPlace(place) !== place) return refusal('changed_since');
   const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
   if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
@@ -236,7 +236,7 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
 }
 
 async function textOf(path: string): Promise<string> {
-  return (await unlessMissing(loadText(path)))?.body ?? '';
+  return (await unlessMissing(loadText(onDisk(path))))?.body ?? '';
 }
 
 function shownPart(all: DiffHunk[]): Pick<WorkDifference, 'hunks' | 'cut'> {

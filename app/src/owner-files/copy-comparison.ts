@@ -1,6 +1,6 @@
 /** Which work is only in a private copy, judged by what copy and folder last had in common. */
-import { lstat, readlink } from 'node:fs/promises';
 import { join, sep } from 'node:path';
+import { lstat, readlink } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';

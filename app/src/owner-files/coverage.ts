@@ -1,8 +1,7 @@
 /** How much of a folder a restore point or a private copy holds. What it can't hold is named, never left out in silence. */
 import { randomUUID } from 'node:crypto';
-import { constants } from 'node:fs';
-import { copyFile, rm, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
+import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';

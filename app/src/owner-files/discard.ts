@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rm } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import type { Discarded } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';

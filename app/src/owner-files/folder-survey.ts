@@ -2,10 +2,10 @@
  * What an owner's folder holds. All of it counts but what a tool can make again; saving, copying, comparing and
  * bringing back all see a folder this way. Links are never followed.
  */
-import { lstatSync, type Stats } from 'node:fs';
-import { readdir, readlink } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { entriesOf, lstatSync, readlink } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
@@ -127,13 +127,13 @@ function fileAt(path: string): Stats | undefined {
 /** Answers the folders in it that are worth a look. */
 async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Promise<Place[]> {
   const { folder, found } = walk;
-  const entries = await readdir(join(folder, rel), { withFileTypes: true }).catch(() => undefined);
+  const entries = await entriesOf(join(folder, rel)).catch(() => undefined);
   if (!entries) return [];
   let turnBegan = performance.now();
   if (!entries.length && rel) found.emptyFolders.push(rel);
   const isHistoryToo = (name: string) => isHistory || isRepository(name);
   const names = (wanted: 'folders' | 'others') =>
-    entries.filter((entry) => entry.isDirectory() === (wanted === 'folders')).map(({ name }) => name);
+    entries.filter(({ isFolder }) => isFolder === (wanted === 'folders')).map(({ name }) => name);
 
   for (const name of names('others')) {
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;

@@ -1,6 +1,6 @@
 /** Whose work a file's present version is: an agent's, or the owner's own. What this app did counts as an agent's. */
-import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { lstat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow } from '../foundation/real-path.ts';

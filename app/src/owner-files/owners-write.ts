@@ -1,10 +1,10 @@
 /** The owner puts another version in a file's place. The log can take that back like any write of an agent. */
-import { chmod, mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
+import { chmod, isTextName, mkdir, readFile, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
-import { realPath } from '../foundation/real-path.ts';
+import { exactPlace } from '../foundation/real-path.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import { shell } from '../shell/index.ts';
 import { record } from './activity-log.ts';
@@ -27,7 +27,7 @@ interface OwnersWrite {
 
 export async function writeAsOwner({ source, digest, target, replaces, keepsTime, row }: OwnersWrite) {
   const { mode, size, mtime } = await stat(source);
-  if (size > LARGEST_BACKUP) return copyLarge(source, target, row);
+  if (size > LARGEST_BACKUP || !isTextName(target)) return copyAsFile(source, target, row);
   const bytes = await readFile(source);
   if (digest !== undefined && sha256(bytes) !== digest) throw new Error(CHANGED_MEANWHILE);
   const isRecycled = await recycleWhatNoBackupHolds(target);
@@ -41,9 +41,9 @@ export async function writeAsOwner({ source, digest, target, replaces, keepsTime
   await recordWrite(target, { ...row, ...written });
 }
 
-/** Such a file doesn't fit into memory. It keeps its time, by which a large file is known. */
-async function copyLarge(source: string, target: string, row: OwnersWrite['row']) {
-  const place = realPath(target);
+/** For what doesn't fit into memory or has no name in text. It keeps its time, by which a large file is known. */
+async function copyAsFile(source: string, target: string, row: OwnersWrite['row']) {
+  const place = exactPlace(target);
   let kept: KeptVersion = {};
   const created_new = !(await unlessMissing(stat(place)));
   await mkdir(dirname(place), { recursive: true });

@@ -1,8 +1,8 @@
 /** Restore points on disk: for each a folder with its record and its copies. */
 import { randomUUID } from 'node:crypto';
-import { link, lstat, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
+import { entriesOf, link, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
@@ -92,7 +92,7 @@ export async function writePoint(point: Checkpoint): Promise<Checkpoint> {
 export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
   try {
-    const point: Checkpoint = JSON.parse(await readFile(recordOf(id), 'utf8'));
+    const point: Checkpoint = JSON.parse(String(await readFile(recordOf(id))));
     return point.id === id ? point : undefined;
   } catch {
     return undefined;
@@ -167,7 +167,8 @@ async function removePoint(id: string) {
 }
 
 async function storedIds(): Promise<string[]> {
-  return (await readdir(home).catch(() => [])).filter((name) => POINT_ID.test(name));
+  const entries = await entriesOf(home).catch(() => []);
+  return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
 }
 
 const recordOf = (id: string) => join(home, id, 'meta.json');

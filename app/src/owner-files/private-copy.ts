@@ -1,10 +1,9 @@
 /** A conversation works in a copy of its folder, so that several can work side by side and the owner decides what comes back. */
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { lstat, mkdir, rm, symlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
+import { existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
@@ -190,11 +189,16 @@ async function copyLinksAndEmptyFolders({ links, emptyFolders }: FolderSurvey, f
     if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
   }
   for (const { rel, target } of links) {
-    if (isAbsolute(target) || !pathBelow(folder, realPath(join(folder, rel)))) continue;
+    if (isAbsolute(target) || !staysInside(folder, rel, target)) continue;
     await mkdir(dirname(join(path, rel)), { recursive: true });
     await rm(join(path, rel), { force: true });
     await symlink(target, join(path, rel));
   }
+}
+
+function staysInside(folder: string, rel: string, target: string): boolean {
+  if (!isTextName(rel + target)) return !target.split(sep).includes('..');
+  return Boolean(pathBelow(folder, realPath(join(folder, rel))));
 }
 
 /** Outermost first. */

@@ -1,8 +1,8 @@
 /** A restore's work on the owner's folder. A file that fails never stops the others. */
 import type { Stats } from 'node:fs';
-import { lstat, mkdir, rmdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
+import { lstat, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';

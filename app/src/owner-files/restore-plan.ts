@@ -1,6 +1,6 @@
 /** How a folder differs from a restore point. Preview, list of changes and restore all count from here. */
-import { lstat, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';

@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
   lutimesSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -9,6 +11,7 @@ import {
   statSync,
   symlinkSync,
   utimesSync,
+  writeFileSync,
   type StatsFs,
 } from 'node:fs';
 import { copyFile, statfs } from 'node:fs/promises';
@@ -92,6 +95,34 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   expect(existsSync(at('new'))).toBe(false);
   expect([statSync(at('same')).ino, statSync(at('run.sh')).mode & 0o777]).toEqual([ino, 0o755]);
   expect(await points.preview(id)).toMatchObject({ restore: 0, bring_back: 0, remove: 0 });
+});
+
+test.skipIf(process.platform !== 'linux')('names that are no text come back byte by byte', async () => {
+  const { folder, take, restore } = await setUp({ plain: 'plain' });
+  // as an unpacked archive has them: "invoice" in the code pages of Windows and of DOS, and one that is half text
+  const names = ['f7f9e1e5f0e9fa', '879986809899', 'd7a7f9'].map((hex) => Buffer.from(hex, 'hex'));
+  const below = (...parts: Buffer[]) =>
+    Buffer.concat([Buffer.from(folder), ...parts.flatMap((part) => [Buffer.from('/'), part])]);
+  const [first, second, third] = names as [Buffer, Buffer, Buffer];
+  mkdirSync(below(first));
+  for (const place of [below(first, second), below(third)]) writeFileSync(place, 'saved');
+  symlinkSync(second, below(first, third));
+  const everything = () =>
+    execFileSync('sh', ['-c', `find . -printf '%P %l\n' | sort; grep -r . | sort`], {
+      cwd: folder,
+      env: { LC_ALL: 'C' },
+    }).toString('latin1');
+  const saved = everything();
+
+  const { id } = await take();
+  rmSync(below(first), { recursive: true });
+  writeFileSync(below(third), 'damaged');
+  writeFileSync(below(second), 'new');
+  const damaged = everything();
+  const { ok, came_back, removed, undo_point } = await restore(id);
+  expect([{ ok, came_back, removed }, everything()]).toEqual([{ ok: true, came_back: 3, removed: 1 }, saved]);
+  await restore(undo_point);
+  expect(everything()).toBe(damaged);
 });
 
 test('a renamed file goes back to its name, and one that only looks like it stays', async () => {

@@ -1,6 +1,6 @@
 /** Which files the steps of agents changed by commands and programs, which the activity log can't know. */
-import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { lstat } from '../foundation/exact-names.ts';
 import { newestFirst, openLineLog } from '../foundation/line-log.ts';
 import { isSameTime } from './folder-survey.ts';
 

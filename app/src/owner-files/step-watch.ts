@@ -1,7 +1,7 @@
 /** Nobody tells what a command or a program changes, so its folder is looked at before and after it. */
-import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
+import { mkdir } from '../foundation/exact-names.ts';
 import { isFolder } from '../foundation/file-errors.ts';
 import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { processGroups } from '../foundation/process-tree.ts';

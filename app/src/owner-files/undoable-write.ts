@@ -1,11 +1,11 @@
 /** One file is written so that it can be taken back, and is taken back. */
-import { lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicCopy, atomicWrite, removeKnown } from '../foundation/atomic-write.ts';
+import { lstat, mkdir, rm, stat } from '../foundation/exact-names.ts';
 import { sha256, sha256File } from '../foundation/file-digest.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
-import { realPath, writtenForm } from '../foundation/real-path.ts';
+import { exactPlace, realPath, writtenForm } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
@@ -66,7 +66,7 @@ export function takeBack(written: LocalFacts & { saved_path: string }, force: bo
   const place = resolved_path || saved_path;
   return fileTurns
     .take([writtenForm(place)], async () => {
-      if (resolved_path && realPath(saved_path) !== resolved_path) return refusal('changed_since');
+      if (resolved_path && exactPlace(saved_path) !== resolved_path) return refusal('changed_since');
       const seen = await digestNow(place);
       const answer = objection(seen, written, force) ?? (await putBack(place, written, seen));
       await sawWrite(place);

@@ -1,5 +1,5 @@
 // The pretend computer's own services: tray, shortcuts, clipboard, notices, dialogs, screens and files.
-import { rm } from 'node:fs/promises';
+import { rm } from '../foundation/exact-names.ts';
 import { fittedSize, type Size } from './picture-size.ts';
 import type {
   GlobalKeys,

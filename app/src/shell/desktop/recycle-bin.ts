@@ -1,7 +1,16 @@
 // The recycle bin as every Linux file manager keeps it: the file, and beside it a note of where it came from.
-import { lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import {
+  lstat,
+  mkdir,
+  percentEncoded,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from '../../foundation/exact-names.ts';
 import { errorCode, isThere } from '../../foundation/file-errors.ts';
 
 export async function moveToBin(given: string) {
@@ -37,7 +46,7 @@ async function binFor(path: string): Promise<{ bin: string; noted: string }> {
 function noteFor(path: string): string {
   const now = new Date();
   const localTime = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-  return `[Trash Info]\nPath=${path.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${localTime}\n`;
+  return `[Trash Info]\nPath=${path.split('/').map(percentEncoded).join('/')}\nDeletionDate=${localTime}\n`;
 }
 
 /** Writing the note takes the name, also against other programs. */

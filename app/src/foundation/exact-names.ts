@@ -1,0 +1,110 @@
+/**
+ * Files under the exact names that the disk has. On Linux a name is bytes, and old archives bring some that are no UTF-8.
+ * Here each byte that isn't text becomes one half of a character, which no text has: such a name is a string like any
+ * other, also in JSON, and leads back to the same file. The functions are called as in `node:fs/promises`, which itself
+ * would look for another name.
+ */
+import { createReadStream, existsSync as existsAt, lstatSync as lstatAt } from 'node:fs';
+import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
+import * as files from 'node:fs/promises';
+
+export { constants } from 'node:fs';
+
+export interface Entry {
+  name: string;
+  isFolder: boolean;
+}
+
+const REPLACED = '\uFFFD';
+const BYTE = /([\uDC80-\uDCFF])/u;
+const BYTES_BEGIN = 0xdc00;
+/** By the first byte of a character: how many it has. */
+const lengthFrom = (first: number) => (first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4);
+
+export const isTextName = (name: string) => !BYTE.test(name);
+
+/** A name as the system gave it. */
+export function nameOf(bytes: Buffer): string {
+  const text = bytes.toString();
+  if (!text.includes(REPLACED) || bytes.equals(Buffer.from(text))) return text;
+  let name = '';
+  for (let at = 0; at < bytes.length;) {
+    const first = bytes[at]!;
+    const length = first < 0x80 ? 1 : lengthFrom(first);
+    const piece = bytes.subarray(at, at + length);
+    const character = piece.toString();
+    const isText = Buffer.from(character).equals(piece);
+    name += isText ? character : String.fromCharCode(BYTES_BEGIN + first);
+    at += isText ? length : 1;
+  }
+  return name;
+}
+
+/** The path as the system's own functions take it. */
+export const onDisk = (path: string): string | Buffer => (isTextName(path) ? path : bytesOf(path));
+
+function bytesOf(path: string): Buffer {
+  const pieces = path.split(BYTE);
+  return Buffer.concat(
+    pieces.map((piece, index) =>
+      index % 2 ? Buffer.of(piece.charCodeAt(0) - BYTES_BEGIN) : Buffer.from(piece),
+    ),
+  );
+}
+
+/** As in an address of the file. */
+export function percentEncoded(name: string): string {
+  if (isTextName(name)) return encodeURIComponent(name);
+  const letter = (byte: number) =>
+    byte < 0x80 ? encodeURIComponent(String.fromCharCode(byte)) : `%${byte.toString(16).toUpperCase()}`;
+  return [...bytesOf(name)].map(letter).join('');
+}
+
+/** What the folder holds. */
+export async function entriesOf(folder: string): Promise<Entry[]> {
+  const path = onDisk(folder);
+  const entries = await files.readdir(path, { withFileTypes: true });
+  const plain = entries.map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() }));
+  if (!plain.some(({ name }) => name.includes(REPLACED))) return plain;
+  const exact = await files.readdir(path, { withFileTypes: true, encoding: 'buffer' });
+  return exact.map((entry) => ({ name: nameOf(entry.name), isFolder: entry.isDirectory() }));
+}
+
+/** Where the link leads, as it is written there. */
+export async function readlink(path: string): Promise<string> {
+  return nameOf(await files.readlink(onDisk(path), 'buffer'));
+}
+
+/** Every link followed. Fails where nothing is. */
+export async function realpath(path: string): Promise<string> {
+  return nameOf(await files.realpath(onDisk(path), 'buffer'));
+}
+
+export const existsSync = (path: string) => existsAt(onDisk(path));
+export const lstatSync = (path: string, options?: StatSyncOptions & { bigint?: false }): Stats | undefined =>
+  lstatAt(onDisk(path), options);
+export const readingStream = (path: string, options: { highWaterMark: number }) =>
+  createReadStream(onDisk(path), options);
+
+export const lstat = (path: string): Promise<Stats> => files.lstat(onDisk(path));
+export const stat = (path: string): Promise<Stats> => files.stat(onDisk(path));
+export const statfs = (path: string) => files.statfs(onDisk(path));
+export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
+export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));
+export const writeFile = (
+  path: string,
+  data: string | Uint8Array,
+  options?: { flag?: string; mode?: Mode },
+) => files.writeFile(onDisk(path), data, options);
+export const copyFile = (from: string, to: string, mode?: number) =>
+  files.copyFile(onDisk(from), onDisk(to), mode);
+export const rename = (from: string, to: string) => files.rename(onDisk(from), onDisk(to));
+export const link = (from: string, to: string) => files.link(onDisk(from), onDisk(to));
+export const symlink = (target: string, path: string) => files.symlink(onDisk(target), onDisk(path));
+export const mkdir = (path: string, options?: MakeDirectoryOptions) => files.mkdir(onDisk(path), options);
+export const rmdir = (path: string) => files.rmdir(onDisk(path));
+export const rm = (path: string, options?: RmOptions) => files.rm(onDisk(path), options);
+export const chmod = (path: string, mode: Mode) => files.chmod(onDisk(path), mode);
+export const lchown = (path: string, uid: number, gid: number) => files.lchown(onDisk(path), uid, gid);
+export const utimes = (path: string, atime: number | Date, mtime: number | Date) =>
+  files.utimes(onDisk(path), atime, mtime);
