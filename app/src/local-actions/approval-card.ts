@@ -12,7 +12,7 @@ import {
 } from '../permissions/remember-offers.ts';
 import type { ApprovalAnswer, ApprovalView, OwnerAnswer } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
-import { ask } from './approval-sheet.ts';
+import { ask, type CardOptions } from './approval-sheet.ts';
 import { namedPlace, type Asked, type KindRow } from './kind-row.ts';
 import type { OutboxAction } from './outbox-action.ts';
 import { watch } from './still-wanted.ts';
@@ -50,10 +50,14 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
 }
 
 /** The card runs out with its action, and is withdrawn when the run that asked is stopped. */
-export async function askOwner(card: ApprovalView, action: OutboxAction): Promise<ApprovalAnswer> {
+export async function askOwner(
+  card: ApprovalView,
+  action: OutboxAction,
+  more: Pick<CardOptions, 'waitsFor' | 'renew'> = {},
+): Promise<ApprovalAnswer> {
   const liveness = watch(action);
   try {
-    return await ask(card, { expiresAt: action.expires_at * 1000, signal: liveness.signal });
+    return await ask(card, { ...more, expiresAt: action.expires_at * 1000, signal: liveness.signal });
   } finally {
     liveness.stop();
   }

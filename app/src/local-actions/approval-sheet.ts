@@ -45,14 +45,26 @@ export type SheetEvent =
   | { type: 'head' | 'expired'; card: HeadInfo }
   | { type: 'count'; count: number; head: HeadInfo | null; askers: LocalWaiting['askers'] };
 
-interface Entry {
+export interface CardOptions {
+  /** In epoch milliseconds of the platform's clock. */
+  expiresAt?: number;
+  /** Withdraws the card. */
+  signal?: AbortSignal;
+  /** What else must end before an allowed request starts. `tellWaits` has it asked again. */
+  waitsFor?(): string[];
+  /** The card as it is now, for one that stood behind others. Fails when there is no such question any more. */
+  renew?(): Promise<ApprovalView>;
+}
+
+interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
   id: string;
   view: ApprovalView;
   /** By the platform's clock. */
   expiresAt: number;
-  /** When it was first shown, by the clock that nobody can set; 0 while it waits unseen. */
-  shownAt: number;
+  /** When it was first shown, by the clock that nobody can set; nothing while it waits unseen. */
+  shownAt?: number;
   isInDialog: boolean;
+  isRenewing: boolean;
   /** Aborted when the card ends, with all that waits on its behalf. */
   life: AbortController;
   resolve(answer: ApprovalAnswer): void;
@@ -67,10 +79,10 @@ let host: CardHost | undefined;
 let corner: CardCorner | undefined;
 let attention: ((event: SheetEvent) => void) | undefined;
 
-/** Puts a card before the owner; never fails. `expiresAt` is in epoch milliseconds of the platform's clock, and the signal withdraws the card. */
+/** Puts a card before the owner; never fails. */
 export function ask(
   view: ApprovalView,
-  { expiresAt = 0, signal }: { expiresAt?: number; signal?: AbortSignal } = {},
+  { expiresAt = 0, signal, waitsFor, renew }: CardOptions = {},
 ): Promise<ApprovalAnswer> {
   if (signal?.aborted) return Promise.resolve({ choice: 'withdrawn' });
   if (expiresAt && expiresAt <= platformNow()) return Promise.resolve({ choice: 'expired' });
@@ -78,7 +90,9 @@ export function ask(
   return new Promise((resolve) => {
     const id = `apr_${randomUUID().slice(0, 10)}`;
     const life = new AbortController();
-    const entry: Entry = { id, view, expiresAt, shownAt: 0, isInDialog: false, life, resolve };
+    const fresh = { isInDialog: false, isRenewing: false };
+    const entry: Entry = { id, view, expiresAt, ...fresh, life, resolve, waitsFor };
+    if (queue.length) entry.renew = renew;
     signal?.addEventListener('abort', () => settle(entry, { choice: 'withdrawn' }), { signal: life.signal });
     if (expiresAt) void expireInTime(entry);
     queue.push(entry);
@@ -94,7 +108,8 @@ export function answerCard(sender: ShellPage, id: string, answer: unknown): Answ
   const showsCards = corner?.isSender(sender) || (hosted() && host?.isSender(sender));
   if (!showsCards) return { ok: false, reason: 'not_the_card' };
   if (!head || head.id !== id) return { ok: false, reason: 'not_current' };
-  if (performance.now() < head.shownAt + ARM_DELAY_MS) return { ok: false, reason: 'not_armed' };
+  if (head.shownAt === undefined || performance.now() < head.shownAt + ARM_DELAY_MS)
+    return { ok: false, reason: 'not_armed' };
   settle(head, offeredPartOf(answer, head.view));
   return { ok: true };
 }
@@ -128,11 +143,18 @@ export function hosted(): boolean {
 
 export function currentState(): ApprovalState {
   const [head] = queue;
-  if (!head) return { item: null, waiting: 0 };
+  if (head?.shownAt === undefined) return { item: null, waiting: queue.length };
   const { id, view, expiresAt, shownAt } = head;
+  const waits_for = head.waitsFor?.() ?? [];
   const armed_at = Date.now() + Math.ceil(shownAt + ARM_DELAY_MS - performance.now());
   return {
-    item: { ...view, id, expires_at: onThisClock(expiresAt), armed_at },
+    item: {
+      ...view,
+      id,
+      expires_at: onThisClock(expiresAt),
+      armed_at,
+      ...(waits_for.length > 0 && { waits_for }),
+    },
     waiting: queue.length - 1,
   };
 }
@@ -147,15 +169,38 @@ export function showWaitingCard() {
   if (queue.length) showHead();
 }
 
+/** Something that a card may wait for has begun or ended. */
+export function tellWaits() {
+  if (queue[0]?.waitsFor) pushState();
+}
+
+/** A request that the owner had allowed, or didn't have to, ran out before its turn came. */
+export function tellLapsed(card: HeadInfo) {
+  tell({ type: 'expired', card });
+}
+
 function showHead() {
   const [head] = queue;
-  if (head && !head.shownAt) {
+  if (head?.renew) return void renewed(head);
+  if (head && head.shownAt === undefined) {
     head.shownAt = performance.now();
     tell({ type: 'head', card: infoOf(head) });
   }
   if (head && !hosted()) void showInCorner(head, { focus: false });
   else attempt(() => corner?.hide());
   pushState();
+}
+
+/** The answer to the card before may have settled this question too, or changed what it is about. */
+async function renewed(entry: Entry) {
+  if (entry.isRenewing) return;
+  entry.isRenewing = true;
+  const view = await entry.renew?.().catch(() => undefined);
+  entry.renew = undefined;
+  if (entry.life.signal.aborted) return;
+  if (!view) return settle(entry, { choice: 'outdated' });
+  entry.view = view;
+  showHead();
 }
 
 async function showInCorner(entry: Entry, options: { focus: boolean }) {

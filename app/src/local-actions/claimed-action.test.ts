@@ -1,10 +1,12 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { openActions, openPracticeDevice } from '../../../tests/support/practice-actions.ts';
+import { openActivityLog } from '../owner-files/activity-log.ts';
 import { setMode } from '../permissions/policy-changes.ts';
 import { policyView } from '../permissions/policy-file.ts';
+import * as clock from '../platform/clock.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import type { ActionRow } from '../shared/records/action.ts';
 import { stopActionService } from './action-service.ts';
@@ -108,7 +110,7 @@ test('every early end has its own report and no effect', async () => {
   expect(shell.desktop.notices.shown).toEqual([]);
 });
 
-test('an action waits behind the card of its resource, and is judged by what that answer granted', async () => {
+test('a card is there at once, and is judged anew by what the answer to the one before it granted', async () => {
   const answers: string[] = [];
   const { ask, answer, card } = await openActions({
     ownerFiles: { record: (row) => answers.push(row.answer) },
@@ -116,8 +118,7 @@ test('an action waits behind the card of its resource, and is judged by what tha
   const first = ask('open_url', { url: 'https://mill.example/a' });
   await card();
   const second = ask('open_url', { url: 'https://mill.example/b' });
-  await expect.poll(() => entries()).toHaveLength(2);
-  expect(pending()).toBe(1);
+  await expect.poll(pending).toBe(2);
 
   await answer({ choice: 'allow', remember: 'site' });
   await Promise.all([first, second]);
@@ -130,6 +131,62 @@ test('an action waits behind the card of its resource, and is judged by what tha
     'allowed (bypass for 8h)',
   ]);
   expect(policyView()).toMatchObject({ effective_mode: 'bypass', rules: { length: 2 } });
+});
+
+test('while something runs, what needs the same thing is asked about at once, and says what it waits for', async () => {
+  const done: string[] = [];
+  const { ask, answer, card } = await openActions();
+  const ends = new Map<unknown, () => void>();
+  useRow({
+    keys: ({ payload }) => (payload.video ? ['video:render'] : ['shell']),
+    subject: ({ action }) => String(action.payload.name),
+    async execute({ action: { payload } }) {
+      if (payload.isLong) await new Promise<void>((end) => ends.set(payload.name, end));
+      done.push(String(payload.name));
+      return {};
+    },
+  });
+
+  const build = ask('run_command', { name: 'build', isLong: true });
+  await answer({ choice: 'allow' });
+  await expect.poll(() => ends.size).toBe(1);
+  const video = ask('video_render', { name: 'video', video: true });
+  expect((await answer({ choice: 'allow' })).waits_for).toBe(undefined);
+  await video;
+
+  const other = { conversation_id: 'other', agent_id: 'agent-noa' };
+  const declined = ask('run_command', { name: 'declined' }, other);
+  expect((await answer({ choice: 'deny' })).waits_for).toEqual(['build']);
+  expect((await declined).status).toBe('denied');
+
+  const late = ask('run_command', { name: 'late' }, other);
+  const test = ask('run_command', { name: 'test' }, { ...other, expires_at: 0 });
+  await answer({ choice: 'allow' });
+  await expect.poll(async () => (await card()).subject).toBe('test');
+  await answer({ choice: 'allow' });
+  const inAnHour = vi.spyOn(clock, 'platformNow').mockReturnValue(Date.now() + 3_600_000);
+  onTestFinished(() => inAnHour.mockRestore());
+  ends.get('build')!();
+  await Promise.all([build, test]);
+  expect((await late).result).toEqual({ code: 'expired_before_start' });
+  expect(done).toEqual(['video', 'build', 'test']);
+});
+
+test('edits of one file that are asked for together are made one after the other', async () => {
+  const folder = makeFolder({ 'list.txt': 'one\n' });
+  const path = join(folder, 'list.txt');
+  const { ask, answer, profile } = await openActions();
+  await openActivityLog(profile);
+  const edit = (old_text: string, new_text: string) =>
+    ask('edit_file', { path, edits: [{ old_text, new_text }] });
+  const reports = [edit('one', 'two')];
+  await expect.poll(pending).toBe(1);
+  reports.push(edit('two', 'three'));
+  await expect.poll(pending).toBe(2);
+  await answer({ choice: 'allow' });
+  expect((await answer({ choice: 'allow' })).change).toMatchObject({ added: 1, removed: 1 });
+  expect(await Promise.all(reports)).toMatchObject([{ status: 'completed' }, { status: 'completed' }]);
+  expect(readFileSync(path, 'utf8')).toBe('three\n');
 });
 
 test('"never allow" closes the folder that the card showed, wherever its link leads by then', async () => {

@@ -1,4 +1,5 @@
 /** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
+import { inTime } from '../foundation/in-time.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
 import { api, type PlatformError } from '../platform/client.ts';
@@ -12,6 +13,7 @@ import type { Uncovered } from '../shared/records/restore.ts';
 import type { RenderedVideo } from '../shared/records/video.ts';
 import { raise } from './action-events.ts';
 import { applyAnswer, askOwner, cardOf, ruleText, subjectOf } from './approval-card.ts';
+import { tellLapsed, tellWaits } from './approval-sheet.ts';
 import { earlyEnds } from './early-ends.ts';
 import * as journal from './journal.ts';
 import { namedPlace, type Allowed, type Asked, type KindRow, type SelfDecidedRow } from './kind-row.ts';
@@ -28,7 +30,13 @@ import {
   type Reclaimed,
 } from './outbox-action.ts';
 import { oweRow, settleRow } from './owed-rows.ts';
-import { mustWaitFor, withResources } from './resource-locks.ts';
+import {
+  joinLine,
+  mustWaitFor,
+  withResources,
+  type PlaceInLine,
+  type ResourceKey,
+} from './resource-locks.ts';
 import { effectEnded } from './running-children.ts';
 import { countActionDone } from './service-state.ts';
 import { stillWanted, wasStopped } from './still-wanted.ts';
@@ -66,8 +74,8 @@ interface Claim {
   signal: AbortSignal;
   ownerFiles: OwnerFiles;
   trail: ActionTrail;
-  /** Another action held one of its keys. */
-  hadToWait?: boolean;
+  keys: ResourceKey[];
+  place: PlaceInLine;
   hasStarted?: boolean;
   local?: LocalFacts;
   /** For the main window alone. */
@@ -81,8 +89,15 @@ interface ClaimAnswer {
   action?: object;
 }
 
-/** The action may run, or this is its end. */
-type Permission = Pick<Allowed, 'unprotected'> | Outcome;
+interface Permission extends Pick<Allowed, 'unprotected'> {
+  /** What was judged and shown. */
+  asked: Asked;
+  /** Not by the policy alone. */
+  isOwners: boolean;
+}
+
+/** Nothing stands between these and their effect but each other. */
+const allowedClaims = new Set<Claim>();
 
 /** `signal` says that the service stops. */
 export function handleAction(
@@ -113,7 +128,8 @@ async function claimAction(
   const { claim_token: token = '', action: sent } = answer;
   if (token && (sent || 'payload' in listed)) {
     const trail: ActionTrail = { subject: '', decision: '', decided_by: '', answer: '' };
-    return { action: readAction({ ...listed, ...sent, id }), token, identity, signal, ownerFiles, trail };
+    const action = readAction({ ...listed, ...sent, id });
+    return { action, token, identity, signal, ownerFiles, trail, keys: [], place: joinLine('', []) };
   }
   const giveUp = mayBeOurs ? journal.reportNeverBegun : journal.markAcknowledged;
   await despiteFailure('journal', () => giveUp(id, token));
@@ -129,20 +145,21 @@ async function askForClaim(id: string, device_id: string): Promise<ClaimAnswer |
   }
 }
 
-/** The keys are held through the card and the report. Whatever fails, there is exactly one finish. */
+/** Whatever fails, there is exactly one finish. */
 async function carry(claim: Claim) {
   const { action, token, identity } = claim;
-  let keys;
   try {
     journal.recordClaimed(action, token, identity.owner_id);
-    keys = rowOf(action.kind)?.keys?.(action) ?? [];
+    claim.keys = rowOf(action.kind)?.keys?.(action) ?? [];
   } catch (failure) {
     return finish(claim, failed(claim, failure));
   }
-  claim.hadToWait = mustWaitFor(keys);
-  await withResources(keys, async () => {
+  claim.place = joinLine(action.conversation_id || action.agent_id, claim.keys);
+  try {
     await finish(claim, await judgeAndRun(claim).catch((failure: unknown) => failed(claim, failure)));
-  });
+  } finally {
+    claim.place.leave();
+  }
 }
 
 async function judgeAndRun(claim: Claim): Promise<Outcome> {
@@ -151,14 +168,64 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   if (expired(action)) return earlyEnds.expiredBeforeStart;
   const row = rowOf(action.kind);
   if (!row) return earlyEnds.unsupported(action.kind);
-  if ('handle' in row) return handToItsOwn(claim, row);
+  if ('handle' in row) return inTurn(claim, () => handToItsOwn(claim, row));
 
-  const asked = await shapeRequest(claim, row);
-  if (await isWithdrawn(claim, claim.hadToWait)) return earlyEnds.runStoppedBeforeStart;
-  const permission = await getPermission(claim, row, asked);
-  if ('status' in permission) return permission;
-  if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+  for (;;) {
+    const asked = await shapeRequest(claim, row);
+    if (await isWithdrawn(claim)) return earlyEnds.runStoppedBeforeStart;
+    const permission = await getPermission(claim, row, asked);
+    if (permission && 'status' in permission) return permission;
+    const outcome =
+      permission &&
+      (await inTurn(claim, async (hasWaited) => {
+        if (await isWithdrawn(claim, hasWaited)) return earlyEnds.runStoppedBeforeStart;
+        if (hasWaited && !(await stillHolds(claim, row, permission))) return undefined;
+        return runAllowed(claim, row, permission);
+      }));
+    if (outcome) return outcome;
+  }
+}
 
+/**
+ * After what its conversation asked of the same things before, and while nobody else uses them. Only the effect holds
+ * them: nobody waits for an answer to somebody else's card.
+ */
+async function inTurn<Result>(claim: Claim, work: (hasWaited: boolean) => Promise<Result>) {
+  const { action, signal, keys, place, trail } = claim;
+  allowedClaims.add(claim);
+  tellWaits();
+  try {
+    const stoodBehind = !place.isFirst;
+    await place.first;
+    const hasWaited = mustWaitFor(keys) || stoodBehind;
+    return await withResources(keys, async () => {
+      if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+      if (!hasWaited || !expired(action)) return work(hasWaited);
+      trail.answer += `${trail.answer && ', then '}expired`;
+      tellLapsed({ ...action, subject: trail.subject });
+      return earlyEnds.expiredBeforeStart;
+    });
+  } finally {
+    allowedClaims.delete(claim);
+    tellWaits();
+  }
+}
+
+/** What an allowed request with these keys would wait for, in the owner's terms. */
+function aheadOf({ keys }: Claim): string[] {
+  const ahead = [...allowedClaims].filter((other) => other.keys.some((key) => keys.includes(key)));
+  return ahead.map(({ trail }) => trail.subject).filter(Boolean);
+}
+
+/** What ran meanwhile may have changed what the request is about, and the owner what may be done here. */
+async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
+  const now = await shapeRequest(claim, row);
+  const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
+  return factsOf(now) === factsOf(asked) && (isOwners || judge(claim, now).decision === 'allow');
+}
+
+async function runAllowed(claim: Claim, row: KindRow, { asked, unprotected }: Permission): Promise<Outcome> {
+  const { action, signal } = claim;
   journal.markExecuting(action.id);
   const since = performance.now();
   const tellEnd = await takeRestorePoint(claim, row, asked);
@@ -167,7 +234,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
       return earlyEnds.runStoppedBeforeStart;
     }
     if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-    return await execute(claim, row, { ...asked, ...permission, signal });
+    return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
     // the report needn't wait for what is looked at then
     if (tellEnd) void effectEnded(action).then(() => despiteFailure('changes of a step', tellEnd));
@@ -187,47 +254,81 @@ async function isWithdrawn({ action, signal, trail }: Claim, hasWaited = false):
   return true;
 }
 
-async function shapeRequest({ action, ownerFiles, trail }: Claim, row: KindRow): Promise<Asked> {
+async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
+  const { action, ownerFiles, trail } = claim;
   const { kind, agent_id, agent_name } = action;
   const place = ownerFiles.pickedPaths?.(originOf(action)) ?? [];
   const fields = await row.request?.(action, place);
   const request = { ...fields, kind, agent_id, agent_name, place };
   const named = namedPlace(request);
-  const asked = { action, request, judgedPlace: named && realPath(named) };
+  const asked = { action, request, judgedPlace: named && realPath(named), isBehind: !claim.place.isFirst };
   trail.subject = shortened(subjectOf(row, asked), 299); // at most 300, and a cut is seen
   return asked;
 }
 
-async function getPermission(claim: Claim, row: KindRow, asked: Asked): Promise<Permission> {
-  const { action, ownerFiles, trail } = claim;
-  const refusal = ownerFiles.refusal?.(originOf(action), asked.request);
-  const judged = decide(asked.request);
+function judge({ action, ownerFiles, trail }: Claim, { request }: Asked): PolicyVerdict {
+  const refusal = ownerFiles.refusal?.(originOf(action), request);
+  const judged = decide(request);
   const verdict: PolicyVerdict = refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
   const { decision, reason, rule } = verdict;
   trail.decision = decision;
   trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;
+  return verdict;
+}
 
-  if (decision === 'ask') {
-    const [card, uncovered] = await Promise.all([
-      cardOf(row, asked, verdict),
-      uncoveredBy(claim, row, asked),
-    ]);
-    return getOwnersPermission(claim, { ...card, ...(uncovered && { uncovered }) }, asked.request);
-  }
-  trail.answer = decision === 'deny' ? 'policy' : 'automatic';
-  return decision === 'deny' ? earlyEnds.refusedByPolicy(reason) : { unprotected: false };
+/** This, the action's end, or nothing when it has to be judged anew. */
+async function getPermission(
+  claim: Claim,
+  row: KindRow,
+  asked: Asked,
+): Promise<Permission | Outcome | undefined> {
+  const verdict = judge(claim, asked);
+  const { decision, reason } = verdict;
+  if (decision === 'ask') return getOwnersPermission(claim, row, await shapeCard(claim, row, asked, verdict));
+  claim.trail.answer = decision === 'deny' ? 'policy' : 'automatic';
+  return decision === 'deny'
+    ? earlyEnds.refusedByPolicy(reason)
+    : { asked, unprotected: false, isOwners: false };
+}
+
+interface ShapedCard {
+  asked: Asked;
+  card: ApprovalView;
+}
+
+async function shapeCard(
+  claim: Claim,
+  row: KindRow,
+  asked: Asked,
+  verdict: PolicyVerdict,
+): Promise<ShapedCard> {
+  const [card, uncovered] = await Promise.all([cardOf(row, asked, verdict), uncoveredBy(claim, row, asked)]);
+  return { asked, card: { ...card, ...(uncovered && { uncovered }) } };
 }
 
 async function getOwnersPermission(
   claim: Claim,
-  card: ApprovalView,
-  request: PolicyRequest,
-): Promise<Permission> {
+  row: KindRow,
+  first: ShapedCard,
+): Promise<Permission | Outcome | undefined> {
   const { action, signal, trail } = claim;
   // a stop drops only the cards that are there; one queued after it would hold the sign-out up
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
-  const answer = await askOwner(card, action);
+  let shown = first;
+  const answer = await askOwner(first.card, action, {
+    waitsFor: () => aheadOf(claim),
+    async renew() {
+      await inTime(MOMENT_MS, claim.place.first); // what was just allowed is mostly done by then
+      const asked = await shapeRequest(claim, row);
+      const verdict = judge(claim, asked);
+      if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
+      shown = await shapeCard(claim, row, asked, verdict);
+      return shown.card;
+    },
+  });
+  const { card, asked } = shown;
   if (signal.aborted) return earlyEnds.stoppedUnderCard;
+  if (answer.choice === 'outdated') return undefined;
   if (answer.choice === 'expired' || expired(action)) {
     trail.answer = 'expired';
     return earlyEnds.expiredUnderCard;
@@ -241,7 +342,7 @@ async function getOwnersPermission(
     return earlyEnds.cardDropped(answer.reason);
   }
 
-  const label = applyAnswer(answer, card, request);
+  const label = applyAnswer(answer, card, asked.request);
   if (answer.choice === 'deny') {
     trail.answer = label ? `denied (${label})` : 'denied';
     return earlyEnds.declined;
@@ -253,7 +354,7 @@ async function getOwnersPermission(
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;
   }
-  return { unprotected: answer.unprotected === true };
+  return { asked, unprotected: answer.unprotected === true, isOwners: true };
 }
 
 function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {

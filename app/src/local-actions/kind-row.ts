@@ -15,7 +15,7 @@ type Soon<Value> = Value | Promise<Value>;
 
 /** In the order in which they are asked. Where one fails, the action fails and the agent reads the message. */
 export interface KindRow {
-  /** What it may not share with another action, from before its verdict until after its report. */
+  /** What its effect may not share with another one. The owner is asked before its turn. */
   keys?(action: OutboxAction): ResourceKey[];
   /** What the policy judges. `place` is what the asking conversation picked for its work. */
   request?(
@@ -62,6 +62,8 @@ export interface Asked {
   request: PolicyRequest;
   /** Where the request's path, or a command's folder, really led when it was judged. An effect opens it through `placeToOpen`. */
   judgedPlace?: string;
+  /** Its conversation has asked for something before that may still change the same file. */
+  isBehind?: boolean;
 }
 
 export interface Allowed extends Asked {

@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import { makeTurns } from '../foundation/turns.ts';
 
-/** `shell` is whatever is started through the system; `fs:writes` is every change of a file. */
+/** `shell` is whatever is started through the system; `fs:writes` is the moment in which any file is written. */
 export type ResourceKey =
   'screen' | 'clipboard' | 'shell' | 'video:render' | `fs:${string}` | `control:${string}`;
 
@@ -11,6 +11,32 @@ const turns = makeTurns<ResourceKey>();
 /** Runs the work once all earlier work on any of the keys has ended. */
 export const withResources = turns.take;
 export const mustWaitFor = turns.isTaken;
+
+const lines = makeTurns();
+
+/** A place in the line of what one conversation asks of the same things. */
+export interface PlaceInLine {
+  isFirst: boolean;
+  /** Resolves when all that stood before has left. */
+  first: Promise<void>;
+  leave(): void;
+}
+
+/** What one conversation asks of a thing keeps its order from its arrival on, also while the owner is being asked. */
+export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine {
+  const names = keys.map((key) => `${conversation} ${key}`);
+  let leave = () => {};
+  const left = new Promise<void>((resolve) => (leave = resolve));
+  const place = { isFirst: !lines.isTaken(names), first: Promise.resolve(), leave };
+  place.first = new Promise((resolve) => {
+    void lines.take(names, () => {
+      place.isFirst = true;
+      resolve();
+      return left;
+    });
+  });
+  return place;
+}
 
 /** One key for a file however its path was written. Not a path to open. */
 export function fileKey(path: string): ResourceKey {

@@ -90,7 +90,7 @@ async function checkDownload(asked: Asked) {
   return replaces;
 }
 
-/** Every other write waits for a download, so a server that never begins its answer counts as stalled too. */
+/** A server that never begins its answer counts as stalled too. */
 export async function fetchWhole(
   url: string,
   signal: AbortSignal,

@@ -9,7 +9,7 @@ import type { LineDiff } from '../../shared/line-diff.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
 import { noteWrite } from '../owed-rows.ts';
-import { fileKey } from '../resource-locks.ts';
+import { fileKey, withResources } from '../resource-locks.ts';
 import { isStarted } from '../started-files.ts';
 
 export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
@@ -17,7 +17,7 @@ export const MAX_WRITE_BYTES = 50 * 1024 * 1024;
 /** The part of a row that follows from where its file lands. */
 export function writingTo(targetOf: (payload: OutboxAction['payload']) => string) {
   return {
-    keys: ({ payload }) => [fileKey(targetOf(payload)), 'fs:writes'],
+    keys: ({ payload }) => [fileKey(targetOf(payload))],
     async request({ payload }) {
       const path = targetOf(payload);
       return {
@@ -39,7 +39,8 @@ const isTooLargeToKeep = (path: string) =>
   );
 
 /** Whether a card must do without a look at the file. The effect looks, once the owner has agreed. */
-export const isUnseen = ({ request }: Asked) => isUnseenPlace(request.path ?? '');
+export const isUnseen = ({ request, isBehind = false }: Asked) =>
+  isBehind || isUnseenPlace(request.path ?? '');
 
 export function checkSize(bytes: number) {
   if (bytes > MAX_WRITE_BYTES) throw new Error('content larger than 50MB');
@@ -75,11 +76,13 @@ export async function save(
 ) {
   if (overwrite) await checkStillUndoable(asked);
   const saved_path = asked.request.path;
-  const written = await writeUndoably(placeToOpen(asked), data, {
-    overwrite,
-    madeFrom,
-    beforeWrite: (planned) => noteWrite(asked.action, { ...planned, saved_path }),
-  });
+  const written = await withResources(['fs:writes'], () =>
+    writeUndoably(placeToOpen(asked), data, {
+      overwrite,
+      madeFrom,
+      beforeWrite: (planned) => noteWrite(asked.action, { ...planned, saved_path }),
+    }),
+  );
   return {
     saved_path,
     previous_version_kept: Boolean(written.backup_path),

@@ -8,6 +8,7 @@ import { shell } from '../../shell/index.ts';
 import type { Approved } from '../../video/approved.ts';
 import { absolutePath, type ActionResult, type Allowed, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
+import { fileKey } from '../resource-locks.ts';
 import { endingWithRun, trackChild } from '../running-children.ts';
 
 const MOST_PROBED = 20;
@@ -52,15 +53,10 @@ const probedPaths = ({ paths, path }: OutboxAction['payload']) =>
   pathsOf(Array.isArray(paths) ? paths : [path]).slice(0, MOST_PROBED);
 
 export const videoRender: KindRow = {
-  keys: () => ['video:render', 'fs:writes'],
+  keys: ({ payload }) => ['video:render', fileKey(outputOf(payload))],
   request(action) {
-    const { payload } = action;
-    const folder = absolutePath(payload.output_dir) ?? join(shell.app.folder('videos'), 'Zevovozo');
-    const name = textOrJson(payload.filename || 'video')
-      .replace(/[<>:"/\\|?*]/g, ' ')
-      .slice(0, 80);
-    const request = { path: join(folder, `${name}.mp4`), sources: pathsOf(payload.sources) };
-    return judged(action, request, folder);
+    const path = outputOf(action.payload);
+    return judged(action, { path, sources: pathsOf(action.payload.sources) }, dirname(path));
   },
   subject({ action: { payload }, request }) {
     const { title, filename, seconds, exports } = payload;
@@ -94,6 +90,14 @@ export const videoRender: KindRow = {
       return { ...result, _local: { saved_path: result.outputs[0]?.path, video } };
     }),
 };
+
+function outputOf(payload: OutboxAction['payload']): string {
+  const folder = absolutePath(payload.output_dir) ?? join(shell.app.folder('videos'), 'Zevovozo');
+  const name = textOrJson(payload.filename || 'video')
+    .replace(/[<>:"/\\|?*]/g, ' ')
+    .slice(0, 80);
+  return join(folder, `${name}.mp4`);
+}
 
 const outputDirOf = ({ path = '' }: Asked['request']) => dirname(path);
 

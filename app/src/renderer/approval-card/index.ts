@@ -13,4 +13,5 @@ export {
 export { cardPieces } from './card-pieces.ts';
 export { offersOf, rememberLabel } from './offers.ts';
 export { readableNodes } from './shown-text.ts';
+export { waitsLine } from './waits-line.ts';
 export { agentName, kindPhrase, ruledPhrase, runSentence, sentence, wish } from './wording.ts';

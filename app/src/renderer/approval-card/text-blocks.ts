@@ -70,7 +70,7 @@ export function drawCode(text: string): (Node | string)[] {
 
 const drawProse: Draw = (text) => [text];
 
-function textBlock(
+export function textBlock(
   text: string,
   face: 'code' | 'prose',
   captionKey?: WordKey,

@@ -4,6 +4,7 @@ import {
   answerControls,
   cardPieces,
   runSentence,
+  waitsLine,
   wish,
   type AnswerControls,
 } from '../approval-card/index.ts';
@@ -13,7 +14,7 @@ import { localize } from '../shared/localized-nodes.ts';
 import { tf } from '../words/lookup.ts';
 import { askForHeight } from './height.ts';
 
-let shown: { id: string; controls: AnswerControls } | undefined;
+let shown: { id: string; controls: AnswerControls; waits: ReturnType<typeof waitsLine> } | undefined;
 
 /** A card that stays the same is not drawn again: the owner may be in the middle of reading it. */
 export function render({ item: card, waiting }: ApprovalState) {
@@ -21,6 +22,7 @@ export function render({ item: card, waiting }: ApprovalState) {
   if (!card) return clear();
   if (card.id === shown?.id) shown.controls.closeMenu();
   else draw(card);
+  shown?.waits.show(card);
   localize($('sheet-waiting'), () => tf('perm_more_waiting', { n: waiting }));
   $('sheet-waiting').classList.toggle('hidden', !waiting);
   askForHeight();
@@ -35,7 +37,8 @@ function draw(card: ApprovalCard) {
   localize($('sheet-name'), () => agentName(card));
   localize($('sheet-verb'), () => runSentence(card) || wish(card));
 
-  $('sheet-body').replaceChildren(...cardPieces(card));
+  const waits = waitsLine();
+  $('sheet-body').replaceChildren(...cardPieces(card), waits.element);
   const subject = $('sheet-body').querySelector('.ask-subject');
   if (subject) subject.id = 'sheet-subject';
   $('sheet-body').scrollTop = 0;
@@ -44,7 +47,7 @@ function draw(card: ApprovalCard) {
   const armedAt = Math.max(card.armed_at, Date.now() + ARM_DELAY_MS);
   const controls = answerControls({ ...card, armed_at: armedAt });
   $('sheet-answers').replaceChildren(controls.element);
-  shown = { id: card.id, controls };
+  shown = { id: card.id, controls, waits };
 }
 
 function clear() {

@@ -63,6 +63,8 @@ export interface ApprovalCard extends ApprovalView {
   expires_at: number;
   /** Answers count from this moment. */
   armed_at: number;
+  /** What runs or stands before it on this computer. An allowed request starts when that has ended. */
+  waits_for?: string[];
 }
 
 export interface ApprovalState {
@@ -93,6 +95,8 @@ export type ApprovalAnswer =
   | OwnerAnswer
   | { choice: 'expired' }
   | { choice: 'withdrawn' }
+  /** While the card stood behind others the question became another one, or none. */
+  | { choice: 'outdated' }
   | { choice: 'cancelled'; reason: CancelReason };
 
 export type AnswerReceipt =

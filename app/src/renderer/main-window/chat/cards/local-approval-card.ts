@@ -8,6 +8,7 @@ import {
   offersOf,
   rememberLabel,
   sentence,
+  waitsLine,
 } from '../../../approval-card/index.ts';
 import { $, el } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -21,7 +22,7 @@ import { belongsHere, type Asker } from './belongs-here.ts';
 import { cardFrame, holdFocus, pointAt, removeCard, showCard } from './card-frame.ts';
 
 let queue: ApprovalState = { item: null, waiting: 0 };
-let drawn: { id: string; element: HTMLElement; more: HTMLElement } | undefined;
+let drawn: ReturnType<typeof draw> | undefined;
 let sight: IntersectionObserver;
 
 /** From here on the main process leaves the corner window hidden. */
@@ -64,6 +65,7 @@ function paint() {
   }
   if (!wanted) return;
   drawn ??= draw(wanted);
+  drawn.waits.show(wanted);
   localize(drawn.more, () => (waiting ? tf('perm_more_waiting', { n: waiting }) : ''));
 }
 
@@ -75,10 +77,12 @@ function draw(asked: ApprovalCard) {
   const controls = answerControls({ ...asked, armed_at }, offersOf(asked, labelOf));
   controls.element.addEventListener('click', () => controls.element.matches(':disabled') && holdFocus(card));
 
-  card.append(...cardPieces(asked), controls.element);
+  const waits = waitsLine();
+  waits.show(asked);
+  card.append(...cardPieces(asked), waits.element, controls.element);
   showCard(card);
   sight.observe(card);
-  return { id: asked.id, element: card, more };
+  return { id: asked.id, element: card, more, waits };
 }
 
 /** A rule for another program's work reads as its name and how far it may go. */

@@ -1,0 +1,19 @@
+import type { ApprovalCard } from '../../shared/records/approval.ts';
+import { el } from '../shared/element.ts';
+import { textBlock } from './text-blocks.ts';
+
+/** What an allowed request still waits for. Once shown it keeps its room, so that no button moves under the pointer. */
+export function waitsLine() {
+  const element = el('div', 'ask-waits hidden');
+  let shown = '';
+  function show({ waits_for = [] }: ApprovalCard) {
+    const text = waits_for.join('\n');
+    if (text === shown) return;
+    shown = text;
+    element.classList.toggle('over', !text);
+    if (!text) return;
+    element.classList.remove('hidden');
+    element.replaceChildren(textBlock(text, 'code', 'perm_waits_for'));
+  }
+  return { element, show };
+}
