@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
@@ -159,8 +160,18 @@ test("the owner's later work on a changed file is marked, and replaced only by f
   expect(readFolder(folder)).toEqual({ edited: 'old', gone: 'old', written: 'old' });
 });
 
+/** A program of the owner's stands in the folder. */
+function openEditor(folder: string) {
+  const editor = execFileSync('/bin/sh', ['-c', 'sleep 60 >&- 2>&- & echo $!'], {
+    cwd: folder,
+    encoding: 'utf8',
+  });
+  onTestFinished(() => void process.kill(Number(editor)));
+}
+
 test('what changes while a program runs for long may be the owner’s, and is asked about', async () => {
   const { folder, at } = await makePlace({ page: 'old', notes: 'old' });
+  openEditor(folder);
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
@@ -175,6 +186,18 @@ test('what changes while a program runs for long may be the owner’s, and is as
   expect(await undo(talk, at('page'))).toEqual({ ok: false, reason: 'changed_beside' });
   expect(await undo(talk, at('page'), { force: true })).toMatchObject({ ok: true });
   expect(readFolder(folder)).toEqual({ page: 'old', notes: 'old' });
+});
+
+test('nobody is asked about a long command with nobody else in its folder', async () => {
+  const { folder, at } = await makePlace({ page: 'old' });
+  const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  fillFolder(folder, { page: 'built' });
+  await end?.();
+  expect(await listed()).toEqual(['changed page']);
+  expect(await undo(talk, at('page'))).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ page: 'old' });
 });
 
 test('what a command did before the app was killed is found by the next start', async () => {

@@ -9,6 +9,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { survey, type SurveyedFile } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
+import { othersAreIn } from '../foundation/others-there.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 
 /** Nobody saves a file of their own while a command runs that briefly. */
@@ -182,7 +183,12 @@ async function noteFor(
     const earlier = await keptVersion(it, point, change);
     files.push({ ...change, ...(earlier && { earlier }) });
   }
-  const beside = it.wasKilled || it.running.size > 1 || Date.now() - beganAt > MOMENT_MS;
+  const isOthers = (step: Step) => step.conversation_id !== conversation_id;
+  const places = changes.map(({ rel }) => join(it.folder, rel));
+  const beside =
+    it.wasKilled ||
+    [...it.running].some(isOthers) ||
+    (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, beganAt)));
   await noteChanges({
     folder: it.folder,
     owner_id,
