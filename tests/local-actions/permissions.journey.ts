@@ -44,7 +44,7 @@ test('"always allow" on a command covers its program and no other, and a card sa
   const app = await openHands();
   const run = (command: string, more = {}) => app.ask('run_command', { command, ...more }).outcome;
   const first = run('ls -l');
-  await (await app.card('ls -l')).choose('Always allow');
+  await (await app.card('ls -l')).choose('Always allow commands that begin with ls');
   await first;
   expect(await run('ls -a')).toMatchObject({ status: 'completed' });
 

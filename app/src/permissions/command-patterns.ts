@@ -1,16 +1,8 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
-import { fitsWildcards } from '../foundation/wildcards.ts';
+import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { commandsIn, holdsLine, readLine, type Command, type Word } from './command-line.ts';
-import {
-  MULTIPLEXERS,
-  programName,
-  READERS,
-  RUN_ON_REQUEST,
-  RUNNING_OPTIONS,
-  RUNNING_WORDS,
-  SHELLS,
-  WRAPPERS,
-} from './programs.ts';
+import { knownCommand } from './known-commands.ts';
+import { MULTIPLEXERS, programName, READERS, RUNNING_WORDS, SHELLS, WRAPPERS } from './programs.ts';
 
 /**
  * Anything by which a shell runs a second command or touches a file beside the first one. Where "sh" is bash, "$[…]" and
@@ -21,25 +13,33 @@ const SHELL_CHAIN = /[&;|`<>\r\n]|\$[([]|\$\{(?!\w+\})/g;
 const ASSIGNMENT = /^[a-z_]\w*(\+?=|\[)/i;
 /** After a blank, or within a path or an option's value, a "*" goes on where it stands. */
 const WORD_END = /[^ \t/\\:=*]$/;
-/** A word with one of these is not what it seems: an empty "$X" makes the next word the program. */
-const REWRITTEN = process.platform === 'win32' ? /["%!^()]/ : /["'\\$(){}[\]]/;
 /** A shell that runs what another command prints: "bash <(echo git push)". */
 const RUNS_OUTPUT = /(?<![\w.-])(\.|source|eval|(ba|da|a|z|k|c|tc|fi)?sh)(\s+-\w+)*\s+(<\s*)?["']?([$<]\(|`)/;
 
 /**
- * "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and options that run a command only as the pattern has
- * them itself.
+ * "ls*" allows "ls" and "ls -a", but not "lsof". Chains, variables and options that aren't known only as the pattern has
+ * them itself: one may start any program, as "git log --ext-diff" does.
  */
 export function allowsCommand(pattern: string, line: string): boolean {
   const command = withoutOuterBlanks(line);
   if (chainOf(command) !== chainOf(pattern)) return false;
   // "CI=1*" names no program, so it would allow them all
   if (ASSIGNMENT.test(command) && !(ASSIGNMENT.test(pattern) && programsIn(pattern).length)) return false;
-  const ownWords = readLine(pattern).flatMap(({ words }) => words.map(({ text }) => text));
-  if (runningOptions(command).some((option) => !ownWords.includes(option))) return false;
   const stem = pattern.replace(/(?<!\*)\*+$/, '');
   const forms = stem !== pattern && WORD_END.test(stem) ? [stem, `${stem} *`, `${stem}\t*`] : [pattern];
-  return forms.some((form) => fitsWildcards(form, command, { caseCounts: process.platform !== 'win32' }));
+  return (
+    forms.some((form) => fitsWildcards(form, command, { caseCounts: process.platform !== 'win32' })) &&
+    (!holdsWildcard(pattern) || isKnownAfter(pattern.slice(0, pattern.search(/[*?]/)), command))
+  );
+}
+
+/** Whether all words of the line are known that stand behind its fixed beginning. */
+function isKnownAfter(beginning: string, line: string): boolean {
+  let fixed = readLine(beginning).flatMap(({ words }) => words).length;
+  return readLine(line).every(({ words }) => {
+    const { isKnown } = knownCommand(words.slice(programAt(words)));
+    return words.every((word) => fixed-- > 0 || isKnown(word));
+  });
 }
 
 /**
@@ -85,33 +85,37 @@ function givenToRun(first: string, rest: string[]): string[] {
 
 /** The line up to its program, to be followed by "*": what "never allow" refuses. Empty where there is no such beginning. */
 export function commandPrefix(line: string): string {
-  return prefixOf(line, ([program = '']) => (MULTIPLEXERS.has(programName(program)) ? 2 : 1));
-}
-
-/** As `commandPrefix`, for "always allow". Empty also where the words that follow could name any other command. */
-export function allowablePrefix(line: string): string {
-  return prefixOf(line, (words) => {
-    const count = wordsThatSayWhatRuns(words);
-    return count > words.length || words.slice(0, count).some((word) => REWRITTEN.test(word)) ? 0 : count;
+  return prefixOf(line, ([first, second, third]) => {
+    const program = programName(first!.text);
+    if (/^py(thon)?$/.test(program) && second?.text === '-m' && !third?.text.startsWith('-')) return 3;
+    if (SHELLS.has(program)) return /^[-+]/.test(second?.text ?? '') ? 1 : 2;
+    return MULTIPLEXERS.has(program) ? 2 : 1;
   });
 }
 
-function wordsThatSayWhatRuns([first = '', second = '', third = '']: string[]): number {
-  const program = programName(first);
-  if (WRAPPERS.has(program) || RUN_ON_REQUEST.has(program)) return 0;
-  if (!MULTIPLEXERS.has(program) && !SHELLS.has(program)) return 1;
-  if (/^py(thon)?$/.test(program) && second === '-m') return third.startsWith('-') ? 0 : 3;
-  return /^[-+]/.test(second) || RUNNING_WORDS.test(`${program} ${second}`) ? 0 : 2;
+/**
+ * As `commandPrefix`, for "always allow": only where nothing that may follow starts a program or writes a file.
+ * `isBoundToFolder` says that this holds for the folder alone where the line runs.
+ */
+export function harmlessPrefix(line: string): { prefix: string; isBoundToFolder: boolean } {
+  const [{ words, input, output } = { words: [], input: [], output: [] }, ...others] = readLine(line);
+  const { size, isHarmless, readsSettings, isKnown } = knownCommand(words);
+  const isPlain =
+    !others.length &&
+    !input.length &&
+    !output.length &&
+    words.slice(0, size).every(({ text, written }) => text === written);
+  const prefix = isPlain && isHarmless && words.slice(size).every(isKnown) ? prefixOf(line, () => size) : '';
+  return { prefix, isBoundToFolder: readsSettings };
 }
 
 /** `count` is given the words from the program on, and says how many of them stay. */
-function prefixOf(line: string, count: (words: string[]) => number): string {
+function prefixOf(line: string, count: (words: Word[]) => number): string {
   const command = withoutOuterBlanks(line);
   const words = readLine(command)[0]?.words ?? [];
-  const written = words.map((word) => word.written);
   const at = programAt(words);
-  const staying = chainOf(command) || at === words.length ? 0 : count(written.slice(at));
-  const kept = written.slice(0, at + staying);
+  const staying = chainOf(command) || at === words.length ? 0 : count(words.slice(at));
+  const kept = words.slice(0, at + staying).map(({ written }) => written);
   const prefix = kept.join(' ');
   const isWritten =
     command.replace(/[ \t]+/g, ' ').startsWith(prefix) && !kept.some((word) => /[ \t]/.test(word));
@@ -120,15 +124,6 @@ function prefixOf(line: string, count: (words: string[]) => number): string {
 
 const chainOf = (command: string) => command.match(SHELL_CHAIN)?.join('') ?? '';
 const withoutFolder = (word: string) => word.slice(word.lastIndexOf('/') + 1);
-
-function runningOptions(command: string): string[] {
-  return programsIn(command).flatMap((all) => {
-    const [program = '', ...words] = all.map(({ text }) => text);
-    const line = [programName(program), ...words, ''].join(' ');
-    const options = RUNNING_OPTIONS.filter(([beginning]) => beginning.test(line)).map(([, option]) => option);
-    return words.filter((word) => options.some((option) => option.test(word)));
-  });
-}
 
 /** Of each command its program and what that is given. */
 const programsIn = (line: string) => programsOf(commandsIn(line));

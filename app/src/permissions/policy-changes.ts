@@ -99,7 +99,7 @@ export function setFolderAccess(id: string, access: FolderAccess) {
   }));
 }
 
-export function addRule({ effect, kind, pattern, agent_id }: Partial<NewRule>) {
+export function addRule({ effect, kind, pattern, cwd, whole, agent_id }: Partial<NewRule>) {
   if (!effect || !['allow', 'ask', 'deny'].includes(effect) || !kind) {
     throw new Error('a rule needs an effect and a kind');
   }
@@ -108,11 +108,15 @@ export function addRule({ effect, kind, pattern, agent_id }: Partial<NewRule>) {
     effect,
     kind: String(kind),
     pattern: String(pattern ?? ''),
+    ...(cwd && { cwd: String(cwd) }),
+    ...(whole === true && { whole }),
     agent_id: String(agent_id || EVERY_AGENT),
     created_at: new Date().toISOString(),
   };
   const isSame = (rule: PolicyRule) =>
-    (['effect', 'kind', 'pattern', 'agent_id'] as const).every((field) => rule[field] === added[field]);
+    (['effect', 'kind', 'pattern', 'cwd', 'whole', 'agent_id'] as const).every(
+      (field) => rule[field] === added[field],
+    );
   return changePolicy(({ rules }) => ({ rules: rules.some(isSame) ? rules : [...rules, added] }));
 }
 

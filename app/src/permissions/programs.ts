@@ -24,25 +24,9 @@ export const WRAPPERS =
 /** Nothing that they are given ever runs. */
 export const READERS = names('echo grep egrep fgrep cat head tail wc ls cd pwd');
 
-/** One of their options or arguments runs any command. */
-export const RUN_ON_REQUEST =
-  names(`find fd awk gawk mawk sed tar zip rsync sqlite vi vim vimdiff view editor ex ed man gdb forfiles
-  printf test read let declare typeset`);
-
 /** A multiplexer's second words after which any command may follow. */
 export const RUNNING_WORDS =
   /^((npm|pnpm|yarn|bun) (exec|x|dlx)|(docker|podman|kubectl|uv|pipx|poetry) (run|exec)|deno eval|git (config|bisect|submodule))$/;
-
-/** Options that run any command, by the program's line before them. Long ones may be shortened, short ones written together. */
-export const RUNNING_OPTIONS: readonly [line: RegExp, option: RegExp][] = [
-  [/^git /, /^--(upl|rece|exe|extc|open-)/],
-  [/^git (rebase|difftool) /, /^-[a-z]*x/i],
-  [/^git clone /, /^(--conf|-[a-z]*[cu])/],
-  [/^git grep /, /^-[a-z]*O/],
-  [/^wget /, /^--use-a/],
-  [/^sort /, /^--co/],
-  [/^split /, /^--f/],
-];
 
 /** "/usr/bin/python3.12" and "Python.exe" are "python". */
 export function programName(word: string): string {

@@ -17,19 +17,13 @@ const offered = (kind: string, fields: Fields) =>
   );
 
 test.each<[string, Fields, string[]]>([
-  ['run_command', { command: 'Git.exe  status --short' }, ['command Git.exe status*']],
-  ['run_command', { command: 'ls *.txt' }, ['command ls*']],
-  ['run_command', { command: '/usr/bin/git status -s' }, ['command /usr/bin/git status*']],
-  ['run_command', { command: 'sh build.sh all' }, ['command sh build.sh*']],
-  ['run_command', { command: 'python3.12 -m pytest -q' }, ['command python3.12 -m pytest*']],
-  ['run_command', { command: 'cargo test & del x' }, []],
-  ['run_command', { command: 'CI=1 npm test -w a' }, ['command CI=1 npm test*']],
-  ['run_command', { command: 'CI=1' }, []],
-  ['run_command', { command: 'A="b c" ls' }, []],
-  ['run_command', { command: '"/opt/my tools/a" b' }, []],
-  ['run_command', { command: 'node src/' }, []],
-  ['run_command', { command: 'git *' }, []],
-  ['run_command', { command: '? x' }, []],
+  ['run_command', { command: 'ls *.txt' }, ['command ls *.txt', 'beginning ls*']],
+  [
+    'run_command',
+    { command: '/usr/bin/git  --no-pager status -s' },
+    ['command /usr/bin/git  --no-pager status -s', 'beginning /usr/bin/git --no-pager status*'],
+  ],
+  ['run_command', { command: 'cargo test & del x' }, ['command cargo test & del x']],
   ['run_command', { command: ' ' }, []],
   ['agent_run', { target: 'writer:edit' }, ['agent writer:edit']],
   ['agent_run', { target: '*:full' }, []],
@@ -50,12 +44,17 @@ test.each<[string, Fields, string[]]>([
   expect(offered(kind, fields)).toEqual(offers);
 });
 
-test('no card offers a beginning after which any command could follow, but it can be refused', () => {
+test('no card offers a beginning after which anything could be started or written, but it can be refused', () => {
   const lines =
     `node, sh, env ls, /usr/bin/env ls, e''nv ls, e\\nv ls, $NOTHING ls, git $NOTHING status, ! ls, sh -c ls,
-    bash +x a.sh, xargs ls, timeout 5 ls, find . -name a, awk 1 a, python -c 1, python -m, node -e 1, git -C a status,
-    git config -l, npm exec a, docker run a, CI=1 env ls, CMD.exe /c dir`.split(/,\s+/);
-  expect(lines.filter((command) => offered('run_command', { command }).length)).toEqual([]);
+    bash +x a.sh, xargs ls, timeout 5 ls, find . -exec ls, awk 1 a, python -c 1, python -m, node -e 1, git -C a status,
+    git config -l, npm exec a, docker run a, CI=1 env ls, CMD.exe /c dir, CI=1 ls, l''s, ./ls, ls | sh, ls > a, (ls), npm test,
+    make build, gcc a.c, scp a b, git commit, git branch a, git log --output=a, rg --pre sh a, rg a *, uniq a b`.split(
+      /,\s+/,
+    );
+  expect(lines.map((command) => offered('run_command', { command }))).toEqual(
+    lines.map((command) => [`command ${command}`]),
+  );
   expect(refuseForGood(request('run_command', { command: 'find . -name a' })).pattern).toBe('find*');
 });
 
@@ -86,6 +85,30 @@ test('an answer that allows takes nothing away', () => {
   const { bypass_until } = publicView();
   allowForHours(1);
   expect(publicView()).toMatchObject({ mode: 'bypass', bypass_until });
+});
+
+test('a command is allowed for good as it was read and where it ran, and a beginning only for what reads', () => {
+  const cwd = computer.folder('shop');
+  const decision = (command: string, where = cwd) =>
+    decide(request('run_command', { command, cwd: where })).decision;
+  const allow = (command: string) => {
+    const asked = request('run_command', { command, cwd });
+    remember(rememberOptions(asked).at(-1)!, asked);
+  };
+  ['npm test "*.js" | tail', 'git log -3', 'head a'].forEach(allow);
+  expect(decision('npm test "*.js" | tail')).toBe('allow');
+  expect(decision('npm test "a.js" | tail')).toBe('ask');
+  expect(decision('npm test "*.js" | tail', computer.folder('other'))).toBe('ask');
+  expect(['git log -p', 'git log --ext-diff', 'head -n 5 b'].map((line) => decision(line))).toEqual([
+    'allow',
+    'ask',
+    'allow',
+  ]);
+  // a repository's settings may name a program
+  expect([decision('git log -3', computer.at('other')), decision('head a', computer.at('other'))]).toEqual([
+    'ask',
+    'allow',
+  ]);
 });
 
 test('allowing the pages of this computer for good opens no file', () => {

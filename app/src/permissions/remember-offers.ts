@@ -4,7 +4,7 @@ import { realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
-import { allowablePrefix, commandPrefix } from './command-patterns.ts';
+import { commandPrefix, harmlessPrefix } from './command-patterns.ts';
 import { isPageAtAddress } from './confinement.ts';
 import { holdsClosedPlace } from './decision.ts';
 import { PATH_KINDS, WRITE_KINDS } from './kind-groups.ts';
@@ -35,7 +35,7 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
       : [];
 
   if (PATH_KINDS.has(kind) && path) return folderOffer(kind, path);
-  if (kind === 'run_command' && command) return rule('command', allowablePrefix(command), '*');
+  if (kind === 'run_command' && command?.trim()) return commandOffers(command, request.cwd);
   if (kind === 'agent_run' && target) return rule('agent', target);
   if (kind === 'mcp_call' && target)
     return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
@@ -67,12 +67,27 @@ export function refusedKind({ kind }: PolicyRequest, pattern: string): string {
 }
 
 export function refusalPattern(request: PolicyRequest): string {
-  // A beginning that is too wide to be allowed can still be refused.
-  const { command = '' } = request;
-  const prefix = allowablePrefix(command) || commandPrefix(command);
-  if (prefix && !holdsWildcard(prefix)) return `${prefix}*`;
+  if (request.kind === 'run_command') {
+    const prefix = commandPrefix(request.command ?? '');
+    return prefix && !holdsWildcard(prefix) ? `${prefix}*` : '';
+  }
   const [offer] = rememberOptions(request);
   return offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
+}
+
+/**
+ * The line as it was read, in its folder: elsewhere the same words may run another program. What only reads may also be
+ * allowed by its beginning.
+ */
+function commandOffers(command: string, folder = ''): RememberOption[] {
+  const rule = { effect: 'allow', kind: 'run_command' } as const;
+  const cwd = realPath(folder);
+  const { prefix, isBoundToFolder } = harmlessPrefix(command);
+  const beginning = { ...rule, pattern: `${prefix}*`, ...(isBoundToFolder && { cwd }) };
+  return [
+    { id: 'command', type: 'rule', rule: { ...rule, pattern: command, cwd, whole: true } },
+    ...(prefix ? [{ id: 'beginning', type: 'rule', rule: beginning } as const] : []),
+  ];
 }
 
 function folderOffer(kind: string, path: string): RememberOption[] {

@@ -33,11 +33,20 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   // Allowing all pages is offered for a page at an address. For files it would open the whole disk.
   if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
-  if (TARGET_KINDS.has(kind)) return fitsWildcards(pattern, request.target ?? '', { starStopsAt: '/' });
-  if (kind === 'run_command') return (allows ? allowsCommand : closesCommand)(pattern, command);
+  if (TARGET_KINDS.has(kind))
+    return fitsWildcards(pattern, request.target ?? '', {
+      starStopsAt: '/',
+      caseCounts: allows && kind === 'mcp_call',
+    });
+  if (kind === 'run_command') return allows ? allowsLine(rule, request) : closesCommand(pattern, command);
   if (PATH_KINDS.has(kind) && path) return (allows ? coversPath : closesPath)(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
   return false;
+}
+
+function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '', cwd = '' }: PolicyRequest) {
+  if (folder !== undefined && realPath(cwd) !== folder) return false;
+  return whole ? command === pattern : allowsCommand(pattern, command);
 }
 
 /** Whether a rule that denies or asks may name a place somewhere below a folder that the request hands over whole. */

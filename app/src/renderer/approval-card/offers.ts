@@ -1,6 +1,7 @@
 // The answers beyond "this once", each labelled with all that it covers.
 import type { ApprovalView, OwnerAnswer } from '../../shared/records/approval.ts';
 import type { RememberOption } from '../../shared/records/permission.ts';
+import { shortened } from '../../shared/cut.ts';
 import { t, tf } from '../words/lookup.ts';
 import { kindPhrase, ruledPhrase } from './wording.ts';
 
@@ -41,9 +42,16 @@ export function rememberLabel(option: RememberOption): OfferLabel {
     const key = `perm_remember_folder_${option.access}` as const;
     return { words: () => tf(key, { folder: codePlace }), code: option.folder };
   }
-  const { kind, pattern } = option.rule;
+  const { kind, pattern, whole } = option.rule;
   switch (kind) {
     case 'run_command':
+      return whole
+        ? // the card itself shows all of a long one
+          { words: () => tf('perm_remember_command', { pattern: codePlace }), code: shortened(pattern, 200) }
+        : {
+            words: () => tf('perm_remember_beginning', { pattern: codePlace }),
+            code: pattern.replace(/\*$/, ''),
+          };
     case 'agent_run':
     case 'mcp_call':
       return { words: () => tf('perm_remember_command', { pattern: codePlace }), code: pattern };

@@ -54,7 +54,8 @@ test('every further answer says what it covers, and "never" comes last on any ca
     offersOf(view({ kind: 'run_command', ...more })).map(({ words, code = '' }) =>
       words().replace(codePlace, code),
     );
-  const rule = { effect: 'allow', kind: 'run_command', pattern: 'make*' } as const;
+  const rule = { effect: 'allow', kind: 'run_command', pattern: 'make*', whole: true } as const;
+  const beginning = { effect: 'allow', kind: 'run_command', pattern: 'ls*' } as const;
 
   expect(labels({})).toEqual(['Never allow this agent to run a command']);
   for (const [session_mode, phrase] of [
@@ -66,13 +67,17 @@ test('every further answer says what it covers, and "never" comes last on any ca
   }
   expect(
     labels({
-      remember: [{ id: 'command', type: 'rule', rule }],
+      remember: [
+        { id: 'command', type: 'rule', rule },
+        { id: 'beginning', type: 'rule', rule: beginning },
+      ],
       allow_bypass: true,
       protected_run: true,
       deny_pattern: 'make*',
     }),
   ).toEqual([
     'Always allow make*',
+    'Always allow commands that begin with ls',
     'Let agents work without asking for 1 hour',
     'Let agents work without asking for 8 hours',
     'Run once without protection',

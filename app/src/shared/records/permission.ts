@@ -37,12 +37,17 @@ export interface PolicyRule {
   kind: string;
   /** Empty is every request of the kind. */
   pattern: string;
+  /** The real path of the only folder in which it allows a command; missing in one that holds everywhere. */
+  cwd?: string;
+  /** The pattern is a whole command line, letter by letter. */
+  whole?: true;
   /** "*" is every agent. */
   agent_id: string;
   created_at: string;
 }
 
-export type NewRule = Pick<PolicyRule, 'effect' | 'kind'> & Partial<Pick<PolicyRule, 'pattern' | 'agent_id'>>;
+export type NewRule = Pick<PolicyRule, 'effect' | 'kind'> &
+  Partial<Pick<PolicyRule, 'pattern' | 'cwd' | 'whole' | 'agent_id'>>;
 
 export interface PermissionPolicy {
   version: number;
@@ -163,7 +168,7 @@ export interface PolicyVerdict {
 export type RememberOption =
   | { id: 'folder'; type: 'folder'; folder: string; access: FolderAccess }
   | {
-      id: 'command' | 'agent' | 'tool' | 'server' | 'site' | 'kind' | 'browser_sessions';
+      id: 'command' | 'beginning' | 'agent' | 'tool' | 'server' | 'site' | 'kind' | 'browser_sessions';
       type: 'rule';
-      rule: { effect: 'allow'; kind: string; pattern: string };
+      rule: { effect: 'allow'; kind: string; pattern: string } & Pick<PolicyRule, 'cwd' | 'whole'>;
     };

@@ -35,7 +35,7 @@ export function rulesSection(): PolicySection {
   };
 }
 
-function ruleRow({ id, effect, kind, pattern, agent_id }: PolicyRule): LiveRow<PolicyRule> {
+function ruleRow({ id, effect, kind, pattern, cwd, agent_id }: PolicyRule): LiveRow<PolicyRule> {
   // the file may have been edited by hand
   const { row, text, actions } = panelRow(iconEl(EFFECT_ICON[effect] ?? 'warning', 16));
   const ruled = ruledPhrase(kind, pattern);
@@ -47,7 +47,7 @@ function ruleRow({ id, effect, kind, pattern, agent_id }: PolicyRule): LiveRow<P
     ' ',
     el('span', '', () => (kind === '*' ? t('perm_rule_anything') : ruled.words())),
   );
-  if (ruled.code) title.append(' · ', literal(withUnseenSpelled(ruled.code)));
+  for (const code of [ruled.code, cwd]) if (code) title.append(' · ', literal(withUnseenSpelled(code)));
   text.append(
     title,
     el('p', 'panel-row-line', () => whoMay(agent_id)),
