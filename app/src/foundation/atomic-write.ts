@@ -44,8 +44,8 @@ export async function atomicWrite(
 
 /**
  * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
- * followed. `whenReady` runs once the copy is whole, just before it does. When it answers a copy of what is there, no
- * other version is replaced: `ChangedSince`.
+ * followed. `whenReady` runs once the copy is whole, just before it does. When it answers a copy of what is there, or an
+ * empty text where nothing should be, no other version is replaced: `ChangedSince`.
  */
 export async function atomicCopy(
   source: string,
@@ -61,8 +61,13 @@ export async function atomicCopy(
   });
 }
 
-const replace = (temporary: string, place: string, kept: string | undefined | void) =>
-  kept ? replaceKnown(temporary, place, kept) : rename(temporary, place);
+async function replace(temporary: string, place: string, kept: string | undefined | void) {
+  if (kept) return replaceKnown(temporary, place, kept);
+  if (kept === undefined) return rename(temporary, place);
+  await placeAsNew(temporary, place).catch((failure: unknown) => {
+    throw errorCode(failure) === 'EEXIST' ? new ChangedSince(place) : failure;
+  });
+}
 
 /** Removes the file while it has that digest. What has been saved there meanwhile stays: `ChangedSince`. */
 export async function removeKnown(place: string, digest: string) {

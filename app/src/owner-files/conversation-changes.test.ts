@@ -97,7 +97,7 @@ test('a difference shows at most 4,000 lines of 2,000 characters, and counts the
 });
 
 test("undo goes back through every write of that one file, and over the owner's later text only by force", async () => {
-  const { folder, at } = await makePlace({ plan: 'first' });
+  const { folder, at, shell } = await makePlace({ plan: 'first' });
   await agentWrites(at('plan'), 'second');
   await agentWrites(at('plan'), 'third');
   await agentWrites(at('Plan'), 'another file');
@@ -106,6 +106,7 @@ test("undo goes back through every write of that one file, and over the owner's 
   expect(await undo(talk, at('plan'))).toMatchObject({ ok: false, reason: 'changed_since' });
   expect(readFolder(folder).plan).toBe("the owner's");
   expect(await undo(talk, at('plan'), { force: true })).toMatchObject({ ok: true, restored: 'previous' });
+  expect(shell.desktop.trashed).toEqual([at('plan')]);
   expect(await undo(talk, at('plan'))).toEqual({ ok: false, reason: 'not_found' });
   expect(readFolder(folder)).toEqual({ plan: 'first', Plan: 'another file' });
 });

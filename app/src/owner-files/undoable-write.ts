@@ -10,6 +10,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import type { KeptVersion, LocalFacts } from '../shared/records/action.ts';
 import type { UndoAnswer, UndoRefusal } from '../shared/records/activity.ts';
 import { backupBeforeOverwrite } from './backups.ts';
+import { recycle } from './discard.ts';
 import { sawWrite } from './step-watch.ts';
 
 export type WrittenFile = KeptVersion & Required<Omit<LocalFacts, keyof KeptVersion>>;
@@ -60,7 +61,10 @@ export async function writeUndoably(
   });
 }
 
-/** `force` replaces what was written there since; a link, another place or an unreadable file it never touches. */
+/**
+ * `force` replaces also what was written there since, which goes to the recycle bin. A link, another place or an
+ * unreadable file it never touches.
+ */
 export function takeBack(written: LocalFacts & { saved_path: string }, force: boolean): Promise<UndoAnswer> {
   const { saved_path, resolved_path } = written;
   const place = resolved_path || saved_path;
@@ -102,13 +106,15 @@ function objection(seen: string | undefined, { sha256_before, sha256_after }: Lo
   );
 }
 
-/** What is there goes only as long as it is what was `seen`. */
+/** What is there goes only as long as it is what was `seen`, or into the recycle bin. */
 async function putBack(
   place: string,
   written: LocalFacts & { saved_path: string },
   seen: string | undefined,
 ): Promise<UndoAnswer> {
-  const { saved_path, backup_path, sha256_before, created_new } = written;
+  const { saved_path, backup_path, sha256_before, sha256_after, created_new } = written;
+  const isOthers = Boolean(seen) && seen !== sha256_after && seen !== sha256_before;
+  const isRecycled = async () => isOthers && (await recycle(place));
   if (backup_path) {
     const digest = await sha256File(backup_path);
     // a damaged backup must not replace a sound file
@@ -117,14 +123,16 @@ async function putBack(
     const present = seen ? await backupBeforeOverwrite(place) : {};
     try {
       if (seen && present.sha256_before !== seen && !present.backup_skipped) throw new ChangedSince(place);
-      await atomicCopy(backup_path, place, async () => present.backup_path);
+      await atomicCopy(backup_path, place, async () =>
+        !seen || (await isRecycled()) ? '' : present.backup_path,
+      );
     } finally {
       await dropBackup(present);
     }
     return { ok: true, restored: 'previous', saved_path };
   }
   if (!created_new) return refusal('nothing_to_undo');
-  if (seen) await removeKnown(place, seen);
+  if (seen && !(await isRecycled())) await removeKnown(place, seen);
   return { ok: true, restored: 'removed', saved_path };
 }
 
