@@ -232,6 +232,36 @@ test('what a page calls a key is known as a secret and painted over, wherever it
   expect(await look(`${cover}.backgroundColor`)).toBe('rgb(128, 128, 128)');
 });
 
+test('whatever a page calls a password is hidden in its record, its look and its lists, and the words for it stay', async () => {
+  const { page, show, run, look } = await openMarkup();
+  await show(`<h1>Password policy</h1><nav><ul><li><a href="#p">Password</a></li><li><a href="#q">Passengers</a></li></ul></nav>
+    <form><table><tr><th>Server</th><td><input name="host" value="mail.bakery.example"></td></tr>
+      <tr><th>Password</th><td><input id="a" name="mailserver_x" value="planted 1 & more"></td></tr></table>
+      <label>סיסמה <input id="b" value="planted-2"></label><input type="hidden" name="_wpnonce" value="planted3">
+      <label>Passengers <input id="c" value="three-7"></label></form>
+    <table><thead><tr><th>Account</th><th>Smtp Pass</th><th>Key account</th></tr></thead>
+      ${['planted-4', 'sunshine', '••••••', 'No'].map((pass) => `<tr><td>Till</td><td>${pass}</td><td>Dana-2</td></tr>`).join('')}</table>
+    <table><tr><td>smtp_pass</td><td>planted-5</td><td>yes</td></tr><tr><td>smtp_host</td><td>mail-1</td><td>yes</td></tr></table>
+    <dl><dt>Clé API</dt><dd><code>planted-6</code></dd><dt>Town</dt><dd>Haifa-9</dd></dl>
+    <p>Passwort: planted-7</p><pre>{"client_secret": "planted-8"}</pre><span class="token">let7it</span>
+    <div hidden class="post_password">planted-9</div>`);
+  const found = await run(page.swShownSecrets);
+  expect(found.sort()).toEqual([
+    'planted 1 & more',
+    ...[2, 4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
+    ...['planted3', 'sunshine'],
+  ]);
+  expect(await look('[...CSS.highlights.get("qve2-switching-secret")].map(String).sort()')).toEqual([
+    ...[4, 5, 6, 7, 8, 9].map((at) => `planted-${at}`),
+    'sunshine',
+  ]);
+  const isCovered = 'getComputedStyle(one).webkitTextFillColor === "rgba(0, 0, 0, 0)"';
+  expect(await look(`[a, b, c].map((one) => ${isCovered})`)).toEqual([true, true, false]);
+  const { forms, tables } = await run(page.swCollectPage, { safety: SAFETY });
+  expect(JSON.stringify(forms)).not.toContain('planted');
+  expect(tables[0]!.rows.map((row) => row[1])).toEqual(['[redacted]', '[redacted]', '••••••', 'No']);
+});
+
 test('panes are scrolled to their end and put back', async () => {
   const { page, show, run } = await openMarkup();
   await show(

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createClient } from './client.ts';
-import { evidence, hideEverywhere, isSecretKey, scrub } from './secrets.ts';
+import { evidence, hideEverywhere, isSecretKey, scrub, withoutWords } from './secrets.ts';
 
 function clientOf(...answers: Response[]) {
   const authFetch = vi.fn(async (_url: string, _init: RequestInit) => answers.shift() ?? Response.json({}));
@@ -140,6 +140,73 @@ test('a secret is hidden whole, however a text spells its quotes, and what stand
   expect(JSON.parse(String(scrub(body)))).toEqual({ password: '[redacted]', user: 1 });
   expect(JSON.parse(String(scrub(JSON.stringify({ field }))))).toEqual({
     field: '<input name="a" value="[redacted]">',
+  });
+});
+
+test('one judgement says what a name calls a secret, in all our languages, and hides no word that only names one', () => {
+  const secrets = [
+    'smtp_pass mailserver_pass smtpPass SMTPPass pass1 pass1-text dbpass PASSWORD_ADMIN pwd db_pw _wpnonce nonce apiKey',
+    'csrfmiddlewaretoken __RequestVerificationToken client_secret licenseKey column-smtp_pass refreshToken mot_de_passe',
+    'Passwort SMTP-Kennwort הסיסמה パスワード SMTP密码 비밀번호 گذرواژه पासवर्ड Hasło Şifreniz Wachtwoord API-Schlüssel',
+  ].flatMap((names) => names.split(' '));
+  const phrases = [
+    'Smtp Pass',
+    'Password *',
+    'API key of the till',
+    'Contraseña de correo',
+    'Mot de passe',
+    'סיסמת כניסה',
+  ];
+  phrases.push(
+    'מפתח API',
+    'Clé API',
+    'Пароль почты',
+    'كلمة المرور',
+    'پاس ورڈ',
+    'Senha do e-mail',
+    "Parola d'accesso",
+  );
+  const others = [
+    'passenger keyboard compass bypass passwordPolicy password_length passwordMinLength max_tokens token_type annonce',
+    'Secretary Секретарь design_tokens screen_key passed password-toggle passwordRequired יסוד tokenExpiresAt monkey',
+  ].flatMap((names) => names.split(' '));
+  others.push('Key account', 'Password policy', 'Password reset', 'Parola chiave', 'key');
+  expect([...secrets, ...phrases].filter((name) => !isSecretKey(name))).toEqual([]);
+  expect(others.filter(isSecretKey)).toEqual([]);
+});
+
+test('what is called a password is hidden in requests, markup and settings; what a page shows of it, however it is written', () => {
+  const hidden = '[redacted]';
+  const cases = [
+    ['mailserver_login=till&mailserver_pass=', '&a=1'],
+    ['options%5Bsmtp_pass%5D=', '&a=1'],
+    ['/wp-admin/?post=1&amp;_wpnonce=', '&amp;a=1'],
+    [
+      '<div class="post_title">Bread</div><div class="post_password">',
+      '</div><a class="lost-password">Lost it?</a>',
+    ],
+    ['<td class="wide" data-colname="Smtp Pass">', '</td><code><span class="token">const</span></code>'],
+  ] as const;
+  for (const [before, after] of cases) expect(scrub(`${before}5ecre7${after}`)).toBe(before + hidden + after);
+  const settings = [
+    { id: 'smtp_pass', value: '5ecre7' },
+    { label: 'Password', value: 'password' },
+    { key: 'smtp_host', value: 'mail-1' },
+  ];
+  expect(scrub(settings)).toEqual([{ id: 'smtp_pass', value: hidden }, ...settings.slice(1)]);
+
+  expect(hideEverywhere(['br3ad & "salt"', 'sunshine'])).toEqual(['br3ad & "salt"', 'sunshine']);
+  expect(hideEverywhere(['br3ad&"salt"', 'sunshine'])).toEqual(['sunshine']);
+  const written = [
+    'br3ad&"salt"',
+    'br3ad&amp;&quot;salt&quot;',
+    'br3ad&\\"salt\\"',
+    'br3ad%26%22salt%22',
+    'br3ad&"s',
+  ];
+  expect(written.map((text) => scrub(`It is ${text}`))).toEqual(written.map(() => `It is ${hidden}`));
+  expect(withoutWords({ text: 'sunshine, Sunshine, sunshines' }, ['sunshine'])).toEqual({
+    text: `${hidden}, Sunshine, sunshines`,
   });
 });
 

@@ -64,11 +64,11 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     execAllFrames,
     /**
      * Before a picture is taken, and before anything goes up that the page may have received with it. Where it fails, the
-     * page itself mustn't go up.
+     * page itself mustn't go up. Answers the words that are hidden in what is read of this page alone.
      */
-    async coverSecrets() {
+    async coverSecrets(): Promise<string[]> {
       const frames = await execAllFrames(page.swShownSecrets);
-      hideEverywhere(frames.flatMap(({ result }) => result ?? []));
+      return hideEverywhere(frames.flatMap(({ result }) => result ?? []));
     },
   };
   return calls;

@@ -1,6 +1,7 @@
 // Which labels and addresses change something: the one vocabulary of the capture, in English and Hebrew. The lists are
 // texts of patterns because functions inside the captured pages compile the very same ones.
 import { parseUrl } from './parse-url.ts';
+import { isSecretName } from './secret-names.ts';
 
 const wholeWords = (...words: string[]) => `\\b(?:${words.join('|')})\\b`;
 const anywhere = (...words: string[]) => `(?:${words.join('|')})`;
@@ -195,7 +196,8 @@ export const opensForm = (label: string) =>
 
 export const isCommitLabel = (label: string) => matches(SAFETY.COMMIT_LABELS, plain(label));
 /** By all that a field says of itself. */
-export const isSecretField = (text: string) => matches(SAFETY.SECRET_FIELD_PATTERNS, text);
+export const isSecretField = (text: string) =>
+  isSecretName(text) || matches(SAFETY.SECRET_FIELD_PATTERNS, text);
 export const isPaymentField = (text: string) => matches(SAFETY.PAYMENT_FIELD_PATTERNS, text);
 
 /** Nothing looser closes a dialog: "Close deal" is a change. */

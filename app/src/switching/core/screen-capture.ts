@@ -12,6 +12,7 @@ import { absentDocuments, looksLikeSignIn, qualityOf, warningsOf } from './scree
 import { makeScreenFiles } from './screen-files.ts';
 import { identityOf, shortened, type ScreenMeta, type ScreenWish } from './screen-meta.ts';
 import type { ScreenUpload } from './screen-upload.ts';
+import { withoutWords } from './secrets.ts';
 import { STAMP, SUB, type Seal } from './seal.ts';
 import type { ContentFrame } from './content-frame.ts';
 import type { Settling } from './settling.ts';
@@ -78,16 +79,20 @@ export function makeScreenCapture(
     await settling.settle();
     report.phase('collecting', wish.url);
     const collected = await exec(page.swPageReadiness);
-    const frames = await withHudHidden(() =>
+    const words = await calls.coverSecrets();
+    const answers = await withHudHidden(() =>
       execAllFrames(page.swCollectPage, [{ safety: SAFETY, stampAttr: isPage ? STAMP : SUB }]),
     );
+    const frames = withoutWords(answers, words);
     const top = frames.find(({ frameId }) => frameId === 0) ?? frames[0];
     if (!top?.result) throw new Error('page collection returned nothing');
     const others = frames.filter((frame) => frame !== top && frame.result);
     const record = top.result;
     if (looksLikeSignIn(record) && !(await settling.mayAskForPassword())) throw new Error('source_login');
 
-    const { files, issues } = await gatherFiles(record, others, isPage);
+    const gathered = await gatherFiles(record, others, isPage);
+    const { issues } = gathered;
+    const files = withoutWords(gathered.files, words);
     const answered = [record, ...others.map(({ result }) => result)];
     const evidence_quality = qualityOf(answered, [...absentDocuments(answered), ...issues]);
     for (const warning of warningsOf(evidence_quality, wish.url)) report.warn(warning);

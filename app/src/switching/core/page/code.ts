@@ -1,4 +1,5 @@
 // What the application is built of: its libraries, its own scripts, the state it keeps and the handlers of its controls.
+import { isSecretName } from '../secret-names.ts';
 import { deepQ } from './shared/deep.ts';
 
 type Owner = Record<string, unknown>;
@@ -161,7 +162,7 @@ export function swStateProbe({ maxBytes = 200_000 }: { maxBytes?: number } = {})
         kept['…'] = 'more';
         break;
       }
-      if (SECRET.test(key)) {
+      if (SECRET.test(key) || isSecretName(key)) {
         kept[key] = '[redacted]';
         continue;
       }

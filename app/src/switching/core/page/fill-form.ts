@@ -1,4 +1,5 @@
 // Fills one form with values that mean nothing, each marked where it has the room, and takes them out again.
+import { isSecretName } from '../secret-names.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { controlsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
@@ -119,7 +120,8 @@ export function swFillForm(options: FillOptions = {}) {
     const field = element as Field;
     const says = ['name', 'id', 'autocomplete', 'placeholder'].map((name) => field.getAttribute(name) ?? '');
     if (/^(?:password|file|hidden|range)$/.test(type)) return 'type';
-    if (guarded.some((pattern) => pattern.test(says.join(' ')))) return 'secret-or-payment';
+    if (says.some(isSecretName) || guarded.some((pattern) => pattern.test(says.join(' '))))
+      return 'secret-or-payment';
     if (field.disabled || field.readOnly) return 'disabled';
     if (!visible(element)) return 'hidden';
     if (type === 'checkbox') {

@@ -1,13 +1,13 @@
 // Keys that a page shows in the open: long random values that it calls a key, a token or a secret.
-import { isRandom } from '../secrets.ts';
+import { isKeyName, isTelling, isValue } from '../secret-names.ts';
+import { isRandom, namedIn } from '../secrets.ts';
+import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
 import { deepQ, rootOf } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
 
 const VALUE = /[\w+/=.~-]{16,}/g;
-const SAYS_SECRET =
-  /(?:^|[^a-z])(?:api|auth|access)?[ _-]?(?:key|token|secret|password)s?(?![a-z])|מפתח(?!ים|ת)|טוקן|(?<![ימ])סוד|סיסמ/i;
 /** To look at what stands around a value takes its time. All further ones are hidden without it. */
 const MOST_JUDGED = 3000;
 const MOST_LABEL = 200;
@@ -24,32 +24,24 @@ const randomIn = (text: string) =>
     return first < 0 || value.length < 12 ? [] : { value, index: index + whole.length - value.length };
   });
 
-/** What heads the column in which it stands, if it stands in a list. */
-function columnOf(element: Element): Element | undefined {
-  const cell = element.closest('td, [role=gridcell], [role=cell]');
-  if (cell instanceof HTMLTableCellElement) return cell.closest('table')?.rows[0]?.cells[cell.cellIndex];
-  const place = [...(cell?.parentElement?.children ?? [])].indexOf(cell!);
-  return cell?.closest('[role$=grid], [role=table]')?.querySelectorAll('[role=columnheader]')[place];
-}
-
 /** What stands close by, and in a list what heads the column. */
 function isCalledSecret(element: Element, value: string, headings: Element[]): boolean {
   const column = columnOf(element);
-  if (column && !column.contains(element) && SAYS_SECRET.test(rendered(column))) return true;
+  if (column && !column.contains(element) && isKeyName(rendered(column))) return true;
   if (element.matches('input, textarea')) {
     const { labels, name, id } = element as HTMLInputElement;
-    if ([...(labels ?? [])].some((label) => SAYS_SECRET.test(rendered(label)))) return true;
-    if (SAYS_SECRET.test(`${name} ${id}`)) return true;
+    if ([...(labels ?? [])].some((label) => isKeyName(rendered(label)))) return true;
+    if (isKeyName(`${name} ${id}`)) return true;
   }
   for (let at: Element | null = element, steps = 0; at && steps < 4; at = at.parentElement, steps++) {
     const around = rendered(at).replace(value, '');
     if (around.length > MOST_LABEL) break;
-    if (SAYS_SECRET.test(around)) return true;
+    if (isKeyName(around)) return true;
   }
   const above = headings.findLast(
     (one) => one.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING,
   );
-  return above !== undefined && SAYS_SECRET.test(rendered(above));
+  return above !== undefined && isKeyName(rendered(above));
 }
 
 const COVER = 'qve2-switching-secret';
@@ -74,11 +66,23 @@ function rangeOf(node: Node, from: number, { length }: string): Range {
   return range;
 }
 
+const SILENT = /^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/;
+const HOLDS_TEXT =
+  'textarea, input:not([type=checkbox], [type=radio], [type=submit], [type=button], ' +
+  '[type=reset], [type=image], [type=file], [type=range], [type=color])';
+
 /** Answers them, and paints them over. */
 export function swShownSecrets(): string[] {
   const headings = deepQ('h1, h2, h3, h4, h5, h6, legend, [role=heading]').filter(visible);
   const found = new Set<string>();
+  /** Those that aren't known by their look. */
+  const called = new Set<string>();
+  const typed = new Set<string>();
+  /** How often each stands where a secret would. */
+  const counts = new Map<string, number>();
   const random: { node: Node; value: string; index: number }[] = [];
+  const add = (value: string) => found.add(value) && called.add(value);
+  const texts: Text[] = [];
   const fields: HTMLElement[] = [];
   let judged = 0;
   const judge = (element: Element, value: string) => {
@@ -86,26 +90,57 @@ export function swShownSecrets(): string[] {
     if (judged++ >= MOST_JUDGED || isCalledSecret(element, value, headings)) found.add(value);
     return found.has(value);
   };
+  function readField(field: HTMLInputElement) {
+    const value = field.value.trim();
+    const isSecret = field.matches(HOLDS_TEXT) && (field.type === 'password' || isSecretField(field));
+    const named = namedIn(value).filter(isTelling);
+    const keys = randomIn(value).filter((one) => judge(field, one.value));
+    // a key of many lines is known by each of them
+    const parts = isSecret ? (/\n/.test(value) ? value.split(/\s+/).filter(isTelling) : [value]) : named;
+    for (const part of parts.filter(isValue)) {
+      add(part);
+      typed.add(part);
+    }
+    if (value && (isSecret || named.length || keys.length)) fields.push(field);
+  }
   for (const element of deepQ('*')) {
-    if (/^(?:SCRIPT|STYLE|NOSCRIPT|TEMPLATE|OPTION)$/.test(element.tagName)) continue;
+    if (SILENT.test(element.tagName)) continue;
     if (/^(?:INPUT|TEXTAREA)$/.test(element.tagName)) {
-      const { value: typed } = element as HTMLInputElement;
-      if (randomIn(typed).filter(({ value }) => judge(element, value)).length) fields.push(element);
+      readField(element as HTMLInputElement);
       continue;
     }
     for (const name of element.getAttributeNames().filter((one) => COPIED.test(one)))
       for (const { value } of randomIn(element.getAttribute(name) ?? '')) judge(element, value);
-    for (const node of textsOf(element)) {
+    const own = textsOf(element).filter(({ data }) => data.trim().length > 3);
+    if (!own.length) continue;
+    texts.push(...own);
+    const isSecret = isSecretText(element);
+    for (const node of own) {
       for (const { value, index } of node.length < 16 ? [] : randomIn(node.data)) {
         judge(element, value);
         random.push({ node, value, index });
       }
+      for (const value of namedIn(node.data)) if (isTelling(value)) add(value);
+      const value = node.data.trim();
+      if (!isSecret || !isValue(value)) continue;
+      counts.set(value, (counts.get(value) ?? 0) + 1);
+      add(value);
     }
   }
+  // what many rows have in common is a state, such as "Required"
+  for (const [value, count] of counts)
+    if (count > 3 && !isTelling(value) && !typed.has(value)) found.delete(value);
   // one place says what it is, and it may stand in others too
-  const shown = random.filter(({ value }) => found.has(value));
+  const places = random.filter(({ value }) => found.has(value));
+  const known = new Set(random.map(({ value }) => value));
+  for (const value of found) {
+    if (!called.has(value) || known.has(value)) continue;
+    for (const node of texts)
+      for (let index = -1; (index = node.data.indexOf(value, index + 1)) >= 0;)
+        places.push({ node, value, index });
+  }
   cover(
-    shown.map(({ node, value, index }) => rangeOf(node, index, value)),
+    places.map(({ node, value, index }) => rangeOf(node, index, value)),
     fields,
   );
   return [...found];

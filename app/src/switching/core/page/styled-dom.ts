@@ -1,5 +1,5 @@
 // The skeleton of a document with the styles that make its look.
-import { isSecretKey } from '../secrets.ts';
+import { isSecretField } from './shared/called.ts';
 import { READOUT } from './shared/deep.ts';
 import { childrenOf, idOf, textsOf } from './shared/plain.ts';
 import { short } from './shared/text.ts';
@@ -80,7 +80,7 @@ function attributesOf(element: Element) {
   const kept: Record<string, string> = {};
   const isSecret =
     element instanceof HTMLInputElement &&
-    (/^(?:password|hidden)$/.test(element.type) || isSecretKey(element.name || element.id));
+    (/^(?:password|hidden)$/.test(element.type) || isSecretField(element));
   for (const name of ATTRIBUTES) {
     if (element.hasAttribute(name) && !(name === 'value' && isSecret))
       kept[name] = short(element.getAttribute(name), 300);

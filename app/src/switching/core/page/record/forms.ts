@@ -1,5 +1,5 @@
 // Forms, groups of fields without a form, and what each field takes.
-import { isSecretKey } from '../../secrets.ts';
+import { isSecretField } from '../shared/called.ts';
 import { deepQ, rootOf, upOf } from '../shared/deep.ts';
 import { controlsOf, idOf } from '../shared/plain.ts';
 import { visible } from '../shared/sight.ts';
@@ -229,7 +229,7 @@ function fieldOf(control: HTMLElement): Field[] {
     record['range'] = rangeOf(field, type);
   if (field.list)
     record['options'] = [...field.list.querySelectorAll('option')].slice(0, 40).map(({ value }) => value);
-  if (!isSecretKey(String(record['name'])) && !/^(?:password|file|radio|checkbox)$/.test(type)) {
+  if (!/^(?:password|file|radio|checkbox)$/.test(type) && !isSecretField(control)) {
     const sample = short(type === 'contenteditable' ? rendered(control) : field.value, 80);
     if (sample) record['value_sample'] = sample;
   }

@@ -1,4 +1,6 @@
 // The grids of a document, in the one order and with the one rule for rows and cells that its record and its harvest share.
+import { isSecretName, isValue } from '../../secret-names.ts';
+import { REDACTED } from '../../secrets.ts';
 import { deepQ, upOf } from './deep.ts';
 import { ariaShape, gridOwner, tableShape, type GridShape } from './grid-shapes.ts';
 import { visible } from './sight.ts';
@@ -37,13 +39,17 @@ export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
     }
   }
 
+  const withoutSecrets = (headers: string[], cells: string[]) => {
+    const secret = headers.map(isSecretName);
+    return cells.map((cell, at) => (secret[at] && isValue(cell) ? REDACTED : cell));
+  };
   const addShaped = (element: HTMLElement, kind: string, shape: GridShape) =>
     grids.push({
       ...{ element, kind, shape },
       headers: shape.headers,
       rows: shape.bodyRows,
       cellsOf: () => [],
-      valuesOf: (row) => shape.values.get(row) ?? [],
+      valuesOf: (row) => withoutSecrets(shape.headers, shape.values.get(row) ?? []),
     });
 
   take('table', (table) => {
@@ -62,7 +68,11 @@ export function discoverGrids(): { grids: Grid[]; seen: Set<Element> } {
         headers: headers.filter(Boolean),
         rows: deepQ(row, element).filter(visible),
         cellsOf,
-        valuesOf: (line) => cellsOf(line).map((one) => short(rendered(one), 80)),
+        valuesOf: (line) =>
+          withoutSecrets(
+            headers,
+            cellsOf(line).map((one) => short(rendered(one), 80)),
+          ),
       });
     });
   return { grids, seen };
