@@ -3,6 +3,7 @@ import { ownerSettled } from '../foundation/event-hub.ts';
 import { api, PlatformError, type CallOptions } from '../platform/client.ts';
 import type { AnswerOf, RequestChannel, SentTo } from '../shared/channels.ts';
 import type { Route } from '../shared/platform-path.ts';
+import type { Method } from '../shared/records/screen.ts';
 import { finderOf, noteListed } from './listed-entries.ts';
 import { answer } from './registry.ts';
 
@@ -35,7 +36,7 @@ const withoutBody =
   (method: 'GET' | 'DELETE') =>
   <Answer>(path: Route, options?: Options<Answer>): Call<Answer> => ({ method, path, ...options });
 const withBody =
-  (method: 'POST' | 'PUT' | 'PATCH') =>
+  (method: Exclude<Method, 'GET' | 'DELETE'>) =>
   <Answer>(path: Route, body?: object, options?: Options<Answer>): Call<Answer> => ({
     method,
     path,
@@ -46,6 +47,8 @@ const withBody =
 export const GET = withoutBody('GET');
 export const DELETE = withoutBody('DELETE');
 export const POST = withBody('POST');
+export const ASK = withBody('ASK');
+export const SET = withBody('SET');
 export const PUT = withBody('PUT');
 export const PATCH = withBody('PATCH');
 

@@ -216,7 +216,15 @@ describe('making screens', () => {
   test('an upload is one file of bounded size, then its fields', async () => {
     const { ask } = await openDoors();
     const upload = (data: Uint8Array) =>
-      ask('create:upload', ECHO, { bytes: data, name: 'a.txt' }, { long: 'x'.repeat(5000) }, {}, 'File');
+      ask(
+        'create:upload',
+        ECHO,
+        { bytes: data, name: 'a.txt' },
+        { long: 'x'.repeat(5000) },
+        {},
+        'File',
+        'ASK',
+      );
     expect(await formOf(await upload(bytes('one')))).toEqual([
       ['file', 'a.txt', 'application/octet-stream', 'one'],
       ['long', 'x'.repeat(4000)],
@@ -249,7 +257,7 @@ describe('making screens', () => {
       ...refusal,
     });
     await expect(
-      ask('create:upload', ECHO, { bytes: bytes('a'), name: 'a' }, {}, {}, 'file'),
+      ask('create:upload', ECHO, { bytes: bytes('a'), name: 'a' }, {}, {}, 'file', 'ASK'),
     ).rejects.toMatchObject(refusal);
   });
 

@@ -33,7 +33,7 @@ export function registerSessionChannels() {
     paintTrayMenu();
     paintTrayTooltip();
     void tellMissingFonts();
-    return api('POST', '/api/auth/language', { lang }).catch(() => ({ ok: false }));
+    return api('SET', '/api/auth/language', { lang }).catch(() => ({ ok: false }));
   });
 }
 

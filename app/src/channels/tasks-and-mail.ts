@@ -62,7 +62,7 @@ const rows: Rows = {
 async function reactivateTask(task: string, body?: TaskRepair): Promise<Reactivation> {
   const changes = body && typeof body === 'object' ? body : undefined;
   try {
-    return await api<Reactivation>('POST', route`/api/agents/tasks/${task}/reactivate`, changes);
+    return await api<Reactivation>('SET', route`/api/agents/tasks/${task}/reactivate`, changes);
   } catch (failure) {
     if (!(failure instanceof PlatformError) || failure.status !== 409) throw failure;
     return { ok: false, conflict: true, detail: failure.message };

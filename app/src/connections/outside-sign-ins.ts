@@ -166,7 +166,7 @@ async function prepare(provider: string, input: string | undefined, signal: Abor
 
 async function signInAddress(provider: string, input: string | undefined, limits: CallOptions) {
   const slug = slugOf(provider);
-  const hosted = async (path: string) => asFields(await api('POST', path, {}, limits))['redirect_url'];
+  const hosted = async (path: string) => asFields(await api('ASK', path, {}, limits))['redirect_url'];
   if (provider === GMAIL) return hosted(route`/api/connections/gmail/connect`);
   if (slug !== undefined) return hosted(route`/api/connections/apps/${slug}/connect`);
   const path = route`/api/connections/oauth/${provider}/start?input=${input || undefined}`;

@@ -10,7 +10,6 @@ import { inTime } from '../foundation/in-time.ts';
 import { asFields, type Fields } from '../foundation/outside-values.ts';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { platformNow } from './clock.ts';
-import { isOwnLoop, usualEffect } from './harmless-writes.ts';
 import type { Content } from './request-body.ts';
 import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './traceable-writes.ts';
 
@@ -20,12 +19,12 @@ import { isDecision, messageIn, questionOf, tracedFields, type Sent } from './tr
  */
 export type Effect = 'none' | 'same' | 'new';
 
-/** What a call may say of itself. */
-export interface ChangeMarks {
-  /** Made at the press, and the same for each further try. Without one, tries are known by what they send. */
-  id?: string;
-  /** By its method and route when missing. */
-  effect?: Effect;
+/** Own loops know by themselves what was done. */
+const OWN_LOOPS = /^\/api\/(desktop|switching)\//;
+
+function effectOf(method = 'GET', path: string): Effect {
+  if (OWN_LOOPS.test(path) || ['GET', 'HEAD', 'ASK'].includes(method)) return 'none';
+  return method === 'POST' ? 'new' : 'same';
 }
 
 export interface Change {
@@ -138,15 +137,19 @@ export function forgetChanges() {
   store?.clear();
 }
 
-/** Nothing for a call that changes nothing, and for the app's own loops, which know by themselves what was done. */
+/**
+ * Nothing for a call that changes nothing. `named` is an id that was made at the press, and is the same for each further
+ * try; without one, tries are known by what they send.
+ */
 export function changeOf(
   method: string | undefined,
   { pathname: path, hash: about }: URL,
   headers: Headers,
   content: Content,
-  { id, effect = usualEffect(method, path) }: ChangeMarks = {},
+  named?: string,
 ): NewChange | undefined {
-  if (effect === 'none' || isOwnLoop(path)) return undefined;
+  const effect = effectOf(method, path);
+  if (effect === 'none') return undefined;
   const text = textOf(content);
   const isKnownAgain = NAMING_HEADERS.some((name) => headers.has(name)) || NAMING_FIELD.test(text);
   const sent = {
@@ -156,11 +159,11 @@ export function changeOf(
       return fieldsIn(text); // seldom asked for, and long with a picture inside
     },
   };
-  const own = id ?? randomUUID();
+  const own = named ?? randomUUID();
   const printFor = (salt: string) => sha256(`${salt} ${messageIn(sent) ?? text}`);
   return {
     id: own,
-    isNamed: id !== undefined,
+    isNamed: named !== undefined,
     effect: isKnownAgain ? 'same' : effect,
     business: headers.get('x-business-id') ?? '',
     about,

@@ -156,8 +156,8 @@ test('what stops or sets something is never held, and what was only asked is no 
   await losing();
   const question = vi.fn(async () => false);
   askAboutRepetition(question);
-  for (const effect of ['same', 'none'] as const) {
-    const stop = () => api('POST', `/api/${effect}/lost`, {}, { effect });
+  for (const method of ['SET', 'ASK'] as const) {
+    const stop = () => api(method, `/api/${method}/lost`, {});
     await stop().catch(() => {});
     await stop();
   }

@@ -1,5 +1,6 @@
 /** The one way from here to the platform: every call carries the session and the business it belongs to. */
 import { dataAddress } from '../foundation/data-address.ts';
+import { sentMethod, type Method } from '../shared/records/screen.ts';
 import { isWebPage } from '../shared/web-page.ts';
 import { apiBase } from './address.ts';
 import { keepEarlyAnswer, takeEarlyAnswer } from './early-answers.ts';
@@ -8,7 +9,7 @@ import { abortable, request, type Limits, type RequestOptions } from './request.
 
 export { apiBase };
 
-export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id' | 'effect'> {
+export interface CallOptions extends Limits, Pick<RequestOptions, 'lookUp' | 'id'> {
   /** Win over the business header: the whole account is asked with `X-Business-Id` empty. */
   headers?: Record<string, string>;
   /** The next call of the same kind gets this answer too, unless it has limits of its own. */
@@ -36,16 +37,17 @@ export class PlatformError extends Error {
 
 /** `Answer` says which fields the caller reads; the platform decides what is really there. */
 export function api<Answer = unknown>(
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE',
+  method: Method,
   path: string,
   body?: unknown,
-  { headers, early, lookUp, id, effect, ...limits }: CallOptions = {},
+  { headers, early, lookUp, id, ...limits }: CallOptions = {},
 ): Promise<Answer> {
   const ask = () =>
     abortable(limits, async (signal) => {
-      const answer = await request(path, { method, json: body, headers, signal, early, lookUp, id, effect });
+      const answer = await request(path, { method, json: body, headers, signal, early, lookUp, id });
       const data = await readData(answer);
-      if (!answer.ok) throw new PlatformError(`${method} ${path} -> ${answer.status}`, answer.status, data);
+      if (!answer.ok)
+        throw new PlatformError(`${sentMethod(method)} ${path} -> ${answer.status}`, answer.status, data);
       return data as Answer;
     });
   const asked = { method, path, body, headers };
@@ -58,6 +60,7 @@ export function api<Answer = unknown>(
   return ahead ? (ahead as Promise<Answer>).catch(ask) : ask();
 }
 
+/** A file that only the next call uses. */
 export function apiUpload<Answer = unknown>(
   path: string,
   filename: string,
@@ -68,7 +71,7 @@ export function apiUpload<Answer = unknown>(
 ): Promise<Answer> {
   return abortable({ signal }, async (signal) => {
     const file: FormPart = ['file', { name: filename, type: contentType, data: buffer }];
-    const answer = await request(path, { method: 'POST', form: [file, ...Object.entries(fields)], signal });
+    const answer = await request(path, { method: 'ASK', form: [file, ...Object.entries(fields)], signal });
     const data = parsed(await textOf(answer), {});
     if (!answer.ok) throw new PlatformError(`upload ${path} -> ${answer.status}`, answer.status, data);
     return data as Answer;

@@ -5,10 +5,11 @@ import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
-import { changeOf, type Change, type ChangeMarks } from './change-register.ts';
+import { changeOf, type Change } from './change-register.ts';
 import { answeredBefore, sendAsking, sendChange } from './changing.ts';
 import { noteTimeOf } from './clock.ts';
 import { noteRequest } from './early-answers.ts';
+import { sentMethod } from '../shared/records/screen.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 import { traceOf, type Look } from './traceable-writes.ts';
 
@@ -16,8 +17,8 @@ export const SESSION_COOKIE = 'qve2_session';
 
 const MOST_REDIRECTS = 10;
 
-export interface RequestOptions extends Content, ChangeMarks {
-  /** GET when missing. */
+export interface RequestOptions extends Content {
+  /** GET when missing. See `Method`. */
   method?: string;
   /** Win over the business header. */
   headers?: Record<string, string>;
@@ -31,6 +32,8 @@ export interface RequestOptions extends Content, ChangeMarks {
   staysOutside?: boolean;
   /** There is no limit of time without one: see `abortable`. */
   signal?: AbortSignal;
+  /** Of a change: made at the press, and the same for each further try. */
+  id?: string;
   /** Of a change that got no answer: reads what has become of it. See `Change`. */
   lookUp?: Change['lookUp'];
   /** Made ahead of the call that will want its answer: see `early-answers.ts`. */
@@ -97,7 +100,7 @@ interface Hop {
 
 async function change(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
   const { method, signal } = options;
-  const next = changeOf(method, address, headers, options, options);
+  const next = changeOf(method, address, headers, options, options.id);
   if (!next) return sendAsking(() => send(address, headers, options));
   // who sends what the platform knows again sends it again
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
@@ -139,7 +142,8 @@ const timeOf = (text: unknown) =>
   Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
-  const { method = 'GET', follow = true, signal } = options;
+  const { method: wanted = 'GET', follow = true, signal } = options;
+  const method = sentMethod(wanted);
   const always = { signal, redirect: 'manual', duplex: 'half' };
   let hop: Hop = { address, method, headers, body: encodeBody(options, headers) };
   for (let redirects = 0; ; redirects++) {

@@ -50,7 +50,7 @@ export async function screenUpload({ path, files, fields, headers }: ScreenUploa
     return [field || 'file', { name: cut(name, 240), type, data: safeBytes(data) }];
   });
   const form = [...textEntries(fields), ...fileParts];
-  const answer = await request(safePath(path), { method: 'POST', form, headers: safeHeaders(headers) });
+  const answer = await request(safePath(path), { method: 'ASK', form, headers: safeHeaders(headers) });
   const data = await readData(answer);
   if (!answer.ok) throw new PlatformError(`upload -> ${answer.status}`, answer.status, data);
   return data;

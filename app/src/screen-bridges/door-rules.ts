@@ -2,7 +2,7 @@
 import type { Failure } from '../shared/error-mark.ts';
 import type { FormFields, HeaderValues, Method } from '../shared/records/screen.ts';
 
-export const METHODS: readonly Method[] = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
+export const METHODS: readonly Method[] = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'ASK', 'SET'];
 
 /** A failure of our own that carries a status to the page, as the platform's do. */
 export function refusal(message: string, status: number): Failure {

@@ -1,6 +1,6 @@
 /** All that the screens which make something may reach on the platform, and the headers they may add. */
 import { checkedPath } from '../shared/platform-path.ts';
-import type { HeaderValues, Method } from '../shared/records/screen.ts';
+import { sentMethod, type HeaderValues, type Method } from '../shared/records/screen.ts';
 import { headersNamed, METHODS, refusal } from './door-rules.ts';
 
 const id = '[\\w.:-]+';
@@ -52,8 +52,9 @@ const HEADERS = ['x-app-id', 'x-generation-request-id'];
 export function allowedMethod(wanted: string, path: string): Method {
   const [bare = ''] = String(path ?? '').split('?', 1);
   const method = METHODS.find((known) => known === wanted);
+  const sent = sentMethod(wanted) as Method;
   const isListed =
-    method && ALLOW.some(({ methods, pattern }) => methods.includes(method) && pattern.test(bare));
+    method && ALLOW.some(({ methods, pattern }) => methods.includes(sent) && pattern.test(bare));
   if (!isListed || !checkedPath(bare)) throw refusal(`screen path not allowed: ${wanted} ${bare}`, 403);
   return method;
 }

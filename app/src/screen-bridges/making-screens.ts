@@ -65,8 +65,9 @@ export async function makingUpload(
   fields: FormFields,
   headers: HeaderValues,
   fieldName: string,
+  wanted: Method,
 ): Promise<unknown> {
-  const method = allowedMethod('POST', path);
+  const method = allowedMethod(wanted, path);
   const data = file?.bytes;
   if (!(data instanceof Uint8Array) || !data.length || data.length > LARGEST_UPLOAD)
     throw new Error('file too large or empty');
@@ -86,7 +87,7 @@ export async function makingUpload(
 /** Answers where the file stands now; empty when the owner cancelled, and then nothing was asked. */
 export async function saveMadeFile(path: string, filename: string, body: unknown): Promise<string> {
   const json = body ?? undefined;
-  const method = allowedMethod(json === undefined ? 'GET' : 'POST', path);
+  const method = allowedMethod(json === undefined ? 'GET' : 'ASK', path);
   const place = await askWhereToSave(safeFileName(filename, 'download'));
   if (!place) return '';
   const answer = await requestOk(path, { method, json }, 'download');

@@ -34,7 +34,7 @@ export function coreSpeak({ text, lang }: { text?: string; lang?: string }) {
 
 function speak(path: string, json: object, words: { label: string; tooLarge: string }): Promise<SpokenAudio> {
   return abortable({ timeoutMs: SPEECH_WAIT }, async (signal) => {
-    const answer = await request(path, { method: 'POST', json, signal });
+    const answer = await request(path, { method: 'ASK', json, signal });
     if (!answer.ok) {
       await answer.body?.cancel();
       throw refusal(`${words.label} -> ${answer.status}`, answer.status);
@@ -53,7 +53,7 @@ export async function coreLive(): Promise<CoreLiveTicket> {
   const { protocol, hostname, host } = new URL(apiBase());
   const isSecure = protocol === 'https:';
   if (!isSecure && !LOOPBACK.includes(hostname)) throw refusal('live needs https', 400);
-  const answer = await api('POST', '/api/agents/core/live-ticket', {}, { timeoutMs: CONNECTING_WAIT });
+  const answer = await api('ASK', '/api/agents/core/live-ticket', {}, { timeoutMs: CONNECTING_WAIT });
   const { ticket, path, enabled } = Object(answer) as Record<string, unknown>;
   if (!ticket || (path || LIVE_PATH) !== LIVE_PATH) throw refusal('no live ticket', 502);
   const url = `${isSecure ? 'wss' : 'ws'}://${host}${LIVE_PATH}`;

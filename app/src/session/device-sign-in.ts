@@ -32,7 +32,7 @@ interface StatusAnswer {
 export async function startConnect({ signal, signup = false }: { signal: AbortSignal; signup?: boolean }) {
   const body = { client_kind: 'desktop', client_name: `Zevovozo Desktop · ${deviceName()}` };
   const limits = { signal, timeoutMs: ANSWER_LIMIT };
-  const code = await api<SignInCode>('POST', '/api/agent-connect/start', body, limits);
+  const code = await api<SignInCode>('ASK', '/api/agent-connect/start', body, limits);
   signal.throwIfAborted();
   const page = code.verification_uri_complete || code.verification_uri;
   platformAddress(page); // throws for a page that isn't safe to open

@@ -3,13 +3,14 @@ import { businessChanged } from '../foundation/event-hub.ts';
 import { businessSelection, selectionKey } from '../platform/business-scope.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import type { Method } from '../shared/records/screen.ts';
 import type { BusinessList, BusinessOverview } from '../shared/records/basics.ts';
 
 const wholeAccount = { 'X-Business-Id': '' };
 
 /** A call about the whole account, whichever business is open. */
 export function accountApi<Answer = unknown>(
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH',
+  method: Method,
   path: string,
   body?: unknown,
   timeoutMs?: number,

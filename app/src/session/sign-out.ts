@@ -37,4 +37,4 @@ async function revokeDevice(): Promise<boolean> {
   return true;
 }
 
-const post = (route: string) => api('POST', route, undefined, { timeoutMs: ANSWER_LIMIT });
+const post = (route: string) => api('SET', route, undefined, { timeoutMs: ANSWER_LIMIT });

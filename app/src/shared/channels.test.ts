@@ -39,11 +39,11 @@ test.each([
   ['create.call', create.call.send?.('GET', '/api/x'), ['GET', '/api/x', null, {}]],
   ['create.binary', create.binary.send?.('POST', '/api/x', 1), ['POST', '/api/x', 1, {}]],
   ['create.stream', create.stream.send?.('s', 'POST', '/api/x'), ['s', 'POST', '/api/x', null, {}]],
-  ['create.upload', create.upload.send?.('/api/x', file), ['/api/x', file, {}, {}, 'file']],
+  ['create.upload', create.upload.send?.('/api/x', file), ['/api/x', file, {}, {}, 'file', 'ASK']],
   [
     'create.upload, empty field',
     create.upload.send?.('/api/x', file, { a: 1 }, {}, ''),
-    ['/api/x', file, { a: 1 }, {}, 'file'],
+    ['/api/x', file, { a: 1 }, {}, 'file', 'ASK'],
   ],
   ['create.saveFile', create.saveFile.send?.('/api/x', 'a.pdf'), ['/api/x', 'a.pdf', null]],
   ['create.picture', create.picture.send?.('/api/x'), ['/api/x', '']],

@@ -2,12 +2,12 @@
 import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
-import { GET, POST, PUT, type Rows } from '../pass-through.ts';
+import { ASK, GET, POST, PUT, type Rows } from '../pass-through.ts';
 
 export const agentRows: Rows = {
   'agents:operations': () => GET(route`/api/agents/operations`),
   'agents:get': (agent) => GET(route`/api/agents/${agent}`),
-  'agents:manager': () => POST(route`/api/agents/manager`),
+  'agents:manager': () => ASK(route`/api/agents/manager`),
   'agents:create': ({ name, role, persona }) =>
     POST(route`/api/agents`, {
       app_id: 'local',
@@ -18,7 +18,7 @@ export const agentRows: Rows = {
       metadata: { created_from: 'desktop_app' },
     }),
   'agents:generate': (prompt, answers) =>
-    POST(route`/api/agents/generate`, { prompt: textOrJson(prompt), answers: answers ?? [] }),
+    ASK(route`/api/agents/generate`, { prompt: textOrJson(prompt), answers: answers ?? [] }),
   'agents:identity': (agent) => GET(route`/api/agents/${agent}/identity`),
   'agents:team': (agent) => GET(route`/api/agents/${agent}/team`),
   'agents:capabilities': (agent) => GET(route`/api/agents/${agent}/capabilities`),

@@ -1,12 +1,12 @@
 // Outside accounts and the secret library. A token or a secret's value only passes through; nothing here keeps it.
 import { route } from '../../shared/platform-path.ts';
-import { DELETE, GET, POST, PUT, type Rows } from '../pass-through.ts';
+import { DELETE, GET, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
 export const connectionRows: Rows = {
   'conn:instances': () => GET(route`/api/connections/instances`),
   'conn:paste-token': (provider, pasted) =>
     POST(route`/api/connections/connectors/${provider}/connect`, pasted ?? {}),
-  'conn:disconnect': (provider) => POST(route`/api/connections/connectors/${provider}/disconnect`, {}),
+  'conn:disconnect': (provider) => SET(route`/api/connections/connectors/${provider}/disconnect`, {}),
 
   'secrets:list': () => GET(route`/api/connections/secrets`),
   'secrets:save': (name, value, description) =>

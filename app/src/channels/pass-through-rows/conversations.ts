@@ -4,7 +4,7 @@ import { textOrJson } from '../../foundation/outside-values.ts';
 import { cut } from '../../shared/cut.ts';
 import { route } from '../../shared/platform-path.ts';
 import type { ConversationPatch } from '../../shared/records/chat.ts';
-import { GET, PATCH, POST, PUT, type Rows } from '../pass-through.ts';
+import { ASK, GET, PATCH, POST, SET, PUT, type Rows } from '../pass-through.ts';
 
 /** A 404 with other words says that the conversation or the message is gone. */
 const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as const;
@@ -41,13 +41,13 @@ export const conversationRows: Rows = {
       turnsUnknown,
     ),
   'conversations:rewind': (agent, id, message) =>
-    POST(
+    SET(
       route`/api/agents/${agent}/conversations/${id}/rewind`,
       { message_id: cut(message, 80) },
       turnsUnknown,
     ),
   'conversations:restore': (agent, id, rewind) =>
-    POST(
+    SET(
       route`/api/agents/${agent}/conversations/${id}/rewind/restore`,
       { rewind_id: cut(rewind, 80) },
       turnsUnknown,
@@ -65,9 +65,9 @@ export const conversationRows: Rows = {
 
   'runs:steer': (agent, run, note) => POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }),
   'runs:cancel': (agent, run) =>
-    POST(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
-  'browser:takeover': (agent, on) => POST(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
-  'browser:input': (agent, action) => POST(route`/api/agents/${agent}/browser/input`, action ?? {}),
+    SET(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
+  'browser:takeover': (agent, on) => SET(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),
+  'browser:input': (agent, action) => ASK(route`/api/agents/${agent}/browser/input`, action ?? {}),
 
   'approvals:list': (agent, lang) =>
     GET(route`/api/agents/approvals?status=pending&limit=30&agent_id=${agent || undefined}`, {

@@ -3,7 +3,7 @@ import { textOrJson } from '../../foundation/outside-values.ts';
 import { currentLang } from '../../settings/main-words.ts';
 import type { SentTo } from '../../shared/channels.ts';
 import { route } from '../../shared/platform-path.ts';
-import { DELETE, GET, POST, PUT, type Rows } from '../pass-through.ts';
+import { DELETE, GET, POST, ASK, SET, PUT, type Rows } from '../pass-through.ts';
 
 export const panelRows: Rows = {
   'tasks:list': (agent) => GET(route`/api/agents/${agent}/tasks?limit=60&exclude_internal=1`),
@@ -58,10 +58,10 @@ export const panelRows: Rows = {
 
   'wa:routed-map': () => GET(route`/api/agents/whatsapp-routed-map`),
   'wa:link-owner': (agent, conversation_id) =>
-    POST(route`/api/agents/${agent}/whatsapp/link-owner`, conversation_id ? { conversation_id } : {}),
-  'wa:verify-start': (phone) => POST(route`/api/agents/whatsapp/verify/start`, { phone: textOrJson(phone) }),
+    SET(route`/api/agents/${agent}/whatsapp/link-owner`, conversation_id ? { conversation_id } : {}),
+  'wa:verify-start': (phone) => ASK(route`/api/agents/whatsapp/verify/start`, { phone: textOrJson(phone) }),
   'wa:verify-check': (phone, code) =>
-    POST(route`/api/agents/whatsapp/verify/check`, { phone: textOrJson(phone), code: textOrJson(code) }),
+    SET(route`/api/agents/whatsapp/verify/check`, { phone: textOrJson(phone), code: textOrJson(code) }),
   'wa:verify-status': () => GET(route`/api/agents/whatsapp/verify/status`),
 };
 

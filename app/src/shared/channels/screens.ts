@@ -67,14 +67,22 @@ export const requests = {
       send: sendCall,
     }),
     upload: asks<
-      [path: string, file: PickedFile, fields?: FormFields, headers?: HeaderValues, fieldName?: string]
+      [
+        path: string,
+        file: PickedFile,
+        fields?: FormFields,
+        headers?: HeaderValues,
+        fieldName?: string,
+        method?: Method,
+      ]
     >().on('create:upload', {
-      send: (path, file, fields = {}, headers = {}, fieldName) => [
+      send: (path, file, fields = {}, headers = {}, fieldName = '', method = 'ASK') => [
         path,
         file,
         fields,
         headers,
         fieldName || 'file',
+        method,
       ],
     }),
     base: asks<[], string>().on('create:base'),

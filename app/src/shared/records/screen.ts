@@ -1,6 +1,14 @@
 // What screens send to the platform through the main process, and what comes back.
 
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+/**
+ * How a call goes to the platform. Two of them leave as POST: `ASK` changes nothing that the owner would find twice, such as a
+ * preview, a file that only the next call uses, or the way to a payment page. `SET` stops, pauses, takes back or sets
+ * something: it leaves the same behind however often it comes, so nothing ever holds it back. A POST does something new
+ * each time.
+ */
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE' | 'ASK' | 'SET';
+
+export const sentMethod = (method: string) => (method === 'ASK' || method === 'SET' ? 'POST' : method);
 export type HeaderValues = Record<string, string>;
 /** Every value is sent as text. */
 export type FormFields = Record<string, unknown>;

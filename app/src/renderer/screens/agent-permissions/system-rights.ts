@@ -115,5 +115,5 @@ export const systemRights = (ctx: ScreenContext) => ({
   },
   /** Answers how many rights went: also those that this one's holder had given on. */
   revoke: async ({ id }: Right): Promise<number> =>
-    asNumber(asRecord(await ctx.api('POST', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
+    asNumber(asRecord(await ctx.api('SET', route`/api/system-grants/${id}/revoke`)).revoked_count) || 1,
 });

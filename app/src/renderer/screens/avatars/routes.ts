@@ -14,7 +14,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   save: async (id: string, config: Config, revision: number) =>
     readAvatar(await ctx.put(route`/api/avatars/${id}`, { config, revision })),
   publish: async (id: string) => readAvatar(await ctx.post(route`/api/avatars/${id}/publish`)),
-  pause: async (id: string) => readAvatar(await ctx.post(route`/api/avatars/${id}/pause`)),
+  pause: async (id: string) => readAvatar(await ctx.call('SET', route`/api/avatars/${id}/pause`)),
   duplicate: async (id: string, revision: number, name: string) =>
     readAvatar(await ctx.post(route`/api/avatars/${id}/duplicate`, { revision, name })),
 
@@ -66,7 +66,7 @@ export const avatarRoutes = (ctx: MakingContext) => ({
 
   history: (id: string) => ctx.get(route`/api/avatars/${id}/config-history`),
   /** Of a configuration, saved or not. */
-  readiness: (config: Config) => ctx.post(route`/api/avatars/readiness`, config),
+  readiness: (config: Config) => ctx.call('ASK', route`/api/avatars/readiness`, config),
 
   makeLandingPage: async (id: string, revision: number) =>
     asText(asRecord(await ctx.post(route`/api/avatars/${id}/landing-page`, { revision })).app_id),
@@ -74,7 +74,8 @@ export const avatarRoutes = (ctx: MakingContext) => ({
   /** Both answer the address of a page to be opened in the browser. */
   checkout: async (kind: 'package' | 'topup', id = '') =>
     asText(
-      asRecord(await ctx.post(route`/api/avatars/minutes/checkout`, { kind, package: id })).checkout_url,
+      asRecord(await ctx.call('ASK', route`/api/avatars/minutes/checkout`, { kind, package: id }))
+        .checkout_url,
     ),
-  portal: async () => asText(asRecord(await ctx.post(route`/api/avatars/minutes/portal`)).url),
+  portal: async () => asText(asRecord(await ctx.call('ASK', route`/api/avatars/minutes/portal`)).url),
 });

@@ -79,17 +79,17 @@ export const socialAccounts = (ctx: Caller, pools: Pick<Pools, 'workers' | 'forg
 
   /** Begins a sign-in at the network; `cancel` ends it. */
   async connect(platform: string) {
-    const answer = await ctx.api('POST', '/api/connections/zernio/oauth/url', { platform });
+    const answer = await ctx.api('ASK', '/api/connections/zernio/oauth/url', { platform });
     const { url, state } = asRecord(answer);
-    const cancel = () => ctx.api('POST', '/api/connections/zernio/oauth/cancel', { state });
+    const cancel = () => ctx.api('ASK', '/api/connections/zernio/oauth/cancel', { state });
     return { url, cancel: state ? cancel : undefined };
   },
 
-  disconnect: ({ id }: Account) => ctx.api('POST', '/api/connections/zernio/disconnect', { account_id: id }),
+  disconnect: ({ id }: Account) => ctx.api('SET', '/api/connections/zernio/disconnect', { account_id: id }),
 
   /** Answers where they are paid for; nothing when that can't be had. */
   async buySlots(quantity: number) {
-    const answer = await ctx.api('POST', '/api/connections/zernio/slots/checkout', { quantity });
+    const answer = await ctx.api('ASK', '/api/connections/zernio/slots/checkout', { quantity });
     return asRecord(answer).checkout_url;
   },
 });

@@ -232,6 +232,8 @@ const linksIn = (value: unknown): Record<string, string> =>
 export function contractsApi(ctx: MakingContext) {
   const get = (path: string) => ctx.get(BASE + path);
   const post = (path: string, body?: unknown) => ctx.post(BASE + path, body);
+  const ask = (path: string, body?: unknown) => ctx.call('ASK', BASE + path, body);
+  const set = (path: string, body?: unknown) => ctx.call('SET', BASE + path, body);
   const put = (path: string, body?: unknown) => ctx.put(BASE + path, body);
   const del = (path: string, body?: unknown) => ctx.del(BASE + path, body);
   const space = (wid: string, rest: string) => `/workspaces/${id(wid)}${rest}`;
@@ -329,13 +331,13 @@ export function contractsApi(ctx: MakingContext) {
     void: (of: string, reason: string) =>
       orFound(
         BASE + contract(of, '/void'),
-        () => post(contract(of, '/void'), { reason }),
+        () => set(contract(of, '/void'), { reason }),
         async () => {
           const found = readContract(await get(contract(of)));
           return found.status === 'voided' ? found : undefined;
         },
       ),
-    archive: (of: string, archived: boolean) => post(contract(of, '/archive'), { archived }),
+    archive: (of: string, archived: boolean) => set(contract(of, '/archive'), { archived }),
     /** Nothing where the answer has no contents. */
     async copy(of: string): Promise<Spec | undefined> {
       const { spec } = asRecord(await post(contract(of, '/copy')));
@@ -358,7 +360,7 @@ export function contractsApi(ctx: MakingContext) {
     saveTracking: async (of: string, settings: TrackingSettings, revision: number) =>
       readTracking(await putOverSame(contract(of, '/lifecycle'), { settings, revision })),
     async analyze(of: string, question: string) {
-      const answer = asRecord(await post(contract(of, '/analysis'), { question }));
+      const answer = asRecord(await ask(contract(of, '/analysis'), { question }));
       return {
         unreadable: asList(answer.unreadable_pages).map((one) => asText(asRecord(one).page)),
         findings: asList(answer.findings).map((one): Finding => {
@@ -378,7 +380,7 @@ export function contractsApi(ctx: MakingContext) {
       readContract(await post(space(wid, '/envelopes'), body)),
     updateDraft: async (wid: string, of: string, body: object) =>
       readContract(await put(space(wid, contract(of)), body)),
-    validate: (wid: string, spec: Spec) => post(space(wid, '/validate'), { spec }),
+    validate: (wid: string, spec: Spec) => ask(space(wid, '/validate'), { spec }),
     files: async (wid: string) => listOf(readFile)(await get(space(wid, '/files'))),
     upload: async (wid: string, file: File, language: string) =>
       readFile(await ctx.upload(BASE + space(wid, '/files'), file, { language })),
@@ -388,12 +390,12 @@ export function contractsApi(ctx: MakingContext) {
     pagePicture: (file: string, page: number) =>
       ctx.picture(`${BASE}/files/${id(file)}?page=${page}`, 'image/png'),
     async suggestFields(file: string, page: number, language: string) {
-      const answer = asRecord(await post(`/files/${id(file)}/field-suggestions`, { page, language }));
+      const answer = asRecord(await ask(`/files/${id(file)}/field-suggestions`, { page, language }));
       return { fields: asList(answer.fields).map(asRecord), title: asText(answer.suggested_title) };
     },
     async mailPreview(wid: string, { title, message, language, recipient_experience }: Spec) {
       const body = { title, message, language, recipient_experience };
-      const answer = asRecord(await post(space(wid, '/mail-preview'), body));
+      const answer = asRecord(await ask(space(wid, '/mail-preview'), body));
       return { subject: asText(answer.subject), html: asText(answer.html) };
     },
     defaultsRevision: async (wid: string) =>
@@ -428,7 +430,7 @@ export function contractsApi(ctx: MakingContext) {
     createTemplate: (wid: string, name: string, spec: Spec) => post(space(wid, '/templates'), { name, spec }),
     updateTemplate: (of: string, body: { revision: number; [content: string]: unknown }) =>
       putOver(template(of), body, () => get(template(of, `/versions/${body.revision + 1}`))),
-    archiveTemplate: (of: string, archived: boolean) => post(template(of, '/archive'), { archived }),
+    archiveTemplate: (of: string, archived: boolean) => set(template(of, '/archive'), { archived }),
     async inventory(of: string) {
       const answer = asRecord(await get(template(of, '/inventory')));
       return {
@@ -458,7 +460,7 @@ export function contractsApi(ctx: MakingContext) {
     saveIntake: async (of: string, body: object) =>
       readIntake(await putOverSame(template(of, '/intake'), body)),
     async previewRows(of: string, entries: Entry[]) {
-      const answer = await post(template(of, '/bulk-preview'), { entries });
+      const answer = await ask(template(of, '/bulk-preview'), { entries });
       return { rows: readRows(answer), revision: asNumber(asRecord(answer).template_revision) };
     },
     createRows: async (of: string, entries: Entry[], request_key: string, template_revision: number) =>

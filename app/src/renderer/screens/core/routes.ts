@@ -98,7 +98,7 @@ export function coreCalls(ctx: ScreenContext) {
 
   return {
     async findManager(): Promise<Manager> {
-      const answer = asRecord(await api('POST', '/api/agents/manager', {}));
+      const answer = asRecord(await api('ASK', '/api/agents/manager', {}));
       const manager = { id: asText(answer.agent_id), name: asText(answer.name) };
       if (!manager.id) throw new Error('no manager');
       return manager;

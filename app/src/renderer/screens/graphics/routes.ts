@@ -22,7 +22,7 @@ export function graphicsRoutes(ctx: MakingContext) {
 
   return {
     usage: () => ctx.get(route`/api/creative-generator/usage`, own),
-    analyze: (url: string) => ctx.post(route`/api/creative-generator/analyze-landing`, { url }, own),
+    analyze: (url: string) => ctx.call('ASK', route`/api/creative-generator/analyze-landing`, { url }, own),
     /** Answers the id under which the platform keeps the picture. */
     async keepReference(file: File) {
       const { id } = asRecord(await ctx.upload(route`/api/slideshow-automations/reference-assets`, file));

@@ -36,13 +36,13 @@ export const addSecret = (ctx: ScreenContext, secret: { name: string; value: str
   ctx.api('POST', '/api/connections/secrets', secret);
 
 export const replaceValue = (ctx: ScreenContext, id: string, value: string) =>
-  ctx.api('POST', route`/api/connections/secrets/${id}/rotate`, { value });
+  ctx.api('SET', route`/api/connections/secrets/${id}/rotate`, { value });
 
 export const revokeSecret = (ctx: ScreenContext, id: string) =>
-  ctx.api('POST', route`/api/connections/secrets/${id}/revoke`);
+  ctx.api('SET', route`/api/connections/secrets/${id}/revoke`);
 
 export const restoreSecret = (ctx: ScreenContext, id: string) =>
-  ctx.api('POST', route`/api/connections/secrets/${id}/restore`);
+  ctx.api('SET', route`/api/connections/secrets/${id}/restore`);
 
 export const deleteSecret = (ctx: ScreenContext, id: string) =>
   ctx.api('DELETE', route`/api/connections/secrets/${id}`);

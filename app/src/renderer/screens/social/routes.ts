@@ -244,17 +244,17 @@ export const hubCalls = (ctx: ScreenContext) => ({
     return { ...answer, slots };
   },
   async signInAddress(platform: string) {
-    const answer = asRecord(await ctx.api('POST', '/api/connections/zernio/oauth/url', { platform }));
+    const answer = asRecord(await ctx.api('ASK', '/api/connections/zernio/oauth/url', { platform }));
     return { address: asText(answer.url), state: asText(answer.state) };
   },
-  handBackSignIn: (state: string) => ctx.api('POST', '/api/connections/zernio/oauth/cancel', { state }),
+  handBackSignIn: (state: string) => ctx.api('ASK', '/api/connections/zernio/oauth/cancel', { state }),
   async accountSlotCheckout(success_url: string, cancel_url: string) {
     const order = { quantity: 1, success_url, cancel_url };
-    const answer = asRecord(await ctx.api('POST', '/api/connections/zernio/slots/checkout', order));
+    const answer = asRecord(await ctx.api('ASK', '/api/connections/zernio/slots/checkout', order));
     return asText(answer.checkout_url) || asText(answer.url);
   },
   disconnect: (account: string) =>
-    ctx.api('POST', '/api/connections/zernio/disconnect', { account_id: account }),
+    ctx.api('SET', '/api/connections/zernio/disconnect', { account_id: account }),
 
   async calendar(start: string, end: string, businesses: readonly string[]) {
     const path = route`/api/content/calendar?start=${start}&end=${end}&business=${joined(businesses)}`;
@@ -305,7 +305,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     return asRecord(answer).count;
   },
   checkPost: async (item: string, platform: string, format: string) =>
-    readProblems(await ctx.api('POST', '/api/content/check', { item_id: item, platform, format })),
+    readProblems(await ctx.api('ASK', '/api/content/check', { item_id: item, platform, format })),
   async fixVersion(item: string, version: string, action: string, params: Record<string, unknown>) {
     const path = route`/api/content/items/${item}/versions/${version}/fix`;
     const answer = asRecord(await ctx.api('POST', path, { action, params }));
@@ -327,7 +327,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     );
   },
   hideComment: (comment: { id: string; slot: string }) =>
-    ctx.api('POST', '/api/content/inbox/comments/hide', { slot_id: comment.slot, comment_id: comment.id }),
+    ctx.api('SET', '/api/content/inbox/comments/hide', { slot_id: comment.slot, comment_id: comment.id }),
   conversations: async () => readConversations(await ctx.get('/api/content/inbox/conversations')),
   conversation: async ({ id, account }: Conversation) =>
     readMessages(await ctx.get(route`/api/content/inbox/conversations/${id}/messages?account=${account}`)),
@@ -361,7 +361,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     ctx.api('PATCH', route`/api/content/autoreplies/${id}`, change),
   removeAutoReply: (id: string) => ctx.api('DELETE', route`/api/content/autoreplies/${id}`),
   guides: async () => readGuides(await ctx.get('/api/content/cta')),
-  checkGuides: async () => readGuides(await ctx.api('POST', '/api/content/cta/check')),
+  checkGuides: async () => readGuides(await ctx.api('ASK', '/api/content/cta/check')),
 
   updates: async () => readUpdates(await ctx.get('/api/content/notifications')),
   /** Nothing when the answer doesn't tell what is on now. */
@@ -370,7 +370,7 @@ export const hubCalls = (ctx: ScreenContext) => ({
     return asRecord(answer).whatsapp ? readUpdates(answer) : undefined;
   },
   sendPhoneCode: (phone: string) =>
-    ctx.api('POST', '/api/content/notifications/phone/start', { phone, region: '' }),
+    ctx.api('ASK', '/api/content/notifications/phone/start', { phone, region: '' }),
   confirmPhone: (phone: string, code: string) =>
     ctx.api('POST', '/api/content/notifications/phone/confirm', { phone, code, region: '' }),
 });

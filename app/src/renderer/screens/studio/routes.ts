@@ -98,7 +98,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
       ),
     buildStatus: async (jobId: string) =>
       asText(asRecord(await get(route`/api/generate/job/${jobId}/status`)).status),
-    stopBuild: (jobId: string) => ask('POST', route`/api/generate/job/${jobId}/cancel`, {}),
+    stopBuild: (jobId: string) => ask('SET', route`/api/generate/job/${jobId}/cancel`, {}),
 
     files: async () => filePaths(await get(route`/api/appfiles/tree`)),
     async file(path: string): Promise<OpenFile> {
@@ -106,7 +106,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
       return { path, content: asText(content), type: asText(file_type) || 'file' };
     },
     saveFile: ({ path, content, type }: OpenFile) =>
-      ask('POST', route`/api/appfiles`, { path, content, file_type: type }),
+      ask('SET', route`/api/appfiles`, { path, content, file_type: type }),
     deleteFile: (path: string) => ask('DELETE', route`/api/appfiles?path=${path}`),
 
     versions: async () =>
@@ -136,7 +136,7 @@ export function appRoutes(ctx: MakingContext, appId: string) {
         version: asText(status?.version),
       };
     },
-    setSubdomain: (subdomain: string) => ask('POST', route`/api/apps/${appId}/subdomain`, { subdomain }),
+    setSubdomain: (subdomain: string) => ask('SET', route`/api/apps/${appId}/subdomain`, { subdomain }),
     publish: async () => asText(asRecord(await ask('POST', route`/api/apps/${appId}/publish`, {})).version),
   };
 }

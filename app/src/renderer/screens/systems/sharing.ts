@@ -57,7 +57,7 @@ export const removePerson = async (ctx: ScreenContext, id: string, person: strin
   readPeople(await ctx.api('DELETE', route`/api/apps/${id}/share/collaborators/${person}`));
 
 export const switchLink = async (ctx: ScreenContext, id: string, enabled: boolean) =>
-  readLink(await ctx.api('POST', route`/api/apps/${id}/share/link`, { enabled }));
+  readLink(await ctx.api('SET', route`/api/apps/${id}/share/link`, { enabled }));
 
 function readPeople(answer: unknown): Collaborator[] | undefined {
   if (!Array.isArray(asRecord(answer).collaborators)) return undefined;

@@ -51,10 +51,10 @@ export async function hasSubscription(ctx: ScreenContext): Promise<boolean> {
 
 /** This and the next answer the address of the payment page, empty when the answer names none. */
 export const beginCheckout = (ctx: ScreenContext, target_plan: string, billing_interval: Interval) =>
-  ctx.api('POST', '/api/auth/billing/checkout', { target_plan, billing_interval }).then(readAddress);
+  ctx.api('ASK', '/api/auth/billing/checkout', { target_plan, billing_interval }).then(readAddress);
 
 export const beginCreditCheckout = (ctx: ScreenContext, pack_id: string) =>
-  ctx.api('POST', '/api/auth/billing/credit-checkout', { pack_id }).then(readAddress);
+  ctx.api('ASK', '/api/auth/billing/credit-checkout', { pack_id }).then(readAddress);
 
 const readAddress = (answer: unknown) => asText(asRecord(answer).checkout_url);
 
@@ -65,5 +65,5 @@ export const changePlan = async (ctx: ScreenContext, target_plan: string) =>
 /** What the platform learns of a choice. Nobody waits for it. */
 export function track(ctx: ScreenContext, event_name: string, chosen: object) {
   const event = { event_name, ...chosen, page_path: '/upgrade', source: 'desktop' };
-  ctx.api('POST', '/api/auth/billing/track', event).catch(() => {});
+  ctx.api('ASK', '/api/auth/billing/track', event).catch(() => {});
 }

@@ -58,7 +58,7 @@ export function videoRoutes(ctx: MakingContext) {
     models: async () => readModels(await ctx.get(route`/api/video-studio/models`)),
     quote: async ({ model, resolution, isLong, longDuration, duration }: Choices) =>
       readQuote(
-        await ctx.post(route`/api/video-studio/quote`, {
+        await ctx.call('ASK', route`/api/video-studio/quote`, {
           model,
           resolution,
           duration: isLong ? longDuration : duration,
@@ -66,9 +66,11 @@ export function videoRoutes(ctx: MakingContext) {
         }),
       ),
     saveKey: (provider: 'fal' | 'bfl', key: string) =>
-      ctx.post(provider === 'fal' ? route`/api/video-studio/fal-key` : route`/api/video-studio/bfl-key`, {
-        api_key: key,
-      }),
+      ctx.call(
+        'SET',
+        provider === 'fal' ? route`/api/video-studio/fal-key` : route`/api/video-studio/bfl-key`,
+        { api_key: key },
+      ),
     async people(isFresh: boolean) {
       const answer = await ctx.get(
         route`/api/video-studio/heygen/catalog?refresh=${isFresh ? 'true' : undefined}`,
@@ -78,12 +80,15 @@ export function videoRoutes(ctx: MakingContext) {
 
     credits: async () => readCredits(await ctx.get(route`/api/video-studio/credits`)),
     async checkout(cents: number) {
-      const answer = await ctx.post(route`/api/video-studio/credits/checkout`, { amount_cents: cents });
+      const answer = await ctx.call('ASK', route`/api/video-studio/credits/checkout`, {
+        amount_cents: cents,
+      });
       return asText(asRecord(answer).checkout_url);
     },
 
     references: () => references(ctx.get(route`/api/video-studio/ref-media`)),
-    setReferences: (refs: Reference[]) => references(ctx.post(route`/api/video-studio/ref-media`, { refs })),
+    setReferences: (refs: Reference[]) =>
+      references(ctx.call('SET', route`/api/video-studio/ref-media`, { refs })),
     removeReference: (url: string) => references(ctx.del(route`/api/video-studio/ref-media?url=${url}`)),
     async addReference(file: File, held: Reference[]) {
       const { refs, url, type } = asRecord(await ctx.upload(route`/api/video-studio/upload-ref`, file));

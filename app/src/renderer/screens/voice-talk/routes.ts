@@ -73,7 +73,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
 
     /** A key that opens one call. */
     async mintKey(session: VoiceSession) {
-      const { value, model } = asRecord(await api('POST', '/api/voice/session', session));
+      const { value, model } = asRecord(await api('ASK', '/api/voice/session', session));
       return { key: asText(value), model: asText(model) || 'gpt-realtime' };
     },
 
@@ -100,7 +100,7 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
     },
     buildEvents: (job: string, onEvent: Parameters<typeof stream>[1]) =>
       stream(route`/api/generate/job/${job}/stream`, onEvent),
-    reportBuild: (report: BuildReport) => api('POST', '/api/voice/log', report),
+    reportBuild: (report: BuildReport) => api('ASK', '/api/voice/log', report),
 
     /** What the agent says to a message, and the conversation in which it was said. */
     async tellAgent(agent: string, message: string, conversation?: string) {

@@ -110,7 +110,8 @@ export function openStudio(ctx: MakingContext) {
       await creation.place(async () => {
         const voice = await orFound(
           path,
-          async () => readVoice(await ctx.upload(path, sample, fields, { fieldName: 'sample' })),
+          async () =>
+            readVoice(await ctx.upload(path, sample, fields, { fieldName: 'sample', method: 'POST' })),
           newIn(
             known,
             async () => (await read()).voices,
@@ -131,9 +132,13 @@ export function openStudio(ctx: MakingContext) {
     },
 
     price: async (voice: Voice, text: string) =>
-      asText(asRecord(await ctx.post(route`/api/voice-studio/quote`, { voice_id: voice.id, text })).credits),
+      asText(
+        asRecord(await ctx.call('ASK', route`/api/voice-studio/quote`, { voice_id: voice.id, text })).credits,
+      ),
     direct: async (text: string, instructions: string) =>
-      asText(asRecord(await ctx.post(route`/api/voice-studio/direction`, { text, instructions })).text),
+      asText(
+        asRecord(await ctx.call('ASK', route`/api/voice-studio/direction`, { text, instructions })).text,
+      ),
     speak: (voice: Voice, text: string, voice_settings?: VoiceSettings) =>
       ctx.binary('POST', route`/api/voice-studio/speech`, {
         voice_id: voice.id,

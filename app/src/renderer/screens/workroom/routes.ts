@@ -132,7 +132,7 @@ export function roomRoutes(ctx: MakingContext) {
 
     /** True when part of the work may still go on. */
     stopRun: async (agentId: string, runId: string) =>
-      asRecord(await ctx.post(route`/api/agents/${agentId}/runs/${runId}/cancel`, { note: '' }))
+      asRecord(await ctx.call('SET', route`/api/agents/${agentId}/runs/${runId}/cancel`, { note: '' }))
         .unconfirmed === true,
 
     async decide(approvalId: string, decision: 'approve' | 'reject') {

@@ -1,4 +1,5 @@
 // What an agent does again by itself: the list, and the form for another task.
+import type { Method } from '../../../shared/records/screen.ts';
 import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { fill, h } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
@@ -97,7 +98,7 @@ export function tasksTab({ id, name }: Agent): HTMLElement {
     );
   }
 
-  async function send(task: StandingTask, request: { method: string; body?: object }) {
+  async function send(task: StandingTask, request: { method: Method; body?: object }) {
     if (changing.has(task.id)) return;
     changing.add(task.id);
     draw();

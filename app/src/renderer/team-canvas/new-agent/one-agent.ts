@@ -113,7 +113,7 @@ async function plan() {
   const answers = isWritten ? withKind(answered, kind) : answered;
   const planned = await attempt(async () => {
     const body = { prompt: NA.prompt, answers };
-    const answer = await api('/api/agents/generate', { method: 'POST', body, timeout: 120_000 });
+    const answer = await api('/api/agents/generate', { method: 'ASK', body, timeout: 120_000 });
     const read = readPlanned(answer, NA.kind);
     if (!read) throw new HttpError(502, 'HTTP 502');
     return read;

@@ -1,5 +1,6 @@
 // The one way to the platform. In the app the requests are sent on with the signed-in session; on the platform's site the
 // browser's session serves. Either way the page carries a short-lived token made of that session.
+import { sentMethod, type Method } from '../../../shared/records/screen.ts';
 import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
@@ -26,7 +27,7 @@ export class HttpError extends Error {
 }
 
 export interface CallOptions {
-  method?: string;
+  method?: Method;
   /** A form goes out as it is, any other value as JSON. */
   body?: unknown;
   timeout?: number;
@@ -204,6 +205,8 @@ async function exchange(
   try {
     const answer = await fetch(path, {
       ...request,
+      // the app hears what the call does; the platform's site knows only the plain methods
+      method: desktop ? request.method : sentMethod(request.method ?? 'GET'),
       headers: { ...request.headers, ...(isTimedThere && { 'X-Time-Limit': String(timeout) }) },
       credentials: 'same-origin',
       cache: 'no-store',

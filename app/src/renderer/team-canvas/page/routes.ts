@@ -1,4 +1,5 @@
 // Every route of the platform that several parts of the canvas ask for.
+import type { Method } from '../../../shared/records/screen.ts';
 import { LANG } from '../words/language.ts';
 import { DESKTOP_DEVICE } from './environment.ts';
 import { api, type CallOptions } from './platform-access.ts';
@@ -19,13 +20,15 @@ export interface DataSource {
 }
 
 const agentPath = (id: string) => `/api/agents/${enc(id)}`;
-const post = (path: string, body: unknown, timeout: number) => api(path, { method: 'POST', body, timeout });
+const to = (method: Method) => (path: string, body: unknown, timeout: number) =>
+  api(path, { method, body, timeout });
+const [post, ask, set] = [to('POST'), to('ASK'), to('SET')];
 const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
   /** Also brings the manager's knowledge of the team up to date. */
-  manager: () => post('/api/agents/manager', {}, 30_000),
+  manager: () => ask('/api/agents/manager', {}, 30_000),
   ops: () => api('/api/agents/operations?limit=200', list),
   dels: () => api('/api/agents/delegations?limit=120', list),
 
@@ -50,7 +53,7 @@ export const Live = {
   },
   /** The one sentence in which the agent says what it understood. */
   ack: (id: string, run: string, conversation_id: string, message_id: string) =>
-    post(`${agentPath(id)}/runs/${enc(run)}/context-ack`, { conversation_id, message_id }, 30_000),
+    ask(`${agentPath(id)}/runs/${enc(run)}/context-ack`, { conversation_id, message_id }, 30_000),
   events: (id: string, run: string, after: string) =>
     api(`${agentPath(id)}/runs/${enc(run)}/events?${after ? `after_id=${enc(after)}&` : ''}limit=100`),
   messages: (id: string, conversation: string) =>
@@ -66,7 +69,7 @@ export const Live = {
       { execute: approve, note: '' },
       180_000,
     ),
-  stop: (id: string, run: string) => post(`${agentPath(id)}/runs/${enc(run)}/cancel`, { note: '' }, 30_000),
+  stop: (id: string, run: string) => set(`${agentPath(id)}/runs/${enc(run)}/cancel`, { note: '' }, 30_000),
   thread: (id: string, conversation: string) =>
     api(`${agentPath(id)}/conversations/${enc(conversation)}/messages?limit=120`),
   steps: (id: string, run: string, after: string) =>

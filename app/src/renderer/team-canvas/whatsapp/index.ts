@@ -47,7 +47,7 @@ async function waContinue(agentId: string, say: Say, move = false) {
   try {
     const body = { conversation_id: S.conv.get(agentId) ?? '', lang: LANG, move_line: move };
     const path = `/api/agents/${enc(agentId)}/whatsapp/link-owner`;
-    answer = readLink(await api(path, { method: 'POST', body, timeout: 45_000 }));
+    answer = readLink(await api(path, { method: 'SET', body, timeout: 45_000 }));
   } catch (failure) {
     say('waBtn');
     const words = failureBehind(failure, (detail) => t('sendFailed', { detail }));

@@ -115,7 +115,7 @@ async function attRead(agentId: string, record: FileRecord, file: File, caption:
 }
 
 export const readByPlatform = (agentId: string, body: FormData, timeout: number) =>
-  api(`/api/agents/${enc(agentId)}/attach`, { method: 'POST', body, timeout, lane: 'long' });
+  api(`/api/agents/${enc(agentId)}/attach`, { method: 'ASK', body, timeout, lane: 'long' });
 
 function heard(data: unknown, { name }: FileRecord): Partial<FileRecord> {
   const answer = fieldsOf(data);

@@ -42,7 +42,7 @@ export type AudienceApi = ReturnType<typeof audienceApi>;
 export function audienceApi(request: Requester) {
   const write = (method: RequestOptions['method']) => (path: Parameters<Requester>[0], body?: object) =>
     request(path, { method, body });
-  const [post, put, remove] = [write('POST'), write('PUT'), write('DELETE')];
+  const [post, ask, put, remove] = [write('POST'), write('ASK'), write('PUT'), write('DELETE')];
 
   async function lists(): Promise<AudienceList[]> {
     const all: AudienceList[] = [];
@@ -104,7 +104,7 @@ export function audienceApi(request: Requester) {
       post(route`/api/audience/contacts`, body),
     tags: async () => asList(asRecord(await request(route`/api/audience/contacts/tags`)).tags).map(asText),
     async preview(filters: AudienceFilters) {
-      const answer = asRecord(await post(route`/api/audience/contacts/preview`, { filters, limit: 3 }));
+      const answer = asRecord(await ask(route`/api/audience/contacts/preview`, { filters, limit: 3 }));
       return { count: asNumber(answer.count), sample: asList(answer.sample).map(readContact) };
     },
     contact: async (id: string) =>
@@ -182,7 +182,7 @@ export function audienceApi(request: Requester) {
     /** Nobody where several have this address. */
     async contactWithEmail(email: string) {
       const filters = { email, status: 'any' };
-      const answer = await post(route`/api/audience/contacts/query`, { filters, limit: 2 });
+      const answer = await ask(route`/api/audience/contacts/query`, { filters, limit: 2 });
       const wanted = email.trim().toLowerCase();
       const found = asList(asRecord(answer).contacts)
         .map(readContact)

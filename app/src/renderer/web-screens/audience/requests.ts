@@ -2,6 +2,7 @@
 // platform's activity log and our report of a lost answer meet.
 import { useMemo } from 'react';
 import { route, type Route } from '../../../shared/platform-path.ts';
+import type { Method } from '../../../shared/records/screen.ts';
 import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import { platformFetch, useI18n, useLife, useScreen } from '../runtime/index.ts';
 import {
@@ -12,7 +13,7 @@ import {
 } from './client-events.ts';
 
 export interface RequestOptions {
-  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  method?: Method;
   /** A record goes as JSON, a text as it is. */
   body?: object | string;
   headers?: Record<string, string>;
@@ -29,7 +30,7 @@ const REPORT_WAITS_MS = 5000;
 
 async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
   const { ok } = await platformFetch(route`/api/audience/activity/client-events`, {
-    method: 'POST',
+    method: 'ASK',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(event),
     signal: AbortSignal.timeout(REPORT_WAITS_MS),

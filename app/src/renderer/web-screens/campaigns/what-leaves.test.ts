@@ -12,6 +12,7 @@ import { formatInZone } from '../messages/send-times.ts';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, campaignSavePayload, isSaved, type CampaignForm } from './campaign-form.ts';
 import { openReplanning } from './publishing.ts';
+import { sentMethod } from '../../../shared/records/screen.ts';
 import { campaignApi } from './requests.ts';
 import { checkComposerStep } from './steps.ts';
 import { leavingSummary, senderSummary } from './summaries.ts';
@@ -30,7 +31,7 @@ beforeAll(async () => {
   request = async (path, { method = 'GET', body } = {}) => {
     const headers = { cookie, 'content-type': 'application/json' };
     const answer = await fetch(platform.address + path, {
-      method,
+      method: sentMethod(method),
       headers,
       body: body && JSON.stringify(body),
     });

@@ -61,6 +61,7 @@ export type JourneyApi = ReturnType<typeof journeyApi>;
 
 export function journeyApi(request: Request) {
   const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });
+  const ask = (path: Route, body: object = {}) => request(path, { method: 'ASK', body });
   const journeyIn = (answer: unknown) => readJourney(asRecord(answer).workflow);
 
   async function library({ search, page, sort }: LibraryQuery) {
@@ -126,7 +127,7 @@ export function journeyApi(request: Request) {
       journeyIn(await post(route`/api/audience/workflows`, { name, graph })),
     draft: async (body: { prompt: string; name: string; language: string }) =>
       journeyIn(await post(route`/api/audience/workflows/draft`, body)),
-    check: (graph: JourneyGraph) => post(route`/api/audience/workflows/validate`, { graph }),
+    check: (graph: JourneyGraph) => ask(route`/api/audience/workflows/validate`, { graph }),
     save: (id: string, { name, description, graph, settings }: JourneyFields) =>
       request(route`/api/audience/workflows/${id}`, {
         method: 'PUT',
@@ -136,7 +137,10 @@ export function journeyApi(request: Request) {
     launch,
     runs,
     controlRun: ({ id, updated_at }: JourneyRun, action: 'pause' | 'resume' | 'stop') =>
-      post(route`/api/audience/data/runs/${id}`, { action, expected_updated_at: updated_at }),
+      request(route`/api/audience/data/runs/${id}`, {
+        method: action === 'resume' ? 'POST' : 'SET',
+        body: { action, expected_updated_at: updated_at },
+      }),
 
     async dashboard() {
       const answer = asRecord(await request(route`/api/audience/dashboard`));
@@ -157,7 +161,7 @@ export function journeyApi(request: Request) {
       }));
     },
     async findContacts(search: string) {
-      const answer = await post(route`/api/audience/contacts/query`, { filters: { search }, limit: 20 });
+      const answer = await ask(route`/api/audience/contacts/query`, { filters: { search }, limit: 20 });
       return asList(asRecord(answer).contacts).map((one) => ({
         ...readNamed(one),
         name: asText(asRecord(one).full_name),

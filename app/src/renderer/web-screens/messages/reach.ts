@@ -6,7 +6,7 @@ import type { Request } from './request.ts';
 export async function reachOf(request: Request, filters: object, channel: string) {
   async function count(more: object) {
     const answer = await request(route`/api/audience/contacts/preview`, {
-      method: 'POST',
+      method: 'ASK',
       body: { filters: { ...filters, ...more }, limit: 3 },
     });
     return asNumber(asRecord(answer).count);

@@ -43,6 +43,7 @@ const readNamed = (value: unknown) => ({
 
 export function messageApi(request: Request) {
   const post = (path: Route, body: object = {}) => request(path, { method: 'POST', body });
+  const ask = (path: Route, body: object = {}) => request(path, { method: 'ASK', body });
 
   return {
     accounts: whatsAppAccounts(request),
@@ -57,7 +58,7 @@ export function messageApi(request: Request) {
       return asList(answer.official_whatsapp_templates).map(readTemplate);
     },
     async checkTemplate(body: object) {
-      const answer = asRecord(await post(route`/api/audience/templates/preview`, body));
+      const answer = asRecord(await ask(route`/api/audience/templates/preview`, body));
       const { validation, components, payload } = asRecord(answer.template);
       return {
         ...readValidation(validation ?? answer),
@@ -105,7 +106,7 @@ export function messageApi(request: Request) {
 
     /** The mail as the platform would send it, with sample data. */
     async previewEmail(body: object) {
-      const answer = asRecord(await post(route`/api/audience/email/preview`, body));
+      const answer = asRecord(await ask(route`/api/audience/email/preview`, body));
       return { html: asText(answer.html), subject: asText(answer.subject) };
     },
     async sendTestEmail(body: object & { request_id: string }) {
@@ -133,7 +134,7 @@ export function messageApi(request: Request) {
     },
     /** Answers the address where Google asks the owner. */
     connectGmail: async () =>
-      asText(asRecord(await post(route`/api/audience/email/gmail/connect`)).redirect_url),
+      asText(asRecord(await ask(route`/api/audience/email/gmail/connect`)).redirect_url),
     activateGmail: (body: GmailSetup & { app_id: string }) =>
       post(route`/api/audience/email/gmail/sender`, body),
 

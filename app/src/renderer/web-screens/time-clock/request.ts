@@ -1,12 +1,13 @@
 // The way to the platform that all routes of the time clock take.
 import type { Route } from '../../../shared/platform-path.ts';
+import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { unansweredText } from '../../screens/host/index.ts';
 import { platformFetch } from '../runtime/index.ts';
 import { errorFromAnswer, TimeClockError } from './errors.ts';
 
 interface Options {
-  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  method?: Method;
   body?: object;
 }
 

@@ -18,6 +18,7 @@ import { listOf, send, timeClockRequest } from './request.ts';
 
 const read = timeClockRequest;
 const post = (path: Route, body?: object) => read(path, { method: 'POST', body });
+const set = (path: Route, body?: object) => read(path, { method: 'SET', body });
 
 /** Adds a record to the list of that name. When no answer came, the list tells whether it's there. */
 const add = (path: Route, body: object, name: string, list = path) =>
@@ -41,7 +42,7 @@ export const timeClock = {
     read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
   /** The address under which an employee clocks in. `rotate` ends the old one. */
   async personalLink(id: string, rotate: boolean) {
-    const answer = await post(route`/api/time-clock/employees/${id}/link`, { rotate });
+    const answer = await set(route`/api/time-clock/employees/${id}/link`, { rotate });
     return String(Object(answer).url ?? '');
   },
   clockOut: (employeeId: string, at: string) =>
@@ -56,11 +57,11 @@ export const timeClock = {
       await send(route`/api/time-clock/report.csv?period=${period}&employee_id=${employeeId || undefined}`)
     ).text(),
   lockMonth: (period: string) => post(route`/api/time-clock/periods/${period}/lock`),
-  unlockMonth: (period: string) => post(route`/api/time-clock/periods/${period}/unlock`),
+  unlockMonth: (period: string) => set(route`/api/time-clock/periods/${period}/unlock`),
   addEntry: (body: object) => post(route`/api/time-clock/entries`, body),
   changeEntry: (id: string, body: object) =>
     read(route`/api/time-clock/entries/${id}`, { method: 'PATCH', body }),
-  removeEntry: (id: string, body: object) => post(route`/api/time-clock/entries/${id}/void`, body),
+  removeEntry: (id: string, body: object) => set(route`/api/time-clock/entries/${id}/void`, body),
 
   requests: async (status: 'pending' | 'all') =>
     readRequests(await read(route`/api/time-clock/requests?status=${status}`)),
@@ -80,7 +81,7 @@ export const timeClock = {
   whatsApp: async (): Promise<WhatsAppReminderStatus> =>
     readWhatsApp(await read(route`/api/time-clock/reminders/whatsapp`)),
   prepareWhatsApp: async (): Promise<WhatsAppReminderStatus | undefined> => {
-    const answer = await post(route`/api/time-clock/reminders/whatsapp/prepare`);
+    const answer = await set(route`/api/time-clock/reminders/whatsapp/prepare`);
     return answer ? readWhatsApp(answer) : undefined;
   },
 };

@@ -1,12 +1,13 @@
 // The way to the platform that everything on this screen takes.
 import { route, type Route } from '../../../shared/platform-path.ts';
+import type { Method } from '../../../shared/records/screen.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { asList, asRecord, asText, unansweredText } from '../../screens/host/index.ts';
 import { isUnsure } from '../../shared/unanswered.ts';
 import { platformFetch } from '../runtime/index.ts';
 
 export interface RequestOptions {
-  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  method?: Method;
   /** Goes as JSON. */
   body?: object;
   headers?: Record<string, string>;

@@ -99,7 +99,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
 
     async findIn(notebook: string, source: string, search: Search) {
       const path = route`/api/kb/notebooks/${notebook}/documents/${source}/redaction/recommend`;
-      const answer = await api('POST', path, search);
+      const answer = await api('ASK', path, search);
       return { run: asText(asRecord(answer).run_id), findings: listIn(answer, 'findings').map(readFinding) };
     },
     applyTo(notebook: string, source: string, run: string, chosen: string[], keep_original: boolean) {
@@ -109,7 +109,7 @@ export function governanceRoutes({ api, get }: BrainCalls) {
     /** Answers the run's id. */
     async beginScan(notebook: string, source_ids: string[], search: Search, keep_original: boolean) {
       const path = route`/api/kb/notebooks/${notebook}/redaction/scan`;
-      return asText(asRecord(await api('POST', path, { source_ids, ...search, keep_original })).run_id);
+      return asText(asRecord(await api('ASK', path, { source_ids, ...search, keep_original })).run_id);
     },
     async readRun(notebook: string, run: string): Promise<MaskingRun> {
       const answer = asRecord(await get(route`/api/kb/notebooks/${notebook}/redaction/runs/${run}`));

@@ -79,7 +79,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
       ]);
       return { sources, notes, overview };
     },
-    noteVisit: (notebook: string) => api('POST', route`/api/kb/notebooks/${notebook}/access-ping`),
+    noteVisit: (notebook: string) => api('ASK', route`/api/kb/notebooks/${notebook}/access-ping`),
     /** `held` are the notes that are shown. */
     addNote(notebook: string, content: string, held?: Note[]) {
       const path = route`/api/kb/notebooks/${notebook}/notes`;
@@ -105,7 +105,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
 
     async isDuplicate(notebook: string, file: { file_sha256: string; filename: string; size_bytes: number }) {
       const path = route`/api/kb/notebooks/${notebook}/documents/duplicate-check`;
-      return !!asRecord(await api('POST', path, file)).duplicate;
+      return !!asRecord(await api('ASK', path, file)).duplicate;
     },
     sendWhole: async (notebook: string, file: ScreenUploadFile) =>
       readUpload(await upload(route`/api/kb/notebooks/${notebook}/upload`, [file])),

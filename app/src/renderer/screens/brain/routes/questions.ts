@@ -84,7 +84,7 @@ export function questionRoutes({ api, get }: BrainCalls) {
       return asText(asRecord(answer.session).id) || asText(answer.id);
     },
     ask: async (notebook: string, question: Question) =>
-      readAnswer(await api('POST', route`/api/kb/notebooks/${notebook}/query`, question)),
+      readAnswer(await api('ASK', route`/api/kb/notebooks/${notebook}/query`, question)),
     async readJob(notebook: string, job: string): Promise<AnswerJob> {
       const answer = asRecord(await get(route`/api/kb/notebooks/${notebook}/query-jobs/${job}`));
       const progress = asRecord(answer.progress);

@@ -10,6 +10,8 @@ interface UploadOptions {
   fieldName?: string;
   /** In the place of the file's own. */
   name?: string;
+  /** "ASK" when left out: mostly only the next call uses the file. */
+  method?: Method;
 }
 
 /** `blob` is what can be saved or sent on; `url` shows it in the page, and ends with the screen. */
@@ -45,7 +47,7 @@ export function makingCalls(host: ScreenContext) {
     return host.send(
       `POST ${at}`,
       options.headers,
-      (headers) => qv2.create.upload(at, sent, fields, headers, options.fieldName),
+      (headers) => qv2.create.upload(at, sent, fields, headers, options.fieldName, options.method),
       { fields, name: sent.name },
       [sent.bytes],
     );

@@ -21,7 +21,7 @@ export async function openOutside(url: string): Promise<void> {
 
 /** Where the owner changes the payment method, reads invoices and ends a subscription. */
 export async function openPortal(ctx: ScreenContext): Promise<void> {
-  const answer = await ctx.api('POST', '/api/auth/billing/portal', {});
+  const answer = await ctx.api('ASK', '/api/auth/billing/portal', {});
   await openOutside(asText(asRecord(answer).url));
 }
 

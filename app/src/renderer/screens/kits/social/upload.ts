@@ -36,9 +36,7 @@ export async function uploadVersion(
 ): Promise<Record<string, unknown>> {
   const headers = { 'x-business-id': ctx.business };
   const details = { filename: file.name, size_bytes: file.size, note };
-  const session = asRecord(
-    await ctx.api('POST', route`/api/content/items/${item}/uploads`, details, headers),
-  );
+  const session = asRecord(await ctx.api('ASK', route`/api/content/items/${item}/uploads`, details, headers));
   const path = PIECES + asText(session.upload_url).split(PIECES).at(-1);
   const step = asNumber(session.chunk_bytes) || file.size;
 

@@ -76,7 +76,7 @@ export const saveSecuritySettings = (ctx: ScreenContext, change: Partial<Account
   ctx.api('PUT', '/api/auth/security/settings', change);
 
 export async function startEnrollment(ctx: ScreenContext): Promise<MfaEnrollment> {
-  const { otpauth_uri, secret } = asRecord(await ctx.api('POST', '/api/auth/mfa/enroll/start'));
+  const { otpauth_uri, secret } = asRecord(await ctx.api('ASK', '/api/auth/mfa/enroll/start'));
   return { otpauth_uri: asText(otpauth_uri), secret: asText(secret) };
 }
 
@@ -110,4 +110,4 @@ export const forgetDevices = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/
 export const revokeOthers = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/sessions/revoke-others');
 
 export const revokeSession = (ctx: ScreenContext, id: string) =>
-  ctx.api('POST', route`/api/auth/sessions/${id}/revoke`);
+  ctx.api('SET', route`/api/auth/sessions/${id}/revoke`);

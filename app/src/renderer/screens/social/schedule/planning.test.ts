@@ -54,7 +54,7 @@ async function open(request: ScheduleRequest, answers: Record<string, unknown> =
 }
 
 const POST = 'POST slots';
-const CHECK = 'POST check';
+const CHECK = 'ASK check';
 const problem = (severity: string) => ({ problems: [{ severity, message: 'Too long' }] });
 const warned = problem('warn');
 
@@ -66,14 +66,14 @@ test.each([
   { found: 'no check', check: refused(404), presses: 1, sends: [CHECK, POST] },
   { found: 'a failure', check: refused(500), presses: 2, sends: [CHECK, CHECK] },
 ])('a check that finds $found', async ({ check, presses, sends }) => {
-  const { post, made } = await open({ item: 'cake' }, { 'POST /api/content/check': check });
+  const { post, made } = await open({ item: 'cake' }, { 'ASK /api/content/check': check });
   for (let press = 0; press < presses; press++) await post.send();
   expect(made()).toEqual(sends);
   expect(post.isOnlyWarned()).toBe(check === warned);
 });
 
 test('another network, form or version asks for a new check', async () => {
-  const { post, made } = await open({ item: 'cake' }, { 'POST /api/content/check': problem('warn') });
+  const { post, made } = await open({ item: 'cake' }, { 'ASK /api/content/check': problem('warn') });
   await post.send();
   expect(post.problems()).toHaveLength(1);
   post.chooseNetwork('facebook');
@@ -131,7 +131,7 @@ test('what was pressed is what leaves, whatever is read meanwhile', async () => 
     { item: 'cake', platform: 'instagram' },
     {
       'GET /api/content/accounts': () => connected,
-      async 'POST /api/content/check'() {
+      async 'ASK /api/content/check'() {
         connected.accounts = [{ ...accounts[0]!, account_id: 'other' }];
         await hub.loadAccounts();
       },

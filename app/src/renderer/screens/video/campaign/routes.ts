@@ -66,7 +66,10 @@ export function campaignRoutes(ctx: MakingContext) {
       ),
     setStatus: async (campaign: string, concept_id: string, status: string) =>
       readLog(
-        await ctx.post(route`/api/video-studio/campaign/${campaign}/concept-status`, { concept_id, status }),
+        await ctx.call('SET', route`/api/video-studio/campaign/${campaign}/concept-status`, {
+          concept_id,
+          status,
+        }),
       ),
     /** Nothing when the platform gives none back. */
     async revise(goal: string, campaign: string, { told, status, image }: Concept, feedback: string) {

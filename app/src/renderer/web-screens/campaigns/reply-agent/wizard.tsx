@@ -72,7 +72,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
       setMessages(history);
       const answer = asRecord(
         await request(route`/api/agents/setup-wizard/turn`, {
-          method: 'POST',
+          method: 'ASK',
           body: { agent_id, message, lang, state: now, history: history.map(withoutId) },
         }).finally(() => setTyped('')),
       );

@@ -94,7 +94,7 @@ export function domainPurchases(request: Request) {
       };
     },
     search: async (domain: string) =>
-      readQuote(await request(route`/api/domain-purchases/search`, { method: 'POST', body: { domain } })),
+      readQuote(await request(route`/api/domain-purchases/search`, { method: 'ASK', body: { domain } })),
     /** Answers where the owner pays, or the new price where it has changed. */
     async checkout({ domain, quote_token }: DomainQuote, registrant: DomainRegistrant, lang: string) {
       const body = {
@@ -102,7 +102,7 @@ export function domainPurchases(request: Request) {
         return_path: `/audiences/settings?section=email&email_lang=${encodeURIComponent(lang)}`,
       };
       try {
-        const answer = await request(route`/api/domain-purchases/checkout`, { method: 'POST', body });
+        const answer = await request(route`/api/domain-purchases/checkout`, { method: 'ASK', body });
         return { address: asText(asRecord(answer).checkout_url) };
       } catch (failure) {
         const { code, offer } = asRecord(Object(failure).detail);

@@ -83,6 +83,8 @@ export function domainSetup(request: Request, app: string) {
   const base = route`/api/apps/${app}/email-provider`;
   const post = (path: string, body: object = {}) =>
     request((base + path) as typeof base, { method: 'POST', body });
+  const set = (path: string, body: object = {}) =>
+    request((base + path) as typeof base, { method: 'SET', body });
   return {
     status: async () => readProviderStatus(await request(base)),
     complete: (profile: SenderProfile, consents: Record<string, boolean>) =>
@@ -99,9 +101,9 @@ export function domainSetup(request: Request, app: string) {
           ),
         ).url,
       ),
-    turnOn: () => post('/ses/enabled', { enabled: true }),
+    turnOn: () => set('/ses/enabled', { enabled: true }),
     connect: (domain: string) => post(route`/ses/domains/${domain}/managed-dns`),
-    check: (domain: string) => post(route`/ses/domains/${domain}/refresh`),
+    check: (domain: string) => set(route`/ses/domains/${domain}/refresh`),
     /** Campaigns may use it from now on. */
     useForMarketing: () =>
       request(route`/api/audience/email/domain/use`, { method: 'POST', body: { app_id: app } }),

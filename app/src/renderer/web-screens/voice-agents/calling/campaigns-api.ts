@@ -40,10 +40,10 @@ export const campaignsApi = {
   save: async ({ id, version }: VoiceCampaign, config: VoiceCampaignConfig) =>
     readCampaign(await request(route`/${id}`, { method: 'PUT', body: { version, config } })),
   estimate: async (config: VoiceCampaignConfig, contacts: number) =>
-    readEstimate(await request(route`/estimate?contacts=${contacts}`, { method: 'POST', body: { config } })),
+    readEstimate(await request(route`/estimate?contacts=${contacts}`, { method: 'ASK', body: { config } })),
 
   previewList: async (id: string, list: ListUpload) =>
-    readPreview(await request(route`/${id}/contacts`, { method: 'POST', body: { ...list, preview: true } })),
+    readPreview(await request(route`/${id}/contacts`, { method: 'ASK', body: { ...list, preview: true } })),
   addList: async (id: string, list: ListUpload) =>
     readResult(await request(route`/${id}/contacts`, { method: 'POST', body: { ...list, preview: false } })),
   contacts: async (id: string, { status, q, limit }: ContactFilter) =>
@@ -51,7 +51,7 @@ export const campaignsApi = {
   attestation: async (id: string) => readAttestation(await request(route`/${id}/attestation`)),
   attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'POST', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
-    request(route`/${id}/status`, { method: 'POST', body: { status } }),
+    request(route`/${id}/status`, { method: status === 'running' ? 'POST' : 'SET', body: { status } }),
 
   stats: async (path: string, options: { signal: AbortSignal }) => {
     const askedAt = Date.now();
@@ -67,6 +67,6 @@ export const campaignsApi = {
   },
 
   doNotCall: async () => readDoNotCall(await request(route`/dnc`)),
-  forbid: (phone: string) => request(route`/dnc`, { method: 'POST', body: { phone } }),
+  forbid: (phone: string) => request(route`/dnc`, { method: 'SET', body: { phone } }),
   allow: (phone: string) => request(route`/dnc/${phone}`, { method: 'DELETE' }),
 };

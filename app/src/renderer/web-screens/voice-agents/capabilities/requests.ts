@@ -46,7 +46,7 @@ export const capabilitiesOf = (id: string) => ({
   },
   /** Asks the provider what became of an action. */
   checkAction: (receipt: string) =>
-    voiceFlowsRequest(route`/profiles/${id}/service/actions/${receipt}/status`, { method: 'POST' }),
+    voiceFlowsRequest(route`/profiles/${id}/service/actions/${receipt}/status`, { method: 'ASK' }),
   propose: async (
     version: unknown,
     asked: {
@@ -65,7 +65,7 @@ export const capabilitiesOf = (id: string) => ({
   check: async (configuration: VoiceCapabilityConfiguration) =>
     readCheck(
       await voiceFlowsRequest(route`/profiles/${id}/service/check`, {
-        method: 'POST',
+        method: 'ASK',
         body: { configuration },
       }),
     ),

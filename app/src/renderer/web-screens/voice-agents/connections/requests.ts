@@ -29,7 +29,7 @@ export const connectionsOf = (id: string) => ({
   preview: async (document: VoiceFlowDocument, facts: Record<string, string>) =>
     readPreview(
       await voiceFlowsRequest(route`/profiles/${id}/connections/preview`, {
-        method: 'POST',
+        method: 'ASK',
         body: { document, facts },
       }),
     ),

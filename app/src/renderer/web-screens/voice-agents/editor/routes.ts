@@ -74,7 +74,7 @@ function changed(
 
 export const flows = {
   async validate(document: VoiceFlowDocument): Promise<FlowValidationReport> {
-    const report = asRecord(await ask(route`/validate`, { ...post, body: { document } }));
+    const report = asRecord(await ask(route`/validate`, { method: 'ASK', body: { document } }));
     return {
       valid: report.valid === true,
       issues: asList(report.issues).map((value) => {

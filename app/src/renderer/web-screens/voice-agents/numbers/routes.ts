@@ -13,6 +13,7 @@ import {
 } from './records.ts';
 
 const post = (body: object = {}) => ({ method: 'POST' as const, body });
+const ask = (body: object = {}) => ({ method: 'ASK' as const, body });
 /** Nothing else can be done in the window until its answer. */
 const awaited = (body?: object) => ({ ...post(body), timeoutMs: 60_000 });
 const statusIn = (answer: unknown) => asText(asRecord(answer).status);
@@ -63,11 +64,11 @@ export const callWallet = {
         auto_recharge_amount_usd: topUp.amount_usd,
       }),
     };
-    return checkoutIn(await voiceCallsRequest(route`/wallet/checkout`, post(body)));
+    return checkoutIn(await voiceCallsRequest(route`/wallet/checkout`, ask(body)));
   },
   /** Answers where a card is saved. */
   saveCard: async (topUp: TopUpAmounts, addresses: ReturnAddresses) =>
-    checkoutIn(await voiceCallsRequest(route`/wallet/auto-recharge/setup`, post({ ...topUp, ...addresses }))),
+    checkoutIn(await voiceCallsRequest(route`/wallet/auto-recharge/setup`, ask({ ...topUp, ...addresses }))),
   /** Nothing turns it off. */
   setTopUp: (topUp: TopUpAmounts | undefined) =>
     voiceCallsRequest(route`/wallet/auto-recharge`, {
@@ -75,5 +76,5 @@ export const callWallet = {
       body: { enabled: !!topUp, ...topUp },
     }),
   confirmCard: (session_id: string) =>
-    voiceCallsRequest(route`/wallet/auto-recharge/confirm`, post({ session_id })),
+    voiceCallsRequest(route`/wallet/auto-recharge/confirm`, ask({ session_id })),
 };

@@ -76,12 +76,12 @@ export function slideshowRoutes(ctx: MakingContext) {
           .cta_image_data_url,
       ),
     rate: (id: string, rating: 0 | 1) =>
-      ctx.post(route`/api/creative-generator/slideshow-history/${id}/rate`, { rating }),
+      ctx.call('SET', route`/api/creative-generator/slideshow-history/${id}/rate`, { rating }),
     deleteItem: (id: string) => ctx.del(route`/api/creative-generator/slideshow-history/${id}`),
 
     writeSlide: async ({ historyId }: Slideshow, { index }: Slide, text: string, subtext: string) =>
       readSlides(
-        await ctx.post(route`/api/creative-generator/update-slideshow-script`, {
+        await ctx.call('SET', route`/api/creative-generator/update-slideshow-script`, {
           history_id: historyId,
           slide_index: index,
           text,
@@ -150,7 +150,8 @@ export function slideshowRoutes(ctx: MakingContext) {
     instagram: async () => asRecord(await ctx.get(route`/api/connections/zernio/status`)),
     instagramSignIn: async () =>
       asText(
-        asRecord(await ctx.post(route`/api/connections/zernio/oauth/url`, { platform: 'instagram' })).url,
+        asRecord(await ctx.call('ASK', route`/api/connections/zernio/oauth/url`, { platform: 'instagram' }))
+          .url,
       ),
     sendDraft: async (id: string, caption: string) =>
       asRecord(

@@ -294,7 +294,7 @@ function Preview({ contact, busy, run }: Pick<ContactProps, 'contact' | 'busy' |
   const preview = () =>
     run(async () => {
       const body = { payload: { message: text }, contact_id: contact?.id ?? '' };
-      const answer = asRecord(await request(route`/api/audience/data/preview`, { method: 'POST', body }));
+      const answer = asRecord(await request(route`/api/audience/data/preview`, { method: 'ASK', body }));
       setShown(asText(asRecord(answer.rendered).message));
     });
   return (

@@ -45,7 +45,7 @@ export function connectionsApi(request: Requester) {
       ),
     /** What an event would do. Nothing of it is done. */
     preview: ({ id }: EventConnection, event: string) =>
-      request(route`/api/event-connections/${id}/preview`, { method: 'POST', body: event }),
+      request(route`/api/event-connections/${id}/preview`, { method: 'ASK', body: event }),
     events: async ({ id }: EventConnection) =>
       asList(asRecord(await request(route`/api/event-connections/${id}/events`)).events).map(readEvent),
     retry: (event: string) =>
