@@ -38,7 +38,7 @@ test.runIf(process.platform === 'linux')('a file that a program is writing to is
   await once(program.stderr, 'data');
   const write = () =>
     atomicWrite(join(folder, 'log'), 'agent', { overwrite: true, kept: join(folder, 'kept') });
-  await expect(write()).rejects.toThrow('another program has');
+  await expect(write()).rejects.toThrow(/^sh has .*log open for writing/);
   const later = write();
   program.stdin.end('\n');
   await expect(later).rejects.toThrow(ChangedSince);

@@ -8,6 +8,7 @@ import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { findProgram } from './find-program.ts';
 import { leftovers } from './leftovers.ts';
+import { writersOf } from './programs-there.ts';
 
 const NO_HARD_LINKS = ['ENOTSUP', 'EOPNOTSUPP', 'EPERM', 'ENOSYS', 'EXDEV'];
 /** The ending of a name that was made to be free. */
@@ -96,8 +97,9 @@ export async function replaceKnown(temporary: string, place: string, kept: strin
   const outcome = await exchangeKnown([temporary, place, kept]);
   if (outcome === 'changed') throw new ChangedSince(place);
   if (outcome === 'in use') {
+    const who = (await writersOf([place])).join(', ') || 'another program';
     throw new Error(
-      `another program has ${place} open for writing, so nothing was written. Close the file there, then try again.`,
+      `${who} has ${place} open for writing, so nothing was written. Close the file there, then try again.`,
     );
   }
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);

@@ -9,7 +9,7 @@ import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { survey, type SurveyedFile } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
-import { othersAreIn } from '../foundation/others-there.ts';
+import { othersAreIn } from '../foundation/programs-there.ts';
 import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
 
 /** Nobody saves a file of their own while a command runs that briefly. */

@@ -1,0 +1,38 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { makeFolder } from '../../../tests/support/folders.ts';
+import { GROUP_MARK } from './process-identity.ts';
+import { othersAreIn } from './programs-there.ts';
+
+/** A program that isn't this one's child. */
+function startAside(command: string, cwd: string, env = {}) {
+  const pid = execFileSync('/bin/sh', ['-c', `${command} >&- 2>&- & echo $!`], {
+    cwd,
+    encoding: 'utf8',
+    env: { ...process.env, ...env },
+  });
+  onTestFinished(() => void process.kill(Number(pid)));
+}
+
+const watching = `exec "${process.execPath}" -e 'fs.watch("site/pages")'`;
+
+test.runIf(process.platform === 'linux').each([
+  ['stands in it', 'exec sleep 60', 'site', true],
+  ['has a file of it open', 'exec sleep 60 <site/pages/a.html', '', true],
+  ['watches the folder of the changed file', watching, '', true],
+  ['is elsewhere', 'exec sleep 60', 'sites', false],
+])('a program that %s', async (_, command, cwd, isThere) => {
+  const home = makeFolder({ 'site/pages/a.html': 'a', 'sites/': '' });
+  startAside(command, join(home, cwd));
+  const site = join(home, 'site');
+  const look = () => othersAreIn(site, [join(site, 'pages/a.html')], Date.now());
+  if (isThere) await expect.poll(look, { timeout: 5000 }).toBe(true);
+  else expect(await look()).toBe(false);
+});
+
+test('what agents have left running is nobody else', async () => {
+  const site = makeFolder();
+  startAside('exec sleep 60', site, { [GROUP_MARK]: 'a' });
+  expect(await othersAreIn(site, [], Date.now())).toBe(process.platform !== 'linux');
+});

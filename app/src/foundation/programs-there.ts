@@ -1,0 +1,107 @@
+// Which programs have an owner's file or folder in use. Only Linux tells, and only of this account's programs.
+import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import { dirname, sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { GROUP_MARK } from './process-identity.ts';
+
+const LONGEST_TURN_MS = 8;
+/** The system notes only so exactly when somebody typed in a terminal. */
+const TERMINAL_STEP_MS = 8000;
+/** In the flags of an open file. */
+const WRITABLE = 0o3;
+
+interface OpenFile {
+  path: string;
+  /** What the system says of it. */
+  facts(): string;
+}
+
+/** The names of the programs that have one of the files open for writing. None where the system doesn't tell. */
+export async function writersOf(files: string[]): Promise<string[]> {
+  const names = new Set<string>();
+  const isWritten = ({ path, facts }: OpenFile) =>
+    files.includes(path) && (parseInt(/flags:\s*(\d+)/.exec(facts())?.[1] ?? '0', 8) & WRITABLE) > 0;
+  for await (const pid of runningPrograms()) {
+    if (Number(pid) !== process.pid && openFilesOf(pid).some(isWritten)) {
+      names.add(readQuietly(`/proc/${pid}/comm`).trim());
+    }
+  }
+  return [...names];
+}
+
+/**
+ * Whether somebody else than this app and its agents may be changing files in the folder. True also where the system
+ * doesn't tell. Somebody is there whose program stands in the folder, has a file of it open or watches one of the
+ * `changed`, as editors do. A terminal counts only if somebody has typed in it `since`.
+ */
+export async function othersAreIn(folder: string, changed: string[], since: number): Promise<boolean> {
+  if (process.platform !== 'linux') return true;
+  const watched = new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
+  for await (const pid of runningPrograms()) {
+    if (isIn(pid, folder, watched, since) && !isOurs(pid)) return true;
+  }
+  return false;
+}
+
+/** With many programs this takes a while, so the windows get their turn. */
+async function* runningPrograms(): AsyncGenerator<string> {
+  let turnBegan = performance.now();
+  for (const pid of quietly(() => readdirSync('/proc'), [])) {
+    if (!/^\d+$/.test(pid)) continue;
+    yield pid;
+    if (performance.now() - turnBegan < LONGEST_TURN_MS) continue;
+    await nextTurn();
+    turnBegan = performance.now();
+  }
+}
+
+/** None of what has ended meanwhile, and of other accounts' programs. */
+function openFilesOf(pid: string): OpenFile[] {
+  return quietly(() => readdirSync(`/proc/${pid}/fd`), []).map((name) => ({
+    path: quietly(() => readlinkSync(`/proc/${pid}/fd/${name}`), ''),
+    facts: () => readQuietly(`/proc/${pid}/fdinfo/${name}`),
+  }));
+}
+
+function isIn(pid: string, folder: string, watched: Set<string>, since: number): boolean {
+  const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
+  const watches = ({ path, facts }: OpenFile) =>
+    path === 'anon_inode:inotify' &&
+    [...facts().matchAll(/ ino:(\w+)/g)].some(([, inode = '']) => watched.has(String(parseInt(inode, 16))));
+  const open = openFilesOf(pid);
+  const stands = isBelow(quietly(() => readlinkSync(`/proc/${pid}/cwd`), ''));
+  if (!stands && !open.some((file) => isBelow(file.path) || watches(file))) return false;
+  // an index of all files watches them too, and writes none
+  if (readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/')) return false;
+
+  const terminal = open.find(({ path }) => /^\/dev\/(pts\/|tty)\d/.test(path))?.path;
+  const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
+  if (!terminal || hasOtherInput) return true;
+  return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
+}
+
+/** This app, what it has started, and what agents have left running. */
+function isOurs(pid: string): boolean {
+  if (readQuietly(`/proc/${pid}/environ`).includes(`${GROUP_MARK}=`)) return true;
+  for (let above = pid; Number(above) > 1; above = parentOf(above)) {
+    if (Number(above) === process.pid) return true;
+  }
+  return false;
+}
+
+/** Counted from the program's name on, which may hold blanks and brackets. */
+function parentOf(pid: string): string {
+  const stat = readQuietly(`/proc/${pid}/stat`);
+  return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1] ?? '';
+}
+
+const inodeOf = (path: string) => quietly(() => String(lstatSync(path).ino), '');
+const readQuietly = (path: string) => quietly(() => readFileSync(path, 'latin1'), '');
+
+function quietly<Value>(look: () => Value, otherwise: Value): Value {
+  try {
+    return look();
+  } catch {
+    return otherwise;
+  }
+}
