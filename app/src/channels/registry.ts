@@ -1,5 +1,7 @@
 // The frame of every request channel: who may ask, for which business (mostly the one that is open), and the mark that
 // carries a failure's status and code to the page.
+import { setMaxListeners } from 'node:events';
+import { withAsker } from '../platform/asker.ts';
 import { businessSelection, withBusiness } from '../platform/business-scope.ts';
 import { PlatformError } from '../platform/client.ts';
 import {
@@ -10,7 +12,7 @@ import {
   type SentTo,
 } from '../shared/channels.ts';
 import { marked } from '../shared/error-mark.ts';
-import { shell, type Sender } from '../shell/index.ts';
+import { shell, type Sender, type ShellPage } from '../shell/index.ts';
 import { ownPageAt } from '../windows/own-pages.ts';
 
 type Answer<Channel extends RequestChannel> = AnswerOf<Channel> | Promise<AnswerOf<Channel>>;
@@ -38,7 +40,9 @@ export function answerFrom<Channel extends RequestChannel>(
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
       const business = sender.business ?? businessSelection();
-      return await withBusiness(business, () => handler(sender, ...(values as SentTo<Channel>)));
+      return await withAsker(goneWith(sender.page), () =>
+        withBusiness(business, () => handler(sender, ...(values as SentTo<Channel>))),
+      );
     } catch (failure) {
       const crossing = marked(failure);
       if (bringsRefusal(channel) && failure instanceof PlatformError)
@@ -46,6 +50,25 @@ export function answerFrom<Channel extends RequestChannel>(
       throw crossing;
     }
   });
+}
+
+const documents = new WeakMap<ShellPage, AbortController>();
+
+/** Fires once another document stands there, or none. */
+function goneWith(page: ShellPage): AbortSignal {
+  const known = documents.get(page);
+  if (known) return known.signal;
+  const own = new AbortController();
+  setMaxListeners(0, own.signal); // everything that the page has under way listens
+  documents.set(page, own);
+  const stops = (['loading', 'gone'] as const).map((event) =>
+    page.on(event, () => {
+      stops.forEach((stop) => stop());
+      documents.delete(page);
+      own.abort();
+    }),
+  );
+  return own.signal;
 }
 
 /** The making screens decide by the whole answer, such as the record in a refusal's `detail`. */

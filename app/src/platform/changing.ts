@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
+import { askerGone } from './asker.ts';
 import {
   ALIKE_MS,
   isAnswered,
@@ -157,23 +158,25 @@ async function heardToItsEnd(
   }
 }
 
-/** Until the asker has had enough, which only ends the listening. */
+/** Until the asker has had enough or is gone, which only ends the listening. */
 function listened<Answer>(
   one: Underway,
   signal: AbortSignal | undefined,
   answer: Promise<Answer>,
 ): Promise<Answer> {
+  const gone = askerGone();
+  const isAlone = () => void one.listeners--;
   one.listeners++;
-  if (!signal) return answer;
-  return new Promise((resolve, reject) => {
+  gone?.addEventListener('abort', isAlone);
+  return new Promise<Answer>((resolve, reject) => {
     function leave() {
-      one.listeners--;
+      isAlone();
       one.isLate ||= nameOf(signal?.reason) === 'TimeoutError';
       reject(signal?.reason as Error);
     }
-    signal.addEventListener('abort', leave, { once: true });
-    answer.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave));
-  });
+    signal?.addEventListener('abort', leave, { once: true });
+    answer.then(resolve, reject).finally(() => signal?.removeEventListener('abort', leave));
+  }).finally(() => gone?.removeEventListener('abort', isAlone));
 }
 
 const NO_BODY = [204, 205, 304];

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { startPracticeDesktop } from '../support/owners-desktop.ts';
+import { reloadPage } from '../support/sidebar.ts';
+
+const REPLY = 'POST /api/content/inbox/comments/reply';
+const sent = ({ platform }: Journey) => platform.requests(REPLY).length;
+
+/** Each is carried out; the first takes `delay`. */
+function carryOut({ platform }: Journey, delay = 0) {
+  platform.answer(REPLY, { body: {} });
+  if (delay) platform.answer(REPLY, { body: {}, delay, times: 1 });
+}
+
+/** As a screen sends it. Answers what became of it. */
+const reply = ({ page }: Journey, text = 'We are open') =>
+  page.evaluate(async (text) => {
+    const { qv2 } = globalThis as never as Record<string, Record<string, any>>;
+    const path = '/api/content/inbox/comments/reply';
+    return qv2!['screen'].api('POST', path, { text }).then(
+      () => 'answered',
+      (failure: Error) => failure.message,
+    );
+  }, text);
+
+const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
+
+test('a page that is loaded anew within a slow answer gets that answer for the same change, and sends another one', async () => {
+  const app = await sharedApp();
+  carryOut(app, 3000);
+  void reply(app).catch(() => {});
+  await expect.poll(() => sent(app)).toBe(1);
+  await reloadPage(app);
+  expect(await reply(app)).toBe('answered');
+  expect(sent(app)).toBe(1);
+  expect(await reply(app, 'We are closed')).toBe('answered');
+  expect([sent(app), await question(app).count()]).toEqual([2, 0]);
+});
+
+test('Quit waits for an answer, out of sight; after a kill the same change is asked about', async () => {
+  const desktop = await startPracticeDesktop();
+  const first = await openApp({ env: desktop.env });
+  await first.mainView();
+  carryOut(first, 2000);
+  void reply(first).catch(() => {});
+  await expect.poll(() => sent(first)).toBe(1);
+  await first.quit();
+
+  const { platform, computer } = first;
+  const second = await openApp({ env: desktop.env, platform, computer });
+  await second.mainView();
+  expect(await reply(second)).toBe('answered'); // heard by the first, so it is meant anew
+  carryOut(second, 60_000);
+  void reply(second, 'Come in').catch(() => {});
+  await expect.poll(() => sent(second)).toBe(3);
+  await second.kill();
+
+  const third = await openApp({ env: desktop.env, platform, computer });
+  await third.mainView();
+  expect(await reply(third, 'Another')).toBe('answered');
+  const again = reply(third, 'Come in');
+  await question(third).getByRole('button', { name: 'Check first' }).click();
+  expect(await again).toContain('CHECK_FIRST');
+  expect(sent(third)).toBe(4);
+});
