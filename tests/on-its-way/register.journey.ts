@@ -34,7 +34,7 @@ test('a page that is loaded anew within a slow answer gets that answer for the s
   expect(await reply(app)).toBe('answered');
   expect(sent(app)).toBe(1);
   expect(await reply(app, 'We are closed')).toBe('answered');
-  expect([sent(app), await question(app).count()]).toEqual([2, 0]);
+  await expect.poll(async () => [sent(app), await question(app).count()]).toEqual([2, 0]);
 });
 
 test('Quit waits for an answer, out of sight; after a kill the same change is asked about', async () => {

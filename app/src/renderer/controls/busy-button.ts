@@ -1,4 +1,5 @@
 import { button, type Words } from '../shared/element.ts';
+import { once } from '../shared/under-way.ts';
 import { firstClickOnly } from './first-click-only.ts';
 
 /** A button that is busy until its `work` is done, so that a double click sends once. */
@@ -9,11 +10,12 @@ export function busyButton(className: string, text: Words, work: () => unknown):
 
 /** Runs `work` unless the button is at work already. It is marked busy, not disabled, which would drop the focus. */
 export async function whileBusy(button: HTMLElement, work: () => unknown): Promise<void> {
-  if (button.ariaBusy === 'true') return;
-  button.ariaBusy = 'true';
-  try {
-    await work();
-  } finally {
-    button.ariaBusy = null;
-  }
+  await once(button, async () => {
+    button.ariaBusy = 'true';
+    try {
+      await work();
+    } finally {
+      button.ariaBusy = null;
+    }
+  });
 }

@@ -3,6 +3,7 @@ import './panel-card.css';
 import './panel-form.css';
 import { button } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
+import { isUnderWay } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { makeToggle } from './fields.ts';
 import { oneWrite } from './one-write.ts';
@@ -46,11 +47,11 @@ export function grantEditor({ agents, granted, save, held }: Grants): GrantEdito
   const switches = agents.map(({ id, name }) => {
     const { toggle, box } = makeToggle(inForce.includes(id));
     box.ariaLabel = name || id;
-    box.onclick = (click) => void (box.ariaBusy && click.preventDefault());
+    box.onclick = (click) => void (isUnderWay(box) && click.preventDefault());
     box.onchange = async () => {
       const isWanted = box.checked;
       await oneWrite(box, () => change(id, isWanted), { fallback: 'set_not_saved' });
-      for (const one of switches) if (!one.box.ariaBusy) one.box.checked = inForce.includes(one.id);
+      for (const one of switches) if (!isUnderWay(one.box)) one.box.checked = inForce.includes(one.id);
     };
     return {
       id,
@@ -67,7 +68,7 @@ export function grantEditor({ agents, granted, save, held }: Grants): GrantEdito
   return {
     node: h('.grant-editor', rows.length ? rows : h('p.muted', () => t('no_agents_yet'))),
     show(answered) {
-      if (switches.some(({ box }) => box.ariaBusy)) return;
+      if (switches.some(({ box }) => isUnderWay(box))) return;
       inForce = answered;
       for (const { id, box } of switches) box.checked = inForce.includes(id);
     },

@@ -1,3 +1,4 @@
+import { begin } from '../shared/under-way.ts';
 import { whileBusy } from './busy-button.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement;
@@ -6,24 +7,6 @@ type Entry = HTMLInputElement | HTMLTextAreaElement;
 const CHOICE = `select, input:is([type=checkbox], [type=radio], [type=file], [type=range], [type=color]),
   button:is([aria-pressed], [role=radio], [role=switch], [role=option]), .held-fields button`;
 const MOVES_ON = ['Tab', 'Escape', 'F6'];
-
-/** What waits for its answer, and the signal that it is there. */
-const sendings = new Set<{ from: Element; answered: AbortSignal }>();
-
-/** Nothing while the box has sent nothing, or has its answer. */
-export const sentFrom = (box: Element): AbortSignal | undefined =>
-  [...sendings].find(({ from }) => box.contains(from))?.answered;
-
-/** Until the returned function is called. */
-export function noteSending(from: Element): () => void {
-  const answer = new AbortController();
-  const sending = { from, answered: answer.signal };
-  sendings.add(sending);
-  return () => {
-    sendings.delete(sending);
-    answer.abort();
-  };
-}
 
 /**
  * Sends a form that closes or empties itself afterwards. Nothing is typed or chosen there meanwhile, to be lost with it or
@@ -47,7 +30,7 @@ export function holdFields(form: HTMLElement): () => void {
   }
   const events = ['mousedown', 'click', 'keydown'];
   for (const type of events) form.addEventListener(type, keepChoice, true);
-  const answered = noteSending(form);
+  const answered = begin(form, { isSent: true });
   return () => {
     for (const type of events) form.removeEventListener(type, keepChoice, true);
     for (const entry of entries) {

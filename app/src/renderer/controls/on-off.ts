@@ -1,4 +1,5 @@
 import { localize } from '../shared/localized-nodes.ts';
+import { isUnderWay } from '../shared/under-way.ts';
 import { t, type WordKey } from '../words/lookup.ts';
 import { makeToggle } from './fields.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
@@ -31,7 +32,7 @@ export function onOff({ name, write, warnBeforeOff, fallback = 'set_not_saved' }
   const warning =
     warnBeforeOff && secondClick(box, (armed) => sayWhy(box, armed ? () => t(warnBeforeOff) : null));
   box.onclick = (click) => {
-    if (box.ariaBusy || (inForce && warning && !warning.confirms(click))) click.preventDefault();
+    if (isUnderWay(box) || (inForce && warning && !warning.confirms(click))) click.preventDefault();
   };
   box.onchange = async () => {
     const wanted = box.checked;
@@ -49,7 +50,7 @@ export function onOff({ name, write, warnBeforeOff, fallback = 'set_not_saved' }
     show(isOn, { locked = false } = {}) {
       inForce = isOn;
       box.disabled = locked;
-      if (!box.ariaBusy) box.checked = isOn;
+      if (!isUnderWay(box)) box.checked = isOn;
       if (!isOn && warning) warning.disarm();
     },
   };

@@ -1,10 +1,11 @@
 // A dialog whose content is the caller's: in the middle of the window, or as a sheet at its side.
 import './open-dialog.css';
 import { fill, h, type Child } from '../shared/h.ts';
+import { sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
-import { sentFrom, whileHeld } from './held-form.ts';
+import { whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { holdsTyped } from './typed-texts.ts';
 import { tellUnfinished } from './unfinished.ts';

@@ -4,6 +4,7 @@ import { iconEl } from '../look/icons.ts';
 import { textOf, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { localize, nameControl } from '../shared/localized-nodes.ts';
+import { isUnderWay } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { oneWrite } from './one-write.ts';
 import { panelRow } from './panel-parts.ts';
@@ -67,7 +68,7 @@ export function askingButton(
   const asking = secondClick(made, paint);
   paint(false);
   made.onclick = (click) => {
-    if (!made.ariaBusy && asking.confirms(click)) void oneWrite(made, work, { marks: false });
+    if (!isUnderWay(made) && asking.confirms(click)) void oneWrite(made, work, { marks: false });
   };
   return made;
 }

@@ -2,8 +2,9 @@
 import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
+import { isUnderWay, sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
-import { sentFrom, whileHeld } from './held-form.ts';
+import { whileHeld } from './held-form.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 import { mayLeaveSent } from './open-dialog.ts';
 
@@ -57,7 +58,7 @@ export function panelForm({
   form.oninput = forgetRefusal;
   form.onsubmit = (event) => {
     event.preventDefault();
-    if (go.ariaDisabled || go.ariaBusy) return;
+    if (go.ariaDisabled || isUnderWay(go)) return;
     forgetRefusal();
     const [field, allowed] = check?.() || [];
     if (!field || !allowed) return void sendOnce();

@@ -1,6 +1,7 @@
 // What the owner presses, heard in one place before anybody else: what a double click or a held key would do twice is
 // dropped here, and of the rest others may hear.
 import { listeners } from './listeners.ts';
+import { isUnderWay } from './under-way.ts';
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role^=menuitem]';
 const CONTROL = `${BUTTON}, input, select, label, [role=option], [role=switch]`;
@@ -43,7 +44,7 @@ export function startPresses() {
       if (click.detail === 1) pressed = now;
       // what is done at once has ended by then; a switch may be put back at once
       if (now?.control.matches(BUTTON) && click.detail === 1)
-        setTimeout(() => (now.isAtWork = now.control.ariaBusy === 'true'));
+        setTimeout(() => (now.isAtWork = isUnderWay(now.control)));
       if (now?.control.matches(BUTTON)) told.tell(now.control);
     },
     options,

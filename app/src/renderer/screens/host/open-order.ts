@@ -2,6 +2,7 @@
 // before its answer came.
 import { saidInItsPlace } from '../../controls/unfinished.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';
+import { begin, isUnderWay } from '../../shared/under-way.ts';
 import type { ScreenContext } from './context.ts';
 import { refreshes } from './refreshing.ts';
 
@@ -15,8 +16,8 @@ interface Visit<Answer> {
 }
 
 interface Orders<Answer> {
-  /** What each is of. */
-  underWay: Set<string>;
+  /** By what it is of, each that was ever ordered. */
+  placed: Map<string, object>;
   /** While no visit was open. */
   come: Answer[];
   /** Who hears of their ends. */
@@ -33,11 +34,13 @@ export const ofAccount = (ctx: ScreenContext): ScreenContext => ({ ...ctx, begun
  */
 export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<Answer>) {
   const orders = ctx.begun<Orders<Answer>>(`order: ${key}`, {
-    underWay: new Set(),
+    placed: new Map(),
     come: [],
     work: { name: ctx.title, waits: true, kind: 'coming' },
   });
-  const { underWay, come, work } = orders;
+  const { placed, come, work } = orders;
+  const ofThing = (of: string) => placed.get(of) ?? placed.set(of, { of }).get(of)!;
+  const isAnyUnderWay = () => [...placed.values()].some(isUnderWay);
   orders.visit = own;
   ctx.onLeave(() => orders.visit === own && delete orders.visit);
   // once the screen stands in the page
@@ -51,7 +54,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
     orders.visit?.changed();
   }
   function holdBack() {
-    const isOwed = underWay.size > 0 || come.some((answer) => answer !== undefined);
+    const isOwed = isAnyUnderWay() || come.some((answer) => answer !== undefined);
     if (own.isOnlyHere && isOwed) holdWork(work);
     else releaseWork(work);
   }
@@ -64,16 +67,16 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
 
   return {
     /** Anything, unless it is asked of one. */
-    isUnderWay: (of?: string) => (of === undefined ? underWay.size > 0 : underWay.has(of)),
+    isUnderWay: (of?: string) => (of === undefined ? isAnyUnderWay() : isUnderWay(ofThing(of))),
     /** For the steps of one that takes several. */
     changed,
     /** The button that began it is busy and keeps the focus; any other can't be pressed meanwhile. */
     lock(button: HTMLButtonElement, of = '') {
-      button.disabled = underWay.has(of) && !button.ariaBusy;
+      button.disabled = isUnderWay(ofThing(of)) && !isUnderWay(button);
     },
     async place(wanted: () => Promise<Answer>, of = '') {
-      if (underWay.has(of)) return;
-      underWay.add(of);
+      if (isUnderWay(ofThing(of))) return;
+      const end = begin(ofThing(of));
       changed();
       const tell = await wanted().then(
         (answer) => () => give(answer),
@@ -83,7 +86,7 @@ export function openOrder<Answer>(ctx: ScreenContext, key: string, own: Visit<An
           orders.visit.failed(failure, of);
         },
       );
-      underWay.delete(of);
+      end();
       tell();
       changed();
     },

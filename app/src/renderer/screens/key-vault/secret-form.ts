@@ -1,4 +1,5 @@
 // Adds a secret. What was typed stays until it is saved or the owner cancels.
+import { isUnderWay } from '../../shared/under-way.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';
@@ -48,7 +49,7 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
 
   /** A save that has left can't be taken back, and its failure needs the form. */
   function cancel() {
-    if (!submit.ariaBusy) close();
+    if (!isUnderWay(submit)) close();
   }
 
   function close() {

@@ -1,5 +1,6 @@
 // Makes a token: for every app or one, with the permissions that are ticked. Its value is shown once, in a block for the
 // AI client, and kept nowhere.
+import { isUnderWay } from '../../shared/under-way.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { literal } from '../../controls/panel-parts.ts';
@@ -129,7 +130,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
     fill(scopeLine, isFull(now, mode) ? t('mcp.preset.full') : literal(now.join(', ')));
     const isMaking = making.isUnderWay();
     fill(submit, t(isMaking ? 'mcp.create.working' : 'mcp.create.button'));
-    submit.disabled = isMaking ? !submit.ariaBusy : mode === 'app' && !chosenApp();
+    submit.disabled = isMaking ? !isUnderWay(submit) : mode === 'app' && !chosenApp();
   }
 
   /** The text for the AI client is empty when the token didn't arrive. */

@@ -1,4 +1,5 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
+import { isUnderWay } from '../../shared/under-way.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { openOrder } from '../host/index.ts';
 import { button, download, field, fill, h, textarea, toggle } from '../kits/making/index.ts';
@@ -172,7 +173,7 @@ export function composer(studio: Studio) {
     line.textContent = isSpeaking ? t('w:voiceStudio.generating') : words[quote.state]();
     line.classList.toggle('ck-error', quote.state === 'failed' && !isSpeaking);
     // the one that began it keeps the focus
-    generate.disabled = isSpeaking ? !generate.ariaBusy : quote.state !== 'known';
+    generate.disabled = isSpeaking ? !isUnderWay(generate) : quote.state !== 'known';
   }
 
   const speech = openOrder<Spoken>(ctx.host, 'speech', {

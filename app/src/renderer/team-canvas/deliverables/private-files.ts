@@ -1,4 +1,5 @@
 // Opening a private file: what can be seen or heard is shown, anything else is saved.
+import { whileBusy } from '../../controls/busy-button.ts';
 import { desktop } from '../page/environment.ts';
 import { api, failureWords } from '../page/platform-access.ts';
 import { toast } from '../page/toasts.ts';
@@ -12,9 +13,12 @@ const mediaOf = (type: string) => /^(image|video|audio)\//.exec(type)?.[1] as Me
 
 /** Opens a picture, a video or a sound, and saves anything else. `control` is busy meanwhile. */
 export async function fileOpen(path: string, name: string, control?: HTMLElement) {
-  if (control?.ariaBusy === 'true') return;
   if (isPage(path)) return openApart(path);
-  if (control) control.ariaBusy = 'true';
+  const open = () => openFile(path, name);
+  return control ? whileBusy(control, open) : open();
+}
+
+async function openFile(path: string, name: string) {
   try {
     // only a file that is shown is read here; the app saves by the path
     const take = async (answer: Response) => {
@@ -35,7 +39,6 @@ export async function fileOpen(path: string, name: string, control?: HTMLElement
   } catch (failure) {
     if (failureWords(failure, 'x')) toast(t('out_fail'));
   }
-  if (control) control.ariaBusy = null;
 }
 
 /** In the app that is the owner's browser. */

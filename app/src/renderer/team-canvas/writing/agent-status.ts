@@ -1,4 +1,5 @@
 // Turning an agent on and off.
+import { whileBusy } from '../../controls/busy-button.ts';
 import { h } from '../../shared/h.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import type { Agent } from '../live-model/records.ts';
@@ -40,14 +41,12 @@ export function offSwitch(agent: Agent, after: () => void) {
     title: t('ag_resume'),
     'aria-label': `${t('ag_resume')}: ${sayName(agent)}`,
   });
-  input.onchange = async () => {
-    if (input.ariaBusy === 'true') return;
-    input.ariaBusy = 'true';
-    input.checked = true;
-    if (await agentSetStatus(agent.id, 'active')) return after();
-    input.checked = false;
-    input.ariaBusy = 'false';
-    if (input.isConnected) input.focus();
-  };
+  input.onchange = () =>
+    whileBusy(input, async () => {
+      input.checked = true;
+      if (await agentSetStatus(agent.id, 'active')) return after();
+      input.checked = false;
+      if (input.isConnected) input.focus();
+    });
   return h('label.off-row', h('span', t('offNow')), h('span.toggle', input, h('span.slider')));
 }

@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { focusControl } from '../../controls/dialogs.ts';
-import { noteSending, sentFrom } from '../../controls/held-form.ts';
+import { begin, sentFrom } from '../../shared/under-way.ts';
 import { mayDropTyped, mayLeaveSent } from '../../controls/open-dialog.ts';
 import { useI18n } from '../runtime/index.ts';
 import { useStage } from '../runtime/screen.ts';
@@ -74,7 +74,7 @@ export function Dialog({
       (answered ? mayLeaveSent(answered, portal) : mayDropTyped(node, { within: portal }));
     if (await mayLeave) onClose();
   }
-  useLayoutEffect(() => (busy && node ? noteSending(node) : undefined), [busy, node]);
+  useLayoutEffect(() => (busy && node ? begin(node, { isSent: true }) : undefined), [busy, node]);
   const ask = useEffectEvent(leave);
 
   useLayoutEffect(() => {

@@ -1,6 +1,7 @@
 import { useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
+import { begin, isUnderWay } from '../../shared/under-way.ts';
 import { useFocusBack } from './focus-back.ts';
 
 /**
@@ -18,7 +19,7 @@ interface Shown {
 }
 
 export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown) {
-  let isRunning = false;
+  const actions = {};
   async function isDone(action: Action, name: string) {
     try {
       const answer = await action();
@@ -30,8 +31,8 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
     }
   }
   return async (action: Action, name = 'action', after?: () => Promise<unknown>) => {
-    if (isRunning) return false;
-    isRunning = true;
+    if (isUnderWay(actions)) return false;
+    const end = begin(actions);
     setRunning(name);
     setNotice('');
     setError('');
@@ -40,7 +41,7 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
       await after?.();
       return wasDone;
     } finally {
-      isRunning = false;
+      end();
       setRunning('');
     }
   };

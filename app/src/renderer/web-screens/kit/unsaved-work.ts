@@ -1,5 +1,5 @@
 import { useInsertionEffect, useMemo, useRef, type RefObject } from 'react';
-import { sentFrom } from '../../controls/held-form.ts';
+import { sentFrom } from '../../shared/under-way.ts';
 import { mayLeaveSent } from '../../controls/open-dialog.ts';
 import { useStage } from '../runtime/screen.ts';
 import { holdWork, mayDropThis, releaseWork, type UnsavedWork } from '../../shared/unsaved-work.ts';

@@ -1,3 +1,4 @@
+import { whileBusy } from '../../../controls/busy-button.ts';
 import type { PasswordOutcome } from '../../../../shared/records/basics.ts';
 import { $ } from '../../../shared/element.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -14,13 +15,14 @@ export function startPassword() {
   };
 }
 
-async function passwordLogin() {
+const passwordLogin = () => whileBusy($('btn-login-password'), signInByPassword);
+
+async function signInByPassword() {
   const emailField = $<HTMLInputElement>('login-email');
   const passwordField = $<HTMLInputElement>('login-password');
   const button = $<HTMLButtonElement>('btn-login-password');
   const email = emailField.value.trim();
   const password = passwordField.value;
-  if (button.ariaBusy) return;
   if (!email || !password) {
     sayLoginError(() => t('login_missing'));
     (email ? passwordField : emailField).focus();
@@ -28,7 +30,6 @@ async function passwordLogin() {
   }
 
   const isWanted = newAttempt();
-  button.ariaBusy = 'true'; // a disabled one would drop the focus
   localize(button, () => t('signing_in'));
   try {
     const outcome = await qv2.loginPassword(email, password);
@@ -41,7 +42,6 @@ async function passwordLogin() {
   } catch (failure) {
     if (isWanted()) sayLoginError(() => friendlyError(failure));
   } finally {
-    button.ariaBusy = null;
     localize(button, () => t('login_btn'));
   }
 }

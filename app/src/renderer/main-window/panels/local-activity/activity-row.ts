@@ -1,4 +1,5 @@
 // One thing that was done on this computer, and the button that takes it back.
+import { isUnderWay } from '../../../shared/under-way.ts';
 import { cut } from '../../../../shared/cut.ts';
 import type { ListedActivity, UndoAnswer } from '../../../../shared/records/activity.ts';
 import { kindPhrase, readableNodes } from '../../../approval-card/index.ts';
@@ -128,7 +129,7 @@ function undoButton(id: string, warn: (warns: boolean) => void, onUndone: () => 
   }
 
   control.onclick = (click) => {
-    if (control.ariaBusy) return;
+    if (isUnderWay(control)) return;
     if (!forced.isArmed()) void undo(false);
     else if (forced.confirms(click)) void undo(true);
   };

@@ -1,4 +1,5 @@
 // One agent in the chart: dragged or moved by its menu, opened, given a report, archived.
+import { isUnderWay } from '../../../shared/under-way.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
@@ -99,7 +100,7 @@ export function treeNode(first: PlacedAgent, chart: Chart): LiveRow<PlacedAgent>
   }
 
   async function askToArchive() {
-    if (archive.ariaBusy) return;
+    if (isUnderWay(archive)) return;
     const isSure = await confirmDialog({
       title: () => t('archive_confirm', { name: isolated(nameOf(agent)) }),
       body: () => t('archive_hint'),

@@ -1,4 +1,5 @@
 // What the phone agent needs before it may call: a number that the owner has proven, and their consent.
+import { whileBusy } from '../../../controls/busy-button.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import type { CallRequest, NumberStatus, SystemCalls } from './calls.ts';
@@ -41,17 +42,16 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
       const alert = h('p.core-notice', { role: 'alert' }, why);
       const go = h('button.primary', word);
       const node = h('form', fields, go, alert);
-      node.onsubmit = async (event) => {
+      node.onsubmit = (event) => {
         event.preventDefault();
-        if (go.ariaBusy === 'true') return;
-        go.ariaBusy = 'true';
-        alert.textContent = '';
-        try {
-          await send();
-        } catch (failure) {
-          alert.textContent = refusalWords(failure);
-        }
-        go.ariaBusy = null;
+        void whileBusy(go, async () => {
+          alert.textContent = '';
+          try {
+            await send();
+          } catch (failure) {
+            alert.textContent = refusalWords(failure);
+          }
+        });
       };
       return node;
     }

@@ -1,4 +1,5 @@
 // What the agent may do, and the single tools within that. The platform words them.
+import { isUnderWay } from '../../../../shared/under-way.ts';
 import type { AgentCapabilities, AgentChanges } from '../../../../../shared/records/agent.ts';
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { makeToggle } from '../../../../controls/fields.ts';
@@ -48,7 +49,7 @@ function switchRow(
 ) {
   const { toggle, box } = makeToggle(isOn);
   box.onclick = (event) => {
-    if (box.ariaBusy === 'true') event.preventDefault();
+    if (isUnderWay(box)) event.preventDefault();
   };
   box.onchange = () =>
     whileBusy(box, async () => {
