@@ -6,6 +6,7 @@ import {
   type PermissionPolicy,
   type PolicyRequest,
 } from '../shared/records/permission.ts';
+import { holdsMoreThanOneProject, isDocument } from './documents.ts';
 import { CONFINED_KINDS, RUNNING_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { holdsFor, loadPolicy } from './policy-file.ts';
 
@@ -22,6 +23,20 @@ export function folderAccess(
   const holding = foldersFor(policy, agent_id).filter((folder) => holdsIt(folder.path));
   if (!holding.length) return '';
   return holding.some(({ access }) => access === 'write') ? 'write' : 'read';
+}
+
+/**
+ * Whether "Accept edits" covers a file that the agent may write. In a folder that holds the owner's whole home, or several
+ * projects, anything but a document may be what some program runs later.
+ */
+export function acceptsEdits(policy: PermissionPolicy, { agent_id, place = [], path = '' }: PolicyRequest) {
+  const writable = foldersFor(policy, agent_id).filter(({ access }) => access === 'write');
+  return (
+    isDocument(path) ||
+    [...place, ...writable.map((folder) => folder.path)].some(
+      (folder) => folder && isReallyInside(path, folder) && !holdsMoreThanOneProject(folder, path),
+    )
+  );
 }
 
 /** The sentence with which confinement refuses a request; empty when it doesn't. It begins with the first folder added by hand. */

@@ -76,12 +76,14 @@ describe('protected places', () => {
     vi.stubEnv('PATH', `${at('tools')}:${at('python/bin')}:/usr/bin`);
     const settings = `.bashrc .profile .claude.json .cursor/mcp.json .config/gh/hosts.yml .config/autostart/a.desktop
       .thunderbird/a dotfiles/aliases linked/autostart/a`;
-    const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json`;
+    const logins = `.netrc .git-credentials work/.env work/.env.local work/.npmrc work/.git/config work/server.pem work/client_secret_1.json
+      work/prod.env work/server.key work/id_rsa.bak work/credentials.csv work/new_user_credentials.csv work/.env.old~`;
     const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
       work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a
       node_modules/a/index.js work/node_modules/a/index.js work/venv/lib/site-packages/a.py work/venv/bin/activate
-      python/bin/a python/lib/json.py work/eslint.config.js work/Cargo.toml`;
-    const open = `work/a.txt work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
+      python/bin/a python/lib/json.py work/eslint.config.js work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
+      work/Vagrantfile work/shop.csproj work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml`;
+    const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
     const guards = (kind: string, names: string) =>
       names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);
     const all = (names: string, guard?: string) => names.split(/\s+/).map((name) => [name, guard]);
@@ -145,6 +147,34 @@ test('what each mode lets through', () => {
   expect(cases.map(([kind, fields], row) => [kind, fields, byMode.map((all) => all[row]).join(' ')])).toEqual(
     cases,
   );
+});
+
+test('"Accept edits" stops at documents where a folder holds the home or several projects', () => {
+  setMode('accept_edits');
+  setConfine(false);
+  computer.file('clients/mill/deep/shop/package.json');
+  computer.file('clients/bakery/.git/config');
+  computer.folder('letters/old');
+  const kindOf = (folder: string, names: string) => {
+    const place = [at(folder)];
+    return names.split(' ').map((name) => decision('write_file', { path: at(name), place }));
+  };
+  const documents = 'letter.docx clients/prices.csv clients/bakery/notes.md';
+  const others = 'tidy.sh notes clients/all.js clients/bakery/src/app.js clients/mill/deep/shop/a.js';
+  for (const folder of ['.', '..']) {
+    expect(kindOf(folder, documents)).toEqual(['allow', 'allow', 'allow']);
+    expect(kindOf(folder, others)).toEqual(['ask', 'ask', 'ask', 'ask', 'ask']);
+  }
+  expect(kindOf('clients', 'clients/prices.csv clients/bakery/src/app.js clients/new/a.py')).toEqual([
+    'allow',
+    'ask',
+    'ask',
+  ]);
+  expect(kindOf('clients/bakery/src', 'clients/bakery/src/app.js')).toEqual(['allow']);
+  expect(kindOf('clients/bakery', 'clients/bakery/src/app.js')).toEqual(['allow']);
+  expect(kindOf('letters', 'letters/index.html letters/old/sum.py')).toEqual(['allow', 'allow']);
+  addFolder(at('clients/bakery'), { access: 'write' });
+  expect(kindOf('.', 'clients/bakery/src/app.js tidy.sh')).toEqual(['allow', 'ask']);
 });
 
 test('deny beats ask beats allow, read-only beats an allow rule, and nothing stops a notice', () => {

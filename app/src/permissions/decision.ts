@@ -9,7 +9,7 @@ import type {
   Protection,
 } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
-import { folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
+import { acceptsEdits, folderAccess, isPageAtAddress, outsideWorkFolders } from './confinement.ts';
 import { fileGuard, type FileUse } from './guarded-files.ts';
 import { CHANGES_MACHINE, CONTENT_KINDS, READ_KINDS, WRITE_KINDS } from './kind-groups.ts';
 import { effectiveMode, holdsFor, loadPolicy, readPolicy } from './policy-file.ts';
@@ -137,7 +137,9 @@ function byMode(policy: PermissionPolicy, mode: PermissionMode, request: PolicyR
   if (mode === 'accept_edits') {
     if (request.own_network) return ask("this download comes from the owner's own network");
     if (folder_access === 'write' && WRITE_KINDS.has(request.kind)) {
-      return { ...allow('edits inside a work folder are accepted'), folder_access };
+      return acceptsEdits(policy, request)
+        ? { ...allow('edits inside a work folder are accepted'), folder_access }
+        : ask('in a folder above projects only changes of documents are accepted');
     }
     if (isPageAtAddress(request)) return allow('a page served by this computer');
   }

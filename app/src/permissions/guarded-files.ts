@@ -25,10 +25,14 @@ const HARMLESS = new Set(
 const LOGIN_NAMES = [
   /^\.env(?!.*\.(example|sample|template|dist)$)(\..+)?$/,
   /^[._]netrc$|^\.(git-credentials|npmrc|pypirc|yarnrc(\.yml)?|pgpass|my\.cnf|htpasswd|dockercfg|vault-token|s3cfg)$/,
-  /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$|\.(pem|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey)$/,
+  /^(?!example|sample|template).+\.env(\.(local|prod\w*|dev\w*|stag\w*|test))?$/,
+  /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$|\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey)$/,
   /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
+  /(^|[-_. ])(credentials|secrets?|passwords?|(api|access|root)[-_ ]?keys?|recovery[-_ ]codes?)\.(json|ya?ml|toml|ini|csv|tsv|txt|xlsx?|ods|properties|conf)$/,
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
 ];
+/** Of a copy that somebody kept beside the file. */
+const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
 /** The address of a repository often holds a token. */
 const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
@@ -36,6 +40,11 @@ const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 const COMMAND_NAMES = [
   /^(package|composer)\.json$|^(pyproject|bunfig)\.toml$|^setup\.py$|^(gnu)?makefile$|\.mk$|^(just|task|rake|grunt|gulp)file(\.\w+)?$|^(sitecustomize|usercustomize|conftest)\.py$|\.pth$/,
   /^(cargo\.toml|build\.rs|deno\.jsonc?|gemfile|cmakelists\.txt|lefthook\.\w+)$|\.gradle(\.kts)?$/,
+  /^(binding\.gyp|npm-shrinkwrap\.json|pnpm-workspace\.yaml)$|[.-]lock(b|file)?(\.(json|ya?ml|toml|hcl))?$/,
+  /^(vagrant|docker|container|jenkins|proc|brew|pod|fast|guard|cap|pip|earth|tilt|snake)file(\.\w+)?$|^(docker-)?compose(\.\w+)?\.ya?ml$/,
+  /\.((cs|fs|vb|vcx|sql|wix)proj|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // of .NET, and others
+  /^(requirements.*\.txt|constraints\.txt|setup\.cfg|tox\.ini|pytest\.ini|noxfile\.py|environment\.ya?ml)$/,
+  /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
   /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // ".eslintrc.js" by its newer name
   /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // of a Python environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
@@ -73,7 +82,9 @@ export function fileGuard(named: readonly string[], use: FileUse): (path: string
       !exempt.some((area) => formIsInside(form, area));
     const isSetting = isBelow(settings) || (homes.includes(base) && isHidden(names[0]));
 
-    const holdsLogins = LOGIN_PATHS.test(form) || LOGIN_NAMES.some((name) => name.test(last));
+    const original = last.replace(COPY_ENDING, '');
+    const holdsLogins =
+      LOGIN_PATHS.test(form) || LOGIN_NAMES.some((name) => name.test(last) || name.test(original));
     if (use === 'read') return (holdsLogins || isSetting) && !isPicked ? 'logins' : undefined;
     if (holdsLogins) return 'logins';
     const isRun =

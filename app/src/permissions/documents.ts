@@ -1,0 +1,60 @@
+// Where "Accept edits" stops at documents: in the home folder and above projects, a file of any other kind may be one that
+// some program runs later, by a name that stands anywhere.
+import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { isInside, realPath } from '../foundation/real-path.ts';
+
+/** What people read, look at and listen to. None holds macros or scripts, or names a program. */
+const DOCUMENTS =
+  /\.(txt|md|markdown|rtf|docx|odt|pages|pdf|epub|csv|tsv|xlsx|ods|numbers|pptx|odp|ics|vcf|eml|png|jpe?g|gif|webp|bmp|tiff?|heic|avif|mp3|wav|ogg|opus|m4a|flac|aac|mp4|m4v|mov|webm|mkv|avi|srt|vtt)$/i;
+
+const PROJECT_MARKS =
+  /^(\.git|\.hg|\.svn|package\.json|composer\.json|pyproject\.toml|requirements\.txt|setup\.py|cargo\.toml|go\.mod|gemfile|pom\.xml|build\.gradle(\.kts)?|makefile|cmakelists\.txt|.*\.(sln|csproj))$/i;
+/** How deep below a folder projects are looked for, and in how many folders. */
+const LEVELS = 2;
+const MOST_FOLDERS = 200;
+
+export const isDocument = (path: string) => DOCUMENTS.test(realPath(path));
+
+/** For a file at `path` that lies in `folder`, or is what stands there itself. */
+export function holdsMoreThanOneProject(folder: string, path: string): boolean {
+  const home = realPath(homedir());
+  const [top, file] = [realPath(folder), realPath(path)];
+  if (file === top) return false;
+  if (isInside(home, top)) return true;
+  if (foldersUpTo(home, top).some(isProject)) return false;
+  return foldersUpTo(top, dirname(file)).some(isProject) || holdsProjects(top);
+}
+
+/** `place` and those around it, without `end`. */
+function foldersUpTo(end: string, place: string): string[] {
+  const isEnd = place === end || place === dirname(place);
+  return isEnd ? [] : [place, ...foldersUpTo(end, dirname(place))];
+}
+
+/** Where there are too many folders to look into, it does. */
+function holdsProjects(top: string): boolean {
+  let level = [top];
+  let seen = 0;
+  for (let depth = 0; depth < LEVELS; depth++) {
+    level = level.flatMap((folder) =>
+      entriesOf(folder)
+        .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+        .map(({ name }) => join(folder, name)),
+    );
+    seen += level.length;
+    if (seen > MOST_FOLDERS || level.some(isProject)) return true;
+  }
+  return false;
+}
+
+const isProject = (folder: string) => entriesOf(folder).some(({ name }) => PROJECT_MARKS.test(name));
+
+function entriesOf(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
