@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { beforeEach, expect, test } from 'vitest';
 import { workFolderFor } from './confinement.ts';
 import { decide } from './decision.ts';
@@ -71,6 +72,23 @@ test('a bypass for some hours falls back to the mode before it; an agent’s own
   expect(effectiveMode(loadPolicy(), 'maya', inHours(2))).toBe('bypass');
   setMode('bypass');
   expect(publicView(inHours(9000)).mode).toBe('bypass');
+});
+
+test('a bypass also ends by the time that the computer has run, whatever the platform’s clock says', () => {
+  const [running, until] = [uptime(), inHours(721)];
+  const kept = { mode: 'bypass', previous_mode: 'accept_edits', bypass_until: until };
+  const modeWith = (bypass_uptime: unknown) => {
+    store({ ...kept, bypass_uptime });
+    return policyView().effective_mode;
+  };
+  expect(modeWith([0, running - 1])).toBe('accept_edits');
+  expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // the computer was started anew
+  expect(modeWith([0, running + 60])).toBe('bypass');
+  expect(policyView().bypass_until).toBeLessThanOrEqual(Date.now() + 61_000);
+
+  const { bypass_uptime } = setMode('bypass', { hours: 1 });
+  expect(bypass_uptime?.[1]).toBeCloseTo(running + 3600, -2);
+  expect(setMode('ask').bypass_uptime).toBeUndefined();
 });
 
 test('a bypass that has ended counts as ended everywhere', () => {

@@ -1,5 +1,6 @@
 // Every way in which the policy changes. A refused change fails with its sentence and writes nothing.
 import { randomUUID } from 'node:crypto';
+import { uptime } from 'node:os';
 import { isFolder } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { platformNow } from '../platform/clock.ts';
@@ -10,7 +11,7 @@ import {
   type PolicyRule,
   type WorkFolder,
 } from '../shared/records/permission.ts';
-import { changePolicy, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
+import { bypassLeft, changePolicy, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 
 const HOUR = 3_600_000;
@@ -23,11 +24,12 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
       const { [agentId]: _, ...others } = policy.agents;
       return { agents: mode === effectiveMode(policy) ? others : { ...others, [agentId]: { mode } } };
     }
-    if (mode !== 'bypass') return { mode, bypass_until: 0 };
+    if (mode !== 'bypass') return { mode, bypass_until: 0, bypass_uptime: undefined };
     return {
       mode,
       previous_mode: policy.mode === 'bypass' ? policy.previous_mode : policy.mode,
       bypass_until: hours > 0 ? platformNow() + hours * HOUR : 0,
+      bypass_uptime: hours > 0 ? [uptime(), uptime() + (hours * HOUR) / 1000] : undefined,
     };
   });
 }
@@ -35,7 +37,7 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
 /** An answer on a card only ever makes a bypass longer. */
 export function allowForHours(hours: number) {
   const policy = loadPolicy();
-  const lastsLonger = !policy.bypass_until || policy.bypass_until > platformNow() + hours * HOUR;
+  const lastsLonger = bypassLeft(policy) > hours * HOUR;
   if (effectiveMode(policy) !== 'bypass' || !lastsLonger) setMode('bypass', { hours });
 }
 

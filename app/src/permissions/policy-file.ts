@@ -1,4 +1,5 @@
 // The owner's policy on disk. Nothing is kept in memory, so the very next decision sees a change.
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { policyChanged } from '../foundation/event-hub.ts';
 import { errorCode } from '../foundation/file-errors.ts';
@@ -67,16 +68,29 @@ export function beginAnew() {
 export function effectiveMode(policy: PermissionPolicy, agentId = '', now = platformNow()): PermissionMode {
   const own = policy.agents[agentId]?.mode;
   if (agentId && isMode(own)) return own;
-  const bypassEnded = policy.mode === 'bypass' && policy.bypass_until > 0 && now > policy.bypass_until;
+  const bypassEnded = policy.mode === 'bypass' && !(bypassLeft(policy, now) >= 0);
   if (!bypassEnded) return policy.mode;
   return policy.previous_mode === 'bypass' ? 'ask' : policy.previous_mode;
+}
+
+/**
+ * Milliseconds, by the clock that comes to its end first: the platform's, or the computer's running time, which begins
+ * anew with each start.
+ */
+export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
+  if (!bypass_until) return Infinity;
+  const [from = 0, until = Infinity] = asList(bypass_uptime).map(Number);
+  const running = uptime();
+  return running < from ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
 }
 
 /** Fails when the file can't be read: that must not look like a policy without rules. */
 export function policyView(now = platformNow()): PolicyView {
   const { policy, failure } = readPolicy();
   if (failure) throw failure;
-  const bypass_until = onThisClock(policy.bypass_until);
+  const left = bypassLeft(policy, now);
+  const isCutShort = policy.bypass_until - now - left > 5000;
+  const bypass_until = isCutShort ? Date.now() + Math.max(left, 0) : onThisClock(policy.bypass_until);
   return { ...policy, bypass_until, effective_mode: effectiveMode(policy, '', now), modes: [...MODES] };
 }
 
