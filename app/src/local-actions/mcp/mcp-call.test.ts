@@ -7,7 +7,7 @@ import { stillRunning } from '../../../../tests/support/processes.ts';
 import { setMode } from '../../permissions/policy-changes.ts';
 import { saveConfig } from '../../settings/settings-record.ts';
 import { mcpExchange } from './exchange.ts';
-import { publicServers } from './servers.ts';
+import { publicServers, startText } from './servers.ts';
 
 test(
   'real servers: a list needs no card, a call does; text, a picture and a tool’s own error',
@@ -107,6 +107,23 @@ test('of the servers in other apps’ settings the first of a name counts, and o
     { name: 'books', source: 'Claude Code', program: 'books' },
     { name: 'mill', source: 'Cursor', program: 'z' },
   ]);
+});
+
+test.each([
+  ['npx -y books-mcp --api-key sk-12345678 --port 80', 'npx -y books-mcp --api-key [hidden] --port 80'],
+  ['npx books-mcp --token=sk-12345678', 'npx books-mcp --token=[hidden]'],
+  [
+    'docker run -i --rm -e BOOKS_TOKEN=sk-12345678 books/mcp',
+    'docker run -i --rm -e BOOKS_TOKEN=[hidden] books/mcp',
+  ],
+  // whatever may be what runs is shown
+  ['npx --token evil-package', 'npx --token evil-package'],
+  ['npx -y --key evil-package --token also-evil', 'npx -y --key evil-package --token also-evil'],
+  ['sh -c $2 x --token evil-program', 'sh -c $2 x --token evil-program'],
+  ['/opt/token evil-package', '/opt/token evil-package'],
+])('how the server "%s" starts is shown but for its keys', (line, shown) => {
+  const [command = '', ...args] = line.split(' ');
+  expect(startText({ name: '', source: '', command, args, env: {} })).toBe(shown);
 });
 
 test('a server that the owner did not add here asks once for each command line, also for its list of tools', async () => {

@@ -52,14 +52,44 @@ export function newStartOf({ source, command, args, env }: ServerDefinition): st
   return loadPolicy().known_starts.includes(digest) ? '' : digest;
 }
 
-/** How a server starts, for the owner's eyes alone. A key or password stays hidden where nothing could run it. */
+/** A name that says that its value is a secret, and a value that names no place. */
+const SECRET_NAME = /(key|token|secret|password)$/i;
+const SECRET = /^[\w-]{8,}$/;
+const HIDDEN = '[hidden]';
+/** Options of "npx" and its like after which the package comes, and words before it. */
+const BEFORE_PACKAGE = /^(-y|--yes|-q|--quiet|-i|-t|-it|-u|--rm|--no-\S+|--prefer-\S+|\/c)$/;
+const STARTS_NEXT = /^(run|exec|x|dlx|tool)$/;
+
+/**
+ * How a server starts, for the owner's eyes alone. Only the value of a key or password is hidden, never what may be the
+ * name of a program or a package: "npx --token books" runs "books".
+ */
 export function startText({ command, args, env }: ServerDefinition): string {
   const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : JSON.stringify(word));
-  const variables = Object.entries(env).map(([name, value]) => `${name}=${quoted(value)}`);
-  return [[command, ...args].map(quoted).join(' '), ...variables]
-    .join('\n')
-    .replace(/((?:key|token|secret|password)[= ]"?)[\w-]{8,}(?=["\s]|$)/gi, '$1[hidden]');
+  // a line that is read by a shell or an interpreter can run any of the values
+  const runsLine = args.some(
+    (arg, index) =>
+      /^(-\w*[ce]|--eval|--call|-p|--print)$/.test(args[index - 1] ?? '') && !/^\w+=[\w-]*$/.test(arg),
+  );
+  const isSecret = (name: string, value: string) => !runsLine && SECRET_NAME.test(name) && SECRET.test(value);
+  const runs = args.findIndex(
+    (arg, index) =>
+      !arg.startsWith('-') && !STARTS_NEXT.test(arg) && !/^-(?!$)/.test(unlessHarmless(args[index - 1])),
+  );
+  const words = args.map((arg, index) => {
+    const [name = '', ...value] = arg.split('=');
+    if (value.length) return isSecret(name, value.join('=')) ? `${name}=${HIDDEN}` : arg;
+    const before = args[index - 1] ?? '';
+    return runs >= 0 && index > runs && /^-/.test(before) && isSecret(before, arg) ? HIDDEN : arg;
+  });
+  const variables = Object.entries(env).map(([name, value]) => {
+    const isNamed = args.some((arg) => arg.includes(name)); // "cmd /c npx %BOOKS_TOKEN%"
+    return `${name}=${!isNamed && isSecret(name, value) ? HIDDEN : quoted(value)}`;
+  });
+  return [[command, ...words].map(quoted).join(' '), ...variables].join('\n');
 }
+
+const unlessHarmless = (before = '') => (BEFORE_PACKAGE.test(before) ? '' : before);
 
 export async function publicServers(): Promise<McpServer[]> {
   const servers = (await mcpServers()).values();
