@@ -1,6 +1,8 @@
 /** An action as the card that the owner reads, and the owner's standing choices written into the policy. */
+import { policyChanged } from '../foundation/event-hub.ts';
 import { serverOf } from '../foundation/network-path.ts';
 import { writtenForm } from '../foundation/real-path.ts';
+import { decide } from '../permissions/decision.ts';
 import { allowForHours, confirmStart } from '../permissions/policy-changes.ts';
 import {
   alwaysAsks,
@@ -49,16 +51,26 @@ function leadsElsewhere({ request, judgedPlace }: Asked): boolean {
   return judgedPlace ? writtenForm(judgedPlace) !== writtenForm(namedPlace(request)) : false;
 }
 
-/** The card runs out with its action, and is withdrawn when the run that asked is stopped. */
+/**
+ * The card runs out with its action, and is withdrawn when the run that asked is stopped. It is outdated as soon as the
+ * owner's rules answer `request` themselves, wherever it stands in the queue.
+ */
 export async function askOwner(
   card: ApprovalView,
   action: OutboxAction,
+  request: PolicyRequest,
   more: Pick<CardOptions, 'waitsFor' | 'renew'> = {},
 ): Promise<ApprovalAnswer> {
   const liveness = watch(action);
+  const ruled = new AbortController();
+  const stopListening = policyChanged.listen(() => decide(request).decision !== 'ask' && ruled.abort());
+  const signal = AbortSignal.any([liveness.signal, ruled.signal]);
   try {
-    return await ask(card, { ...more, expiresAt: action.expires_at * 1000, signal: liveness.signal });
+    const answer = await ask(card, { ...more, expiresAt: action.expires_at * 1000, signal });
+    const isRuled = answer.choice === 'withdrawn' && !liveness.signal.aborted;
+    return isRuled ? { choice: 'outdated' } : answer;
   } finally {
+    stopListening();
     liveness.stop();
   }
 }

@@ -133,6 +133,48 @@ test('a card is there at once, and is judged anew by what the answer to the one 
   expect(policyView()).toMatchObject({ effective_mode: 'bypass', rules: { length: 2 } });
 });
 
+test('a new rule settles all cards that wait, and what was allowed but has not begun', async () => {
+  const done: string[] = [];
+  let endFirst = () => {};
+  const { ask, answer } = await openActions();
+  useRow({
+    keys: () => ['shell'],
+    request: async ({ payload }) => ({ command: String(payload.command), cwd: '/' }),
+    async execute({ request: { command = '' } }) {
+      if (command === 'long') await new Promise<void>((end) => (endFirst = end));
+      done.push(command);
+      return {};
+    },
+  });
+  const long = ask('run_command', { command: 'long' });
+  await answer({ choice: 'allow' });
+  const allowed = ask('run_command', { command: 'tidy a' });
+  await answer({ choice: 'allow' });
+  const waiting = ['b', 'c', 'd'].map((name) => ask('run_command', { command: `tidy ${name}` }));
+  await expect.poll(pending).toBe(3);
+  await answer({ choice: 'deny', remember: 'deny_rule' });
+  await expect.poll(pending).toBe(0);
+  endFirst();
+  await long;
+  const outcomes = await Promise.all([allowed, ...waiting]);
+  expect(outcomes.map(({ status }) => status)).toEqual(Array(4).fill('denied'));
+  expect(done).toEqual(['long']);
+});
+
+test('an action that has ended is not done again when the platform grants it again', async () => {
+  const { ask, answer, platform } = await openActions();
+  const execute = vi.fn(async () => ({}));
+  useRow({ execute });
+  const first = ask('run_command', {}, { id: 'one' });
+  await answer({ choice: 'allow' });
+  await first;
+  expect(await platform.queueAction({ id: 'one', kind: 'run_command' }).outcome).toMatchObject({
+    status: 'completed',
+    result: { code: 'already_done' },
+  });
+  expect(execute).toHaveBeenCalledOnce();
+});
+
 test('while something runs, what needs the same thing is asked about at once, and says what it waits for', async () => {
   const done: string[] = [];
   const { ask, answer, card } = await openActions();

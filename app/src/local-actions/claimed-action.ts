@@ -7,7 +7,7 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { cut, shortened } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import type { ActionOrigin, ActionRow, ActionTrail, LocalFacts } from '../shared/records/action.ts';
-import type { ApprovalView } from '../shared/records/approval.ts';
+import type { ApprovalView, ChangedFile } from '../shared/records/approval.ts';
 import type { PolicyRequest, PolicyVerdict } from '../shared/records/permission.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import type { RenderedVideo } from '../shared/records/video.ts';
@@ -38,6 +38,7 @@ import {
   type ResourceKey,
 } from './resource-locks.ts';
 import { effectEnded } from './running-children.ts';
+import { changesSince, lookAt, type SeenFile } from './seen-files.ts';
 import { countActionDone } from './service-state.ts';
 import { stillWanted, wasStopped } from './still-wanted.ts';
 
@@ -76,6 +77,8 @@ interface Claim {
   trail: ActionTrail;
   keys: ResourceKey[];
   place: PlaceInLine;
+  /** What became another file while the owner was asked. The next card says so. */
+  changed?: ChangedFile[];
   hasStarted?: boolean;
   local?: LocalFacts;
   /** For the main window alone. */
@@ -94,6 +97,8 @@ interface Permission extends Pick<Allowed, 'unprotected'> {
   asked: Asked;
   /** Not by the policy alone. */
   isOwners: boolean;
+  /** What the owner's answer rests on. */
+  seen: SeenFile[];
 }
 
 /** Nothing stands between these and their effect but each other. */
@@ -150,6 +155,8 @@ async function carry(claim: Claim) {
   const { action, token, identity } = claim;
   try {
     journal.recordClaimed(action, token, identity.owner_id);
+    const status = journal.finishedAs(action.id);
+    if (status) return await tellPlatform(claim, earlyEnds.doneBefore(status));
     claim.keys = rowOf(action.kind)?.keys?.(action) ?? [];
   } catch (failure) {
     return finish(claim, failed(claim, failure));
@@ -180,6 +187,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
       (await inTurn(claim, async (hasWaited) => {
         if (await isWithdrawn(claim, hasWaited)) return earlyEnds.runStoppedBeforeStart;
         if (hasWaited && !(await stillHolds(claim, row, permission))) return undefined;
+        if (await hasChanged(claim, permission.seen)) return undefined;
         return runAllowed(claim, row, permission);
       }));
     if (outcome) return outcome;
@@ -221,10 +229,22 @@ function aheadOf({ keys }: Claim): string[] {
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
-  return factsOf(now) === factsOf(asked) && (isOwners || judge(claim, now).decision === 'allow');
+  const { decision } = verdictOn(claim, now);
+  return factsOf(now) === factsOf(asked) && (decision === 'allow' || (isOwners && decision === 'ask'));
 }
 
-async function runAllowed(claim: Claim, row: KindRow, { asked, unprotected }: Permission): Promise<Outcome> {
+/** An agent's other actions can rewrite a file that this one names, also in the moment between two looks at it. */
+async function hasChanged(claim: Claim, seen: SeenFile[]): Promise<boolean> {
+  const changed = await changesSince(seen);
+  if (changed.length) claim.changed = changed;
+  return changed.length > 0;
+}
+
+async function runAllowed(
+  claim: Claim,
+  row: KindRow,
+  { asked, unprotected, seen }: Permission,
+): Promise<Outcome> {
   const { action, signal } = claim;
   journal.markExecuting(action.id);
   const since = performance.now();
@@ -234,6 +254,8 @@ async function runAllowed(claim: Claim, row: KindRow, { asked, unprotected }: Pe
       return earlyEnds.runStoppedBeforeStart;
     }
     if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
+    if (await hasChanged(claim, seen))
+      throw new Error('a file that this names changed after it was allowed; nothing was run. Ask again.');
     return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
     // the report needn't wait for what is looked at then
@@ -266,10 +288,15 @@ async function shapeRequest(claim: Claim, row: KindRow): Promise<Asked> {
   return asked;
 }
 
-function judge({ action, ownerFiles, trail }: Claim, { request }: Asked): PolicyVerdict {
+function verdictOn({ action, ownerFiles }: Claim, { request }: Asked): PolicyVerdict {
   const refusal = ownerFiles.refusal?.(originOf(action), request);
   const judged = decide(request);
-  const verdict: PolicyVerdict = refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
+  return refusal ? { decision: 'deny', reason: refusal, mode: judged.mode } : judged;
+}
+
+function judge(claim: Claim, asked: Asked): PolicyVerdict {
+  const { trail } = claim;
+  const verdict = verdictOn(claim, asked);
   const { decision, reason, rule } = verdict;
   trail.decision = decision;
   trail.decided_by = rule ? `${reason} (${ruleText(rule)})` : reason;
@@ -288,11 +315,10 @@ async function getPermission(
   claim.trail.answer = decision === 'deny' ? 'policy' : 'automatic';
   return decision === 'deny'
     ? earlyEnds.refusedByPolicy(reason)
-    : { asked, unprotected: false, isOwners: false };
+    : { asked, unprotected: false, isOwners: false, seen: [] };
 }
 
-interface ShapedCard {
-  asked: Asked;
+interface ShapedCard extends Pick<Permission, 'asked' | 'seen'> {
   card: ApprovalView;
 }
 
@@ -302,8 +328,13 @@ async function shapeCard(
   asked: Asked,
   verdict: PolicyVerdict,
 ): Promise<ShapedCard> {
-  const [card, uncovered] = await Promise.all([cardOf(row, asked, verdict), uncoveredBy(claim, row, asked)]);
-  return { asked, card: { ...card, ...(uncovered && { uncovered }) } };
+  const [seen, card, uncovered] = await Promise.all([
+    lookAt(row.restsOn?.(asked) ?? []),
+    cardOf(row, asked, verdict),
+    uncoveredBy(claim, row, asked),
+  ]);
+  const { changed } = claim;
+  return { asked, seen, card: { ...card, ...(uncovered && { uncovered }), ...(changed && { changed }) } };
 }
 
 async function getOwnersPermission(
@@ -315,7 +346,7 @@ async function getOwnersPermission(
   // a stop drops only the cards that are there; one queued after it would hold the sign-out up
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   let shown = first;
-  const answer = await askOwner(first.card, action, {
+  const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {
       await inTime(MOMENT_MS, claim.place.first); // what was just allowed is mostly done by then
@@ -326,7 +357,7 @@ async function getOwnersPermission(
       return shown.card;
     },
   });
-  const { card, asked } = shown;
+  const { card, asked, seen } = shown;
   if (signal.aborted) return earlyEnds.stoppedUnderCard;
   if (answer.choice === 'outdated') return undefined;
   if (answer.choice === 'expired' || expired(action)) {
@@ -342,6 +373,7 @@ async function getOwnersPermission(
     return earlyEnds.cardDropped(answer.reason);
   }
 
+  if (answer.choice === 'allow' && (await hasChanged(claim, seen))) return undefined;
   const label = applyAnswer(answer, card, asked.request);
   if (answer.choice === 'deny') {
     trail.answer = label ? `denied (${label})` : 'denied';
@@ -354,7 +386,7 @@ async function getOwnersPermission(
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;
   }
-  return { asked, unprotected: answer.unprotected === true, isOwners: true };
+  return { asked, unprotected: answer.unprotected === true, isOwners: true, seen };
 }
 
 function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {
@@ -396,13 +428,18 @@ async function finish(claim: Claim, outcome: Outcome) {
   const row = rowOf(kind);
   const isLogged = !(row && 'leavesNoRow' in row);
   const writeRow = isLogged && settleRow(action, activityRow(claim, outcome));
-  await despiteFailure('journal', () => journal.markResultPending(id, outcome));
-  const arrived = await report(claim, outcome);
-  await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
+  await tellPlatform(claim, outcome);
   countActionDone();
   await despiteFailure('activity log', () => writeRow && writeRow(ownerFiles.record));
   const { status } = outcome;
   raise('action:done', { id, kind, status, agent_name, run_id, conversation_id, ...(video && { video }) });
+}
+
+async function tellPlatform(claim: Claim, outcome: Outcome) {
+  const { id } = claim.action;
+  await despiteFailure('journal', () => journal.markResultPending(id, outcome));
+  const arrived = await report(claim, outcome);
+  await despiteFailure('journal', () => (arrived ? journal.markAcknowledged(id) : journal.bumpAttempt(id)));
 }
 
 /** Without the action's signal: a stop never cuts a report off. One that doesn't arrive waits in the journal. */

@@ -41,6 +41,16 @@ export const earlyEnds = {
     'the run that asked for this was stopped before it could start; nothing was executed',
   ),
 
+  /** The platform grants again what it has had the end of. */
+  doneBefore: (status: Outcome['status']) =>
+    end(
+      status,
+      'already_done',
+      status === 'completed'
+        ? ''
+        : 'this action had already ended on this computer; it was not started a second time',
+    ),
+
   unsupported: (kind: string) =>
     end(
       'failed',

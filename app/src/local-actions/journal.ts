@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { changeJson, readJson } from '../foundation/json-file.ts';
+import { asList } from '../foundation/outside-values.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { segment } from '../shared/platform-path.ts';
@@ -40,7 +41,11 @@ export interface Flushed {
 interface Journal {
   actions: Map<string, JournalEntry>;
   stops: Map<string, PendingStop>;
+  /** By id, the latest last. */
+  finished: Map<string, Outcome['status']>;
 }
+
+const MOST_FINISHED = 500;
 
 /** Of an effect under which the app ended. */
 export const outcomeUnknown: Outcome = {
@@ -123,9 +128,20 @@ export function markResultPending(id: string, { status, result, error }: Outcome
   change((journal) => update(journal, id, () => ({ state: 'result_pending', status, result, error })));
 }
 
+/** The platform holds the action's end. Should it grant the action again, the effect isn't made again. */
 export function markAcknowledged(id: string) {
-  change(({ actions }) => actions.delete(id));
+  change(({ actions, finished }) => {
+    const status = actions.get(id)?.status;
+    actions.delete(id);
+    if (!status) return;
+    finished.delete(id);
+    finished.set(id, status);
+    for (const oldest of [...finished.keys()].slice(0, -MOST_FINISHED)) finished.delete(oldest);
+  });
 }
+
+/** How an action ended here of which the platform had heard; nothing for any other. */
+export const finishedAs = (id: string) => load().finished.get(id);
 
 export function bumpAttempt(id: string) {
   change((journal) => update(journal, id, ({ attempts }) => ({ attempts: attempts + 1 })));
@@ -235,13 +251,23 @@ function change(edit: (journal: Journal) => void) {
   changeJson(file, (stored) => {
     const journal = readJournal(stored);
     edit(journal);
-    return { actions: Object.fromEntries(journal.actions), pending_stops: Object.fromEntries(journal.stops) };
+    return {
+      actions: Object.fromEntries(journal.actions),
+      pending_stops: Object.fromEntries(journal.stops),
+      finished: [...journal.finished],
+    };
   });
 }
 
 function readJournal(stored: unknown): Journal {
-  const { actions, pending_stops }: Record<string, unknown> = Object(stored);
-  return { actions: byId(actions), stops: byId(pending_stops) };
+  const { actions, pending_stops, finished }: Record<string, unknown> = Object(stored);
+  return {
+    actions: byId(actions),
+    stops: byId(pending_stops),
+    finished: new Map(
+      asList(finished).filter((row): row is [string, Outcome['status']] => Array.isArray(row)),
+    ),
+  };
 }
 
 function byId<Row extends { id: string }>(part: unknown): Map<string, Row> {

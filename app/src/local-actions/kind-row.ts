@@ -28,6 +28,8 @@ export interface KindRow {
   card?(
     asked: Asked,
   ): Soon<Pick<ApprovalView, 'detail' | 'change' | 'starts' | 'note_keys' | 'protected_run' | 'run'>>;
+  /** The files that the request rests on. An answer about it doesn't hold once one of them has changed. */
+  restsOn?(asked: Asked): string[];
   /** Where it changes files. The work folder that holds this folder gets a restore point first. */
   changedFolder?(asked: Asked): string | undefined;
   execute(allowed: Allowed): Promise<ActionResult>;

@@ -60,7 +60,7 @@ function findingsIn(text: string, severities: Finding['severity'][]): Finding[] 
 }
 
 /** Where a command line runs: it begins in `cwd`, and often goes on elsewhere. */
-function foldersOf(command: string, cwd: string): Set<string> {
+export function foldersOf(command: string, cwd: string): Set<string> {
   let here = resolve(cwd);
   const folders = new Set([here]);
   for (const { words } of commandsIn(command.slice(0, MOST_CHARACTERS))) {

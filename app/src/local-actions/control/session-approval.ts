@@ -48,8 +48,10 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
     allow_bypass: false,
     deny_pattern: mode,
   };
-  const answer = await askOwner(card, action);
+  const answer = await askOwner(card, action, request);
   switch (answer.choice) {
+    case 'outdated':
+      return askSessionApproval(action, asker);
     case 'withdrawn':
       return refused(
         'the run that asked for this session was stopped before the owner answered; the request was withdrawn and nothing was executed',

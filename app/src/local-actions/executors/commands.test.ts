@@ -5,6 +5,7 @@ import { makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
 import { setMode } from '../../permissions/policy-changes.ts';
+import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
 import { listJobs, ownerStop } from './background-jobs.ts';
 import { runInForeground } from './commands.ts';
@@ -52,29 +53,44 @@ test('a command runs in its folder after the restore point, reads no input, and 
   });
 });
 
-test('an answer covers the script and the folder that the card was made of', async () => {
+test('an answer covers the files and the folder that the card was made of', async () => {
   const folder = makeFolder({ 'a/tidy.sh': 'echo tidy', 'a/build/x': '', 'b/': '', here: { link: 'a' } });
   const { ask, card, answer } = await openActions();
   const cwd = join(folder, 'here');
   async function allowAfter(command: string, meanwhile: () => void) {
     const report = ask('run_command', { command, cwd });
-    expect(await card()).toMatchObject({ risk: [], real_place: join(folder, 'a') });
+    const shown = await card();
+    expect(shown).toMatchObject({ risk: [], real_place: join(folder, 'a') });
     meanwhile();
     const before = readFolder(folder);
-    await answer({ choice: 'allow' });
-    const { error } = await report;
-    expect(readFolder(folder)).toEqual(before);
-    return error;
+    await answer({ choice: 'allow', remember: 'command' });
+    async function nextCard() {
+      await expect.poll(async () => (await card()).id).not.toBe(shown.id);
+      expect([readFolder(folder), loadPolicy().rules]).toEqual([before, []]);
+      return card();
+    }
+    return { report, nextCard };
   }
-  const rewrite = (text: string) => () => writeFileSync(join(cwd, 'tidy.sh'), text);
-  const bend = () => {
+
+  const rewritten = await allowAfter('sh tidy.sh', () => writeFileSync(join(cwd, 'tidy.sh'), 'rm -r build'));
+  const { changed = [], ...second } = await rewritten.nextCard();
+  expect(changed).toMatchObject([{ path: join(cwd, 'tidy.sh'), change: { added: 1, removed: 1 } }]);
+  expect(second).toMatchObject({ risk: [{ id: 'recursive_delete', in: 'tidy.sh' }], remember: [] });
+  await answer({ choice: 'allow' });
+  expect((await rewritten.report).result).toMatchObject({ exit_code: 0 });
+  expect(Object.keys(readFolder(folder))).not.toContain('a/build/x');
+
+  const made = await allowAfter('python3 -m tool', () => writeFileSync(join(cwd, 'tool.py'), 'print(1)'));
+  expect((await made.nextCard()).changed).toMatchObject([{ path: join(cwd, 'tool.py') }]);
+  await answer({ choice: 'deny' });
+  await made.report;
+
+  const bent = await allowAfter('touch made', () => {
     rmSync(cwd);
     symlinkSync('b', cwd);
-  };
-
-  expect(await allowAfter('sh tidy.sh', rewrite('echo tidier'))).toBe('');
-  expect(await allowAfter('sh tidy.sh', rewrite('rm -rf build'))).toContain('changed after it was judged');
-  expect(await allowAfter('touch made', bend)).toContain('leads somewhere else now');
+  });
+  expect((await bent.report).error).toContain('leads somewhere else now');
+  expect(Object.keys(readFolder(folder))).not.toContain('b/made');
 });
 
 test('one that cannot start is an answer, not a failure', async () => {

@@ -2,6 +2,7 @@
 import { asCount, textOrJson } from '../../foundation/outside-values.ts';
 import { startCommandLine } from '../../foundation/process-tree.ts';
 import { dangerous, inspectCommand } from '../../permissions/command-guard.ts';
+import { placesNamedIn } from '../../permissions/named-files.ts';
 import { raise } from '../action-events.ts';
 import { absolutePath, placeToOpen, programFolder, type Asked, type KindRow } from '../kind-row.ts';
 import type { OutboxAction } from '../outbox-action.ts';
@@ -36,6 +37,8 @@ export const runCommand: KindRow = {
       ...(inBackground(action) && { note_keys: ['perm_background_note'] }),
     };
   },
+
+  restsOn: ({ request: { command = '', cwd = '' } }) => placesNamedIn(command, cwd),
 
   changedFolder: programFolder,
 

@@ -1,6 +1,6 @@
 // All that a card says of its request, in one order for every place that shows one.
 import type { ApprovalView } from '../../shared/records/approval.ts';
-import { changedLines } from './changed-lines.ts';
+import { changedFile, changedLines } from './changed-lines.ts';
 import { noteKeys, noteLines, riskLines, uncoveredNote } from './risk-lines.ts';
 import { detailBlock, startBlock, subjectBlock } from './text-blocks.ts';
 
@@ -9,6 +9,7 @@ export function cardPieces(view: ApprovalView): HTMLElement[] {
   const notes = noteKeys(view).filter((key) => !(view.run && key === 'perm_agent_run_note'));
   const pieces = [
     subjectBlock(view),
+    ...(view.changed ?? []).flatMap(changedFile),
     riskLines(view.risk),
     uncoveredNote(view),
     noteLines(notes),

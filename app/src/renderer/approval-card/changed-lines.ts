@@ -1,9 +1,10 @@
 // What an edit would change in a file, line by line.
+import type { ChangedFile } from '../../shared/records/approval.ts';
 import type { DiffLine, LineDiff } from '../../shared/line-diff.ts';
 import { el } from '../shared/element.ts';
 import { t } from '../words/lookup.ts';
 import { charactersInARow, fittingText, restButton } from './shown-text.ts';
-import { scrollingBlock } from './text-blocks.ts';
+import { scrollingBlock, textBlock } from './text-blocks.ts';
 
 type Row = DiffLine | { t: 'gap'; text: string; o?: never; n?: never };
 
@@ -29,6 +30,12 @@ export function changedLines({ added, removed, hunks }: LineDiff): HTMLElement {
   const block = scrollingBlock(content, [el('span', '', () => t('perm_detail_change')), counts]);
   block.classList.add('ask-change');
   return block;
+}
+
+/** A file that a command names, and that is another one since the owner was asked. */
+export function changedFile({ path, change }: ChangedFile): HTMLElement[] {
+  const name = textBlock(path, 'code', 'perm_changed_since');
+  return change ? [name, changedLines(change)] : [name];
 }
 
 /** As a text in `fittingText`. */

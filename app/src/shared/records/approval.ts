@@ -23,6 +23,8 @@ export interface ApprovalView {
   starts?: string;
   /** What would change in a file that exists. */
   change?: LineDiff;
+  /** The files named by a command that became others while it waited for this owner's first answer. */
+  changed?: ChangedFile[];
   protected?: Protection | '';
   /** The standing grants that may be given with the answer. */
   remember: RememberOption[];
@@ -41,6 +43,12 @@ export interface ApprovalView {
   run?: RunCard;
   session_mode?: 'browser' | 'computer';
   minutes?: number;
+}
+
+export interface ChangedFile {
+  path: string;
+  /** Missing where the file is no text, or too long. */
+  change?: LineDiff;
 }
 
 /** Another AI program's work, in the pieces of its sentence. */

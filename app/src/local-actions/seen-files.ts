@@ -1,0 +1,55 @@
+/** The files that a request names, as they were when the owner was asked: an answer holds for nothing newer. */
+import { stat } from 'node:fs/promises';
+import { sha256 } from '../foundation/file-digest.ts';
+import { diffLines } from '../foundation/line-difference.ts';
+import { loadText } from '../foundation/text-file.ts';
+import type { ChangedFile } from '../shared/records/approval.ts';
+
+/** Of a larger file it is said that it changed, but not what. */
+const LARGEST_SHOWN = 512 * 1024;
+
+export interface SeenFile {
+  path: string;
+  /** Changes with every write, and nobody can set it back. Empty where no file is. */
+  version: string;
+  text?: string;
+}
+
+export const lookAt = (paths: readonly string[]): Promise<SeenFile[]> =>
+  Promise.all(
+    paths.map(async (path) => {
+      const { version, size } = await versionOf(path);
+      const isShown = version && size <= LARGEST_SHOWN;
+      return { path, version, ...(isShown && { text: await textOf(path) }) };
+    }),
+  );
+
+/** A file that was only saved again, with the same text, hasn't changed. */
+export async function changesSince(seen: readonly SeenFile[]): Promise<ChangedFile[]> {
+  const now = await Promise.all(seen.map(async ({ path }) => (await versionOf(path)).version));
+  const touched = seen.filter(({ version }, index) => version !== now[index]);
+  const changes = touched.map(async ({ path, version, text }): Promise<ChangedFile | undefined> => {
+    const [{ text: newer } = { text: undefined }] = await lookAt([path]);
+    if (text !== undefined && newer !== undefined && sha256(text) === sha256(newer)) return undefined;
+    const isComparable = newer !== undefined && (text !== undefined || !version);
+    return { path, ...(isComparable && { change: diffLines(text, newer) }) };
+  });
+  return (await Promise.all(changes)).filter((change) => change !== undefined);
+}
+
+async function versionOf(path: string) {
+  try {
+    const found = await stat(path);
+    const { ino, size, ctimeMs, mtimeMs } = found;
+    if (found.isFile()) return { version: [ino, size, ctimeMs, mtimeMs].join(), size };
+  } catch {
+    // no file
+  }
+  return { version: '', size: 0 };
+}
+
+const textOf = (path: string) =>
+  loadText(path).then(
+    ({ utf8, body }) => (utf8 ? body : undefined),
+    () => undefined,
+  );
