@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
@@ -238,4 +239,58 @@ test('a page from a file uses a library from outside, but sends nothing once it 
   }
   expect(heard.join()).toContain('/v2.js');
   expect(heard.filter((bytes) => bytes.includes('secret'))).toEqual([]);
+});
+
+/** Writes by every road, also from frames, workers and windows of its own, and as it ends. */
+const writingPage = `<!doctype html><title>Writing</title><body><script>
+  const site = location.origin + '/write-';
+  const toSocket = (road) => (site + road).replace('http', 'ws');
+  const post = (road, more) => fetch(site + road, { method: 'POST', mode: 'no-cors', body: 'x', ...more });
+  const text = (road) => 'fetch("' + site + road + '", { method: "POST", mode: "no-cors" }); new WebSocket("' + toSocket(road) + '")';
+  const script = (road) => URL.createObjectURL(new Blob([text(road)], { type: 'text/javascript' }));
+  const markup = (road) => '<script>' + text(road) + '<\\/script>';
+  const put = (name, more) => document.body.appendChild(Object.assign(document.createElement(name), more));
+  const form = (action, target) => put('form', { method: 'post', action: site + action, target }).submit();
+  const roads = [
+    () => post('fetch'), () => post('put', { method: 'PUT' }), () => post('keep-alive', { keepalive: true }),
+    () => navigator.sendBeacon(site + 'beacon', 'x'), () => put('a', { href: '#', ping: site + 'ping' }).click(),
+    () => form('form-in-frame', put('iframe', { name: 'within' }).name), () => form('form-in-window', '_blank'),
+    () => setTimeout(form, 300, 'form'), () => fetchLater(site + 'later', { method: 'POST', activateAfter: 0 }),
+    () => new WebSocket(toSocket('socket')), () => new WebSocketStream(toSocket('stream')),
+    () => new WebTransport(site.replace('http', 'https')),
+    () => new Worker(script('worker')), () => new SharedWorker(script('shared-worker')),
+    () => navigator.serviceWorker.register('/service.js'),
+    () => put('iframe', { srcdoc: markup('frame') }), () => put('iframe', { sandbox: 'allow-scripts', srcdoc: markup('strict-frame') }),
+    () => put('iframe', { src: 'data:text/html,' + markup('data-frame') }), () => open().document.write(markup('window')),
+    () => put('iframe', { src: site.replace('localhost', '127.0.0.1').replace('write-', 'elsewhere') }),
+    () => addEventListener('pagehide', () => { navigator.sendBeacon(site + 'end', 'x'); post('end', { keepalive: true }); }),
+  ];
+  for (const road of roads) Promise.try(road).catch(() => {});
+</script>`;
+
+test('a viewed page only reads, whatever it tries', async () => {
+  const read: string[] = [];
+  const written: string[] = [];
+  const server = createServer(({ method, url = '' }, answer) => {
+    (/^(GET|HEAD)$/.test(method!) ? read : written).push(url);
+    const isScript = url === '/service.js';
+    answer.setHeader('content-type', isScript ? 'text/javascript' : 'text/html');
+    answer.end(isScript ? `fetch('/write-service', { method: 'POST' })` : writingPage);
+  });
+  server.on('upgrade', ({ url = '' }, socket) => (written.push(url), socket.destroy()));
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  onTestFinished(() => void server.close().closeAllConnections());
+  const url = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  const app = await openViews({ 'shop/writing.html': writingPage.replace('location.origin', `'${url}'`) });
+  await app.qv2.permissionsSetMode('bypass');
+
+  expect(await app.view({ url, wait_ms: 2000 })).toMatchObject({
+    title: 'Writing',
+    errors: expect.not.arrayContaining([expect.stringContaining('WebSocket')]),
+    not_loaded: expect.arrayContaining([`${url}write-fetch`, `${url}write-beacon`]),
+  });
+  expect(await app.view({ path: join(app.folder, 'shop/writing.html') })).toMatchObject({ title: 'Writing' });
+  await pause(1000); // what a page sends as it ends
+  expect(read).toEqual(expect.arrayContaining(['/', '/elsewhere', '/service.js']));
+  expect(written).toEqual([]);
 });

@@ -2,6 +2,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { isWebAddress } from '../shared/web-address.ts';
 import { unheard, type Connection, type Session } from './browser/pipe.ts';
+import { isReading, socketIn } from './hidden-page-reading.ts';
 import { answerByRelay, closeSideRoads, isReachedDirectly } from './hidden-page-relay.ts';
 import type { HiddenPageOptions, LoadOutcome, PageRequest, PageTrouble } from './types.ts';
 
@@ -13,7 +14,7 @@ export async function watchHiddenPage(
   connection: Connection,
   page: Session,
   mainFrame: string,
-  { mayRequest = () => true, relay, onTrouble: listener }: HiddenPageOptions,
+  { mayRequest = () => true, relay, film, onTrouble: listener }: HiddenPageOptions,
 ) {
   /** The requests under way whose failure would be news. */
   const addresses = new Map<string, string>();
@@ -37,7 +38,8 @@ export async function watchHiddenPage(
     if (resourceType === 'Document') kind = frameId === mainFrame ? 'page' : 'frame';
     // the browser's own wish, for a tab that nobody sees
     const isIcon = resourceType === 'Other' && address.endsWith('/favicon.ico');
-    if (!isIcon && (await isAllowed({ address, kind }))) {
+    const mayLeave = film !== undefined || isReading(request);
+    if (!isIcon && mayLeave && (await isAllowed({ address, kind }))) {
       if (relay && !isReachedDirectly(address)) return answerByRelay(session, paused, relay);
       return session.send('Fetch.continueRequest', { requestId });
     }
@@ -98,7 +100,9 @@ export async function watchHiddenPage(
       if (level !== 'error' || source === 'network') return;
       // the browser refuses files by itself, and only says so here
       const [, file] = /^Not allowed to load local resource: (.+)/.exec(text) ?? [];
-      if (file) onTrouble({ kind: 'refused', address: file });
+      const socket = film ? undefined : socketIn(text);
+      const address = file ?? socket;
+      if (address) onTrouble({ kind: 'refused', address });
       else tell(text, url, lineNumber);
     });
   }

@@ -7,6 +7,7 @@ import type { LoopbackServer } from './browser/loopback-server.ts';
 import type { Connection, Session } from './browser/pipe.ts';
 import { whileUsed } from './browser/while-used.ts';
 import { filmPicture, filmWindow, prepareFilm } from './hidden-page-film.ts';
+import { refuseWrites, withoutSockets } from './hidden-page-reading.ts';
 import { deadEnd } from './hidden-page-relay.ts';
 import { watchHiddenPage } from './hidden-page-watch.ts';
 import type { Size } from './picture-size.ts';
@@ -19,6 +20,7 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
     whileUsed(async () => {
       const connection = await launch(kind);
       await connection.browser.send('Target.setDiscoverTargets', { discover: true });
+      if (kind === 'pages') await refuseWrites(connection.browser);
       return { thing: connection, ended: connection.ended, end: connection.close };
     }, idleTime);
   const browsers = { pages: browserOf('pages'), films: browserOf('films') };
@@ -28,7 +30,8 @@ export function openHiddenPages(launch: (kind: HiddenKind) => Promise<Connection
     signal?.throwIfAborted();
     return browsers[options.film ? 'films' : 'pages'].use(async (connection) => {
       const { browser } = connection;
-      const network = options.relay ? deadEnd(await server.port) : {};
+      const port = await server.port;
+      const network = options.relay ? deadEnd(port) : options.film ? {} : withoutSockets(port);
       const { browserContextId } = await browser.send('Target.createBrowserContext', network);
       const over = new AbortController();
       const end = () => over.abort(signal?.reason);

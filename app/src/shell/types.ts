@@ -340,6 +340,7 @@ export interface PageHistory {
   entries: number[];
 }
 
+/** One that is no film only reads: nothing but GET and HEAD leaves it, and no socket opens. */
 export interface HiddenPageOptions {
   width: number;
   height: number;
