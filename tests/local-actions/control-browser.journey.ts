@@ -219,10 +219,9 @@ test.skipIf(!hasPracticeDesktop)(
     const look = await see();
     await use(look, 'Email', { text: orderSite.email });
     await use(look, 'Password', { text: orderSite.password, submit: true });
-    const windowOf = async () =>
-      (await desktop.windows()).find(
-        ({ title }) => title === 'Zevovozo — browser driven by the agent — Maya',
-      );
+    const wanted = `${new URL(app.platform.address).host} — Zevovozo — browser driven by the agent — Maya`;
+    const windowOf = async () => (await desktop.windows()).find(({ title }) => title === wanted);
+    await expect.poll(async () => (await desktop.windows()).map(({ title }) => title)).toContain(wanted);
     const { id, focused } = (await windowOf())!;
     expect(focused).toBe(false);
 

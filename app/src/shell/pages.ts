@@ -121,6 +121,7 @@ export function openPage(
   if (options.besideOwner) firstScripts.push('host-app/beside-owner-guard.js');
   if (options.barrier) firstScripts.push('host-app/barrier-start.js');
   if (options.ownClipboard) firstScripts.push('host-app/own-clipboard-guard.js');
+  const isGuarded = options.besideOwner || options.ownClipboard || options.barrier !== undefined;
   let copied: Record<string, string> = {}; // by their types
 
   const added = host.then(add);
@@ -141,10 +142,14 @@ export function openPage(
     const { partition, background, muted, mediaFor } = options;
     // a download is let begin, since only then its name is told; the browser itself saves none
     const allow = { media: mediaFor, ...(isOwn ? { clipboardRead: '*' } : { download: '*' }) };
+    const { besideOwner = false } = options;
     const hasBarrier = options.barrier !== undefined;
     if (options.barrier) await hostSession.run(ground.readScript(options.barrier.script));
     const targetId = await newView(connection.browser, address, () =>
-      hostSession.call('addView', id, { address, partition, background, muted, allow, hasBarrier }),
+      hostSession.call('addView', id, {
+        ...{ address, partition, background, muted },
+        ...{ allow, hasBarrier, besideOwner },
+      }),
     );
     return { hostSession, onViewEvent, targetId };
   }
@@ -178,6 +183,8 @@ export function openPage(
   async function prepareFrames(frame: Session, frames: Set<string>): Promise<void> {
     frame.on('Page.frameAttached', ({ frameId }) => frames.add(frameId));
     frame.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frames.delete(frameId));
+    // such a page gets no window at all, not even one that is taken away at once
+    if (options.besideOwner) frame.on('Page.windowOpen', ({ url }) => navigation.wantsWindow(url));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'shellEvent') return;
       const report = JSON.parse(payload) as PageReport;
@@ -189,10 +196,13 @@ export function openPage(
         unheard(frame.look(`pasteCopied(${JSON.stringify(copied)})`, executionContextId));
       else onReport(report, page);
     });
-    frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    frame.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       const child = connection.session(sessionId);
       if (!child) return;
       events.emit('lives-beside');
+      // what runs already can't be given the scripts that come first, so it may not stay
+      if (targetInfo.type === 'iframe' && !waitingForDebugger && isGuarded)
+        unheard(child.send('Page.navigate', { url: 'about:blank' }));
       if (targetInfo.type === 'worker' && options.barrier) closeWorkerRoads(child);
       const prepared = targetInfo.type === 'iframe' ? prepareFrames(child, frames) : Promise.resolve();
       unheard(prepared.finally(() => child.send('Runtime.runIfWaitingForDebugger')));

@@ -132,8 +132,8 @@ export interface WindowOptions {
   kind?: 'normal' | 'panel';
   /** Windows open hidden. One that is filled with another page than an own one wears that page's title. */
   page: OwnPage | ViewOptions;
-  /** It wears `title` whatever page fills it. */
-  keepsTitle?: boolean;
+  /** It wears the host of its page before `title`, and nothing that the page says. */
+  namesHost?: boolean;
   /** It stays above this one, and is closed with it. */
   parent?: ShellWindow;
 }

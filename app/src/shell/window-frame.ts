@@ -6,6 +6,8 @@ export interface WindowFrame {
   readonly id: number;
   /** The desktop's own title bar. */
   addTitleBar(): void;
+  /** The browser puts the app's name before each title that doesn't begin with it; this one stays as it is. */
+  setTitle(title: string): void;
   /** It then stays above that window. */
   setParent(id: number): void;
   setSmallestSize(width: number, height: number): Promise<void>;
@@ -24,6 +26,7 @@ export async function findFrame(
   return {
     id,
     addTitleBar: () => hints.addTitleBar(display, id),
+    setTitle: (title) => hints.setTitle(display, id, title),
     setParent: (parent) => hints.setParent(display, id, parent),
     setSmallestSize: (width, height) => hints.setSmallestSize(display, id, width, height),
     hideAfresh: ({ isPanel }) => hints.hideWindow(display, id, isPanel ? hints.panelStates : []),

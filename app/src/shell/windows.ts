@@ -44,6 +44,15 @@ export interface OpenWindow extends ShellWindow {
 /** A view that never comes doesn't keep its window open for longer. */
 const mostToStandMs = 5000;
 
+/** A name ends with what it belongs to, so of a long one the beginning goes. */
+const MOST_OF_HOST = 60;
+
+function withHost(title: string, address: string) {
+  const host = URL.canParse(address) && new URL(address).host;
+  if (!host) return title;
+  return `${host.length > MOST_OF_HOST ? `…${host.slice(-MOST_OF_HOST)}` : host} — ${title}`;
+}
+
 export function openWindow(
   ground: WindowGround,
   options: WindowOptions & { parent?: OpenWindow },
@@ -122,8 +131,11 @@ export function openWindow(
   const page = openPage(ground, host, typeof options.page === 'string' ? 'own' : options.page, hear);
   page.inHost('fillWindow');
   const views = makeViewStack(page, (viewOptions) => openPage(ground, host, viewOptions, hear));
-  if (!isOwn && !options.keepsTitle)
-    page.on('changed', () => act(({ setTitle }) => setTitle(page.title || title)));
+  if (options.namesHost)
+    page.on('changed', () =>
+      act(({ frame, setTitle }) => (frame?.setTitle ?? setTitle)(withHost(title, page.address))),
+    );
+  else if (!isOwn) page.on('changed', () => act(({ setTitle }) => setTitle(page.title || title)));
   const leaveParent = parent?.on('closed', () => window.destroy());
 
   function hear(report: PageReport, from?: Page) {

@@ -69,12 +69,15 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   }
 }
 
+/** A sandboxed frame with a process of its own starts before it can be given the shell's scripts. */
+const LATE_FRAMES = 'IsolateSandboxedIframes';
+
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
     // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud; reports
     // that a site asks for are posted by the browser itself, past every filter and also when the page is long gone
-    '--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging',
+    `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging,${LATE_FRAMES}`,
   ]);
 }
 
@@ -107,6 +110,7 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
     '--mute-audio',
     '--hide-scrollbars',
     '--disable-auto-reload',
+    `--disable-features=${LATE_FRAMES}`,
     ...(kind === 'films' ? unlimitedFrames : []),
     '--webrtc-ip-handling-policy=disable_non_proxied_udp', // else a way around the proxy of a page that is cut off
   ]);

@@ -42,6 +42,11 @@ export function followActiveWindow(display: Display, tell: (id: number) => void)
   void read();
 }
 
+/** Until the browser names the window anew. */
+export function setTitle({ X, atoms }: Display, id: number, title: string) {
+  X.ChangeProperty(0, id, atoms._NET_WM_NAME, atoms.UTF8_STRING, 8, Buffer.from(title));
+}
+
 /** Asks for attention without taking the focus; ends when the window gets it. */
 export function flashWindow({ X, root, atoms }: Display, id: number) {
   X.SendClientMessage(root, id, atoms._NET_WM_STATE, 32, [

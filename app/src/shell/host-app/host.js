@@ -40,7 +40,7 @@ void getScreenDetails().then((details) => {
  * `allow` names, for each permission as the element calls it, the one origin that gets it, or "*". Resolves once the empty
  * page at `address` stands, so that nobody takes its load for that of the first real one.
  */
-globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier }) => {
+globalThis.addView = (view, { address, partition, allow, background, muted, hasBarrier, besideOwner }) => {
   const frame = document.createElement('controlledframe');
   frame.partition = partition;
   if (background) {
@@ -70,6 +70,7 @@ globalThis.addView = (view, { address, partition, allow, background, muted, hasB
     if (zooms.has(frame)) void applyZoom(frame);
   });
   if (hasBarrier) judgeRequests(view, frame);
+  if (besideOwner) keepInItsPlace(frame);
   frame.src = address; // the main process recognises the new view by this address
   document.body.append(frame);
   views.set(view, frame);
@@ -104,6 +105,42 @@ function judgeRequests(view, frame) {
   }
   requests.addEventListener('beforerequest', judge);
   requests.addEventListener('beforesendheaders', judge);
+}
+
+/** All that a document may do which isn't named here, such as opening windows and dialogs, the browser itself refuses to it. */
+const inItsPlace =
+  'sandbox allow-scripts allow-same-origin allow-forms allow-downloads allow-top-navigation allow-storage-access-by-user-activation';
+
+/**
+ * A window that is taken away at once has given the page its functions by then: the browser's own, untouched by the shell's
+ * scripts. So there is none. Such a document can't show a PDF within itself: there stands a link to it.
+ */
+function keepInItsPlace(frame) {
+  const documents = frame.request.createWebRequestInterceptor({
+    urlPatterns: ['*://*/*'],
+    resourceTypes: ['main-frame', 'sub-frame'],
+    blocking: true,
+    includeHeaders: 'cors',
+  });
+  documents.addEventListener('headersreceived', (event) => {
+    const { request, response } = event;
+    const headers = new Headers(response.headers);
+    const isPdf = headers.get('content-type')?.startsWith('application/pdf');
+    if (!isPdf) {
+      headers.append('content-security-policy', inItsPlace);
+      event.setResponseHeaders(headers);
+    } else if (request.type === 'sub-frame') event.redirect(linkTo(request.url));
+  });
+}
+
+function linkTo(url) {
+  const link = document.createElement('a');
+  Object.assign(link, {
+    href: url,
+    target: '_top',
+    textContent: new URL(url).pathname.split('/').at(-1) || url,
+  });
+  return `data:text/html;charset=utf-8,${encodeURIComponent(link.outerHTML)}`;
 }
 
 /** Left alone, the browser keeps one zoom for each site, and forgets a view's own with each new document. */
