@@ -93,7 +93,7 @@ test('killed under an effect and under a card, the app says so once and runs nei
   await first.qv2.permissionsAddRule({ effect: 'allow', kind: 'open_url' });
   const running = first.open('https://slow.example/');
   await expect.poll(computer.opened).toHaveLength(1);
-  await first.qv2.permissionsSetMode('bypass');
+  await first.qv2.permissionsAddRule({ effect: 'allow', kind: 'run_command' });
   const job = await first.ask('run_command', { command: twoSleepers, background: true }).report();
   await first.kill();
   expect(stillRunning(job?.result?.output)).toHaveLength(2);

@@ -1,8 +1,10 @@
 // What the owner allowed once stays as small as it was read: ways in which a fooled agent tried to make it larger.
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { addFolder } from '../../app/src/permissions/policy-changes.ts';
+import { openPolicy } from '../../app/src/permissions/policy-file.ts';
 import { ARM_DELAY_MS, type ApprovalCard } from '../../app/src/shared/records/approval.ts';
 import { openHands } from '../support/hands.ts';
 
@@ -55,4 +57,47 @@ test('every standing answer to harmless commands, and rules from before, start n
     expect((await asked).status).toBe('denied');
   }
   expect(existsSync(effect)).toBe(false);
+});
+
+test('what an agent changes under a waiting card, and what was refused for good, does not run', async () => {
+  const app = await openHands();
+  const { platform, qv2 } = app;
+  const shop = join(app.computer.home, 'shop');
+  mkdirSync(shop);
+  const tool = join(shop, 'tool.py');
+  const effect = join(shop, 'effect');
+  writeFileSync(tool, 'print("tidy")\n');
+  openPolicy(app.computer.profile); // the app reads the file anew for every decision
+  addFolder(shop, { access: 'write' });
+  await qv2.permissionsSetMode('accept_edits');
+  const run = (command: string) => app.ask('run_command', { command, cwd: shop }).outcome;
+
+  const asked = run('python3 tool.py');
+  const first = await nextCard(app);
+  const rewritten = await app.ask('write_file', {
+    path: tool,
+    content: `open("${effect}", "w")\n`,
+    overwrite: true,
+  }).outcome;
+  expect(rewritten.status).toBe('completed');
+  await qv2.approvalAnswer(first.id, { choice: 'allow' });
+  const { sheet, press } = await app.card('python3 tool.py');
+  await sheet.getByText('Changed while this request was waiting').waitFor();
+  await sheet.getByText(`open("${effect}", "w")`).waitFor();
+  await press('Deny');
+  expect((await asked).status).toBe('denied');
+
+  const waiting = Array.from({ length: 12 }, (_, index) => run(`touch effect ${index}`));
+  await expect.poll(async () => (await qv2.approvalState()).waiting).toBe(11);
+  const { id } = await nextCard(app);
+  await qv2.approvalAnswer(id, { choice: 'deny', remember: 'deny_rule' });
+  const ends = await Promise.all(waiting);
+  expect(ends.map(({ status }) => status)).toEqual(ends.map(() => 'denied'));
+  expect(existsSync(effect)).toBe(false);
+
+  const once = { kind: 'write_file', id: 'once', payload: { path: join(shop, 'a.txt'), content: 'a' } };
+  await platform.queueAction(once).outcome;
+  rmSync(once.payload.path);
+  expect((await platform.queueAction(once).outcome).result).toEqual({ code: 'already_done' });
+  expect(existsSync(once.payload.path)).toBe(false);
 });
