@@ -88,6 +88,16 @@ const kinds: Record<string, (query: URLSearchParams) => Answer> = {
         <div class="pager"><span>Page 1 of 6</span> <button data-more="post">Next</button></div>
         <script src="/static/grids.js"></script>`,
     ),
+  /** Its numbers are drawn anew with each page, and only their look says which is shown. */
+  numbered: () =>
+    place(
+      'Orders by number',
+      'numbered',
+      html`<p>60 orders</p>
+        ${table(1, 10)}
+        <div id="numbers"></div>
+        <script src="/static/grids.js"></script>`,
+    ),
   more: () =>
     place(
       'Orders, more and more',
@@ -153,7 +163,8 @@ export const gridPages: Pages = {
   'GET /grids/{id}': ({ query }, kind) => kinds[kind]?.(query) ?? { status: 404, body: 'No such list' },
   'GET /api/more-orders': ({ query }) => {
     const first = Number(query.get('from')) || 1;
-    return { body: rows(first, Math.max(0, Math.min(10, 35 - first))) };
+    const last = query.has('all') ? 60 : 34;
+    return { body: rows(first, Math.max(0, Math.min(10, last + 1 - first))) };
   },
   'POST /api/more-orders': ({ wrote, body }) => {
     wrote('a list, as far as anybody can tell');
@@ -169,6 +180,21 @@ export const gridPages: Pages = {
         if (!rows) return;
         if (posts) body.innerHTML = rows; else body.insertAdjacentHTML('beforeend', rows);
       });
+      const numbers = document.getElementById('numbers');
+      const count = (now) => {
+        const near = [1, 2, 3, 4, 5, 6].filter((page) => page === 1 || page === 6 || Math.abs(page - now) < 2 || (now === 1 && page === 3));
+        numbers.replaceChildren(...near.flatMap((page, at) => {
+          const button = document.createElement('button');
+          button.textContent = page;
+          if (page === now) button.style.background = 'gold';
+          button.onclick = async () => {
+            body.innerHTML = await (await fetch('/api/more-orders?all=1&from=' + (page * 10 - 9))).text();
+            count(page);
+          };
+          return at && page - near[at - 1] > 1 ? ['…', button] : [button];
+        }));
+      };
+      if (numbers) count(1);
       const grid = document.getElementById('virtual');
       if (grid) {
         const height = 32;

@@ -39,6 +39,21 @@ test(
   },
 );
 
+test(
+  'numbers in a row turn the pages of a list, and one that says more than it gave is told',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/grids/numbered', { ...few, maxScreens: 1, pagesPerGrid: 10 });
+    const summary = await crawl.ended();
+    expect((await gridOf(crawl)).deep).toMatchObject({
+      rows_captured: 60,
+      total_reported: 60,
+      pages_visited: 6,
+    });
+    expect(JSON.stringify(summary)).not.toContain('grid_rows_missing');
+  },
+);
+
 test('paused while its pages are turned, a list ends with the same rows', SLOW, async () => {
   const crawl = await startCrawl('/grids/paged', { ...few, maxScreens: 2 }); // it is walked twice
   const turned = () => {

@@ -111,6 +111,31 @@ test('grids have the numbers of the record, and a pager says how far it goes', a
     );
     expect(found, markup).toEqual([expected]);
   }
+  const buttons = (numbers: string) =>
+    numbers.replace(/\d+/g, '<button>$&</button>').replace(/\[(.*?)\]/g, '<b class="active">$1</b>');
+  const numbered: [markup: string, pages: string, more: object][] = [
+    [
+      `<h2>Orders (60)</h2><p>Messages (75)</p>${grid(3)}<div>${buttons('1 2 3 … 6')}</div>`,
+      '1 2 3 6',
+      { total_reported: 60 },
+    ],
+    [`${grid(3)}<div>${buttons('1 [2] 3')}</div>`, '1 2 3', { current: 2 }],
+    [
+      `${grid(3)}<p>1–3 of 9</p><ul style="display:flex"><li>1</li><li><a href="#">2</a></li><li><a href="#">3</a></li></ul>`,
+      '1 2 3',
+      { current: 1, total_reported: 9 },
+    ],
+    [`${grid(3)}<div>${buttons('10 25 50')}</div>`, '', { total_reported: 0 }],
+    [`${grid(3)}<div style="width:30px">${buttons('1 2 3 4 5')}</div>`, '', {}],
+    [grid(3).replaceAll('<td>4', `<td>${buttons('1 2 3 4 5')}`), '', {}],
+    [`<p>60 records</p>${grid(3)}`, '', { found: false, total_reported: 60 }],
+  ];
+  for (const [markup, pages, more] of numbered) {
+    await show(`<section>${markup}</section>`);
+    const [found] = (await probe()).grids;
+    expect(found!.pager, markup).toMatchObject(more);
+    expect(found!.pager!.candidates.map(({ label }) => label).join(' '), markup).toBe(pages);
+  }
   await show(`<section><div>${grid(1)}${grid(2)}</div></section>`);
   expect(await run(page.swGridRead, { metaIndex: 1, maxRows: 1 })).toMatchObject({
     rows: [['1', 'Flour', '4']],

@@ -157,7 +157,7 @@ export function makeGridHarvest(
     const { meta_index } = walk.grid;
     const pagerNow = async () => (await probe(pass))?.grids[meta_index]?.pager;
     // a pager is drawn anew with each page, and its numbers with it
-    const next = (await pagerNow())?.candidates.find(({ dir }) => dir === 'next');
+    const next = walk.nextIn(await pagerNow());
     if (!next) return 'no-next-control';
     const refusal = pagerRefusal(next, isOffLimits);
     if (refusal) return refusal;
@@ -188,7 +188,7 @@ export function makeGridHarvest(
       await settling.scrollThrough();
       if (pass.frame) pass.frameId = (await settling.frameByUrl(pass.frame.url))?.frameId ?? pass.frameId;
     }
-    if (!refused) walk.noteScope((await pagerNow())?.current || (await addressOf(pass)));
+    if (!refused) walk.noteScope((await pagerNow())?.current || next.page || (await addressOf(pass)));
     const stop = walk.notePage(await sampleColumns(look), refused);
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
   }

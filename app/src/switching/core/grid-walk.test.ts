@@ -90,3 +90,20 @@ test('columns further across are laid beside the same rows only, and what is mis
   expect(walk.close()).toEqual(['grid_columns_incomplete']);
   expect(walk.deep).toMatchObject({ stopped_because: 'time', mode: 'dom-only', rows_captured: 2 });
 });
+
+test('without a control that leads on, each number is pressed once; a list that says more than it gave says so', () => {
+  const { walk } = walking({ total_reported: 60, candidates: [next] });
+  const showing = (numbers: string, current = 0) =>
+    ({
+      current,
+      candidates: numbers.split(' ').map((label) => ({ dir: 'page', label })),
+    }) as GridEntry['pager'];
+  const windows = ['1 2 3 6', '1 2 3 6', '1 2 3 4 6', '1 3 4 5 6', '1 4 5 6', '1 4 5 6'];
+  expect(windows.map((numbers) => walk.nextIn(showing(numbers))?.page)).toEqual([2, 3, 4, 5, 6, undefined]);
+  const { walk: other } = walking({ candidates: [next] });
+  expect(other.nextIn({ candidates: [next] } as GridEntry['pager'])).toBe(next);
+  expect(other.nextIn(showing('1 2 3'))).toBeUndefined(); // its last page
+  walk.rows.take(read(['1', '2']));
+  expect(walk.close()).toEqual(['grid_rows_missing (2/60)']);
+  expect(walk.deep.stopped_because).toBe('total-not-reached');
+});

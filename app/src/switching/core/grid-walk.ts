@@ -1,5 +1,6 @@
 // How far one grid is read past the rows that its page holds, and why that ends: what is decided of it, without the page.
 import { holdRows, newDeepRecord, type DeepRecord } from './grid-rows.ts';
+import type { PagerCandidate } from './page/grid-probe.ts';
 import type { page } from './page-calls.ts';
 import { isPagingLabel } from './safety.ts';
 import type { CrawlSettings } from './settings.ts';
@@ -32,6 +33,9 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
   const deep = newDeepRecord({ rows_in_dom, total_reported, total_pages, page_size, stopped_because });
   const rows = holdRows(deep, headers, settings.rowsPerGrid, scopeOf(current || address));
   let drySteps = 0;
+  let isNumbered = true;
+  /** Where only numbers turn the pages. */
+  const pagesShown = new Set<number>();
 
   return {
     grid,
@@ -94,6 +98,20 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     },
     mayTurnNext: () =>
       deep.pages_visited < settings.pagesPerGrid && hasTime() && !rows.isFull() && isRunning(),
+    /** What leads on: a control that says so, else the first number whose page wasn't shown yet. */
+    nextIn(now: GridEntry['pager'] | undefined): (PagerCandidate & { page?: number }) | undefined {
+      const forward = now?.candidates.find(({ dir }) => dir === 'next');
+      isNumbered &&= !forward;
+      if (!now || !isNumbered) return forward;
+      if (!pagesShown.size) pagesShown.add(now.current || 1);
+      const [next] = now.candidates
+        .filter(({ dir }) => dir === 'page')
+        .map((one) => ({ ...one, page: Number(/\d+$/.exec(one.label)) }))
+        .filter(({ page }) => !pagesShown.has(page))
+        .sort((one, other) => one.page - other.page);
+      if (next) pagesShown.add(next.page);
+      return next;
+    },
     noteRefused: (requests: number) => void (deep.blocked_paging_requests += requests),
     /** The number of the page that is shown now, else its address: rows without an id of their own are others there. */
     noteScope(place: number | string) {
@@ -118,11 +136,14 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     close(): string[] {
       if (!hasTime()) deep.stopped_because ||= 'time';
       rows.close();
+      const lacks = deep.total_reported > rows.count && deep.stopped_because !== 'rows-read-before';
+      if (lacks) deep.stopped_because ||= 'total-not-reached';
       const isAmbiguous = deep.identity_ambiguous && deep.mode !== 'dom-only';
       const lacksRows = deep.read_truncated || deep.page_identity_unconfirmed || isAmbiguous;
       const lacksColumns =
         deep.horizontal_stopped_because || deep.missing_columns.length || deep.partial_column_rows;
       return [
+        ...(lacks ? [`grid_rows_missing (${rows.count}/${deep.total_reported})`] : []),
         ...(lacksRows ? ['grid_identity_or_row_limit'] : []),
         ...(grid.horizontal && lacksColumns ? ['grid_columns_incomplete'] : []),
       ];

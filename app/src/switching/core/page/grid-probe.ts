@@ -31,9 +31,15 @@ export interface PagerCandidate {
 const PAGERS =
   '[role=navigation][aria-label*="aginat" i], .pagination, [class*="paginat"], [class*="pager"], ' +
   '.MuiTablePagination-root, .ag-paging-panel, .k-pager, .k-pager-wrap, .dx-pages';
-const PRESSED = 'a, button, [role=button], [role=link], li';
+const LINKS = 'a, button, [role=button], [role=link]';
+const PRESSED = `${LINKS}, li`;
 const SIZE_BOXES = 'select, [role=listbox], [role=combobox]';
 const BARE_NUMBER = /^\d{1,4}$/;
+/** As a pager names its pages, also for those who don't see it. */
+const PAGE_NUMBER = /^(?:page |עמוד )?(\d{1,4})$/i;
+const CURRENT =
+  '[aria-current]:not([aria-current=false]), [aria-selected=true], [aria-pressed=true], [aria-disabled=true], :disabled';
+const CURRENT_CLASS = /(?:^|[\s_-])(?:active|current|selected)(?:$|[\s_-])/i;
 const PAGE_IN_ADDRESS = /[?&](?:page|p|offset|skip|start|pageindex|pagenumber)=/i;
 
 /** Without headings, a table may be a form, such as a list's filters, or lay out the page around a longer list. */
@@ -79,6 +85,18 @@ function figuresOf(text: string) {
   };
 }
 
+/** What is listed is named by the page's address and headings. */
+function totalIn(text: string): number {
+  const { rows } = figuresOf(text);
+  if (rows) return rows;
+  const [, before, word, wordBefore, inBrackets] =
+    /^(?:(\d[\d,]*) (\p{L}{3,})|(?:.* )?(\p{L}{3,}) ?\((\d[\d,]*)\))$/u.exec(text) ?? [];
+  const listed = (word ?? wordBefore)?.toLowerCase();
+  const names = [location.pathname, document.title, ...deepQ('h1, h2, h3').map(rendered)];
+  const isListed = listed && names.some((name) => name.toLowerCase().includes(listed));
+  return isListed ? numberIn(before ?? inBrackets) : 0;
+}
+
 export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}) {
   const attribute = subAttr || 'data-qve2-swid-sub';
   const matcher = (list: List) => {
@@ -102,6 +120,52 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
   const turnersIn = (place: Element) =>
     deepQ(PRESSED, place).filter((one) => visible(one) && isPaging(labelOf(one)));
 
+  const pageOf = (element: Element) => Number(PAGE_NUMBER.exec(labelOf(element))?.[1]);
+  const numberRows = new Map<Element, Element[]>();
+
+  /**
+   * The row "1 2 3 … 6" in which it stands, if it does. Sizes such as "10 25 50" don't count on, the days of a calendar
+   * stand in several lines, and what each row of a list offers is its own.
+   */
+  function pagesBeside(element: Element): Element[] {
+    const place = upwards(element, 5)
+      .slice(1)
+      .find((one) => childrenOf(one).length > 1);
+    if (!place) return [];
+    if (!numberRows.has(place)) numberRows.set(place, isPageRow(place) ? pagesOf(place) : []);
+    return numberRows.get(place)!;
+  }
+
+  const pagesOf = (place: Element) => childrenOf(place).filter((one) => visible(one) && pageOf(one));
+
+  function isPageRow(place: Element): boolean {
+    const pages = pagesOf(place);
+    const numbers = pages.map(pageOf);
+    const [first] = pages;
+    if (!first || numbers[0]! > 2 || numbers.length < 2) return false; // the page that is shown may be left out
+    const { top, bottom } = first.getBoundingClientRect();
+    const isInLine = pages.every((one) => {
+      const own = one.getBoundingClientRect();
+      return own.top < bottom && own.bottom > top;
+    });
+    const steps = numbers.slice(1).map((number, at) => number - numbers[at]!);
+    const row = deepClosest(place, 'tr, [role=row]');
+    const isOnlyPages = row !== place || childrenOf(place).every((one) => !/\p{L}/u.test(labelOf(one)));
+    const isOfRecord = row !== null && row !== place && childrenOf(row).length > 1;
+    return isInLine && isOnlyPages && !isOfRecord && steps.every((step) => step > 0) && steps.includes(1);
+  }
+
+  /** Which page of such a row is shown; 0 when it doesn't say. */
+  function markedPage(pages: Element[]): number {
+    const isMarked = (one: Element) =>
+      one.matches(CURRENT) || CURRENT_CLASS.test(one.getAttribute('class') ?? '');
+    const marked = pages.filter((one) => [one, ...deepQ('*', one)].some(isMarked));
+    const plain = pages.filter((one) => !one.matches(LINKS) && !deepQ(LINKS, one).length);
+    const [shown, ...others] = marked.length ? marked : plain;
+    if (shown && !others.length) return pageOf(shown);
+    return pages[0] && pageOf(pages[0]) === 2 ? 1 : 0;
+  }
+
   /** One that only counts what is shown may stand beside it, and a column may be called so too. */
   function pagerOf({ element }: Grid): Element | undefined {
     const levels = upwards(element, 7);
@@ -112,7 +176,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
       if (pager) return pager;
     }
     for (const level of levels) {
-      const hits = turnersIn(level);
+      const hits = turnersIn(level).filter((one) => !BARE_NUMBER.test(labelOf(one)) || saysPage(one));
       if (hits.length < 2) continue;
       const around = upwards(hits[0]!, 7);
       const holder = around.slice(0, 6).find((one) => hits.every((hit) => deepContains(one, hit)));
@@ -132,7 +196,8 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     return (
       /page/i.test(element.getAttribute('aria-label') ?? '') ||
       PAGE_IN_ADDRESS.test(element.getAttribute('href') ?? '') ||
-      siblings.some((label) => isPaging(label) && !BARE_NUMBER.test(label))
+      siblings.some((label) => isPaging(label) && !BARE_NUMBER.test(label)) ||
+      pagesBeside(element).length > 0
     );
   }
 
@@ -155,7 +220,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
         ? 'next'
         : isBackward(label)
           ? 'prev'
-          : BARE_NUMBER.test(label)
+          : PAGE_NUMBER.test(label)
             ? 'page'
             : /first|last|ראשון|אחרון/i.test(label)
               ? 'edge'
@@ -179,11 +244,44 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
     };
   }
 
-  function describePager(pager: Element | undefined, declared: number) {
-    if (!pager) return { found: false, candidates: [], total_reported: declared, total_pages: 0, current: 0 };
+  function describePager(grid: Grid, pager: Element | undefined, declared: number) {
+    const saysMore = () => (isList(grid, grids) ? totalBeside(grid, pager) : 0);
+    if (!pager)
+      return {
+        ...{ found: false, candidates: [], total_reported: declared || saysMore() },
+        ...{ total_pages: 0, current: 0 },
+      };
     const text = short(rendered(pager), 200);
-    const { rows, ...pages } = figuresOf(text);
-    return { found: true, text, candidates: candidatesOf(pager), total_reported: declared || rows, ...pages };
+    const { rows, current, total_pages } = figuresOf(text);
+    const candidates = candidatesOf(pager);
+    const numbered = turnersIn(pager)
+      .map(pagesBeside)
+      .find(({ length }) => length);
+    // beside numbers a range such as "1–10 of 60" says no page
+    const shown = numbered && !total_pages ? 0 : current;
+    return {
+      ...{ found: true, text, candidates, total_reported: declared || rows || saysMore(), total_pages },
+      current: (numbered && markedPage(numbered)) || shown,
+    };
+  }
+
+  /** What the page says of a list outside its pager: "1–10 of 60", "60 records", or "60 orders" where orders are listed. */
+  function totalBeside({ element, rows }: Grid, pager: Element | undefined): number {
+    for (const level of upwards(element, 5).slice(1)) {
+      if (
+        level === document.body ||
+        grids.some((one) => one.element !== element && deepContains(level, one.element))
+      )
+        break;
+      const isSmall = ({ textContent }: Element) =>
+        textContent !== null && textContent.length < 80 && /\d/.test(textContent);
+      const texts = deepQ('*', level)
+        .filter((one) => isSmall(one) && !deepContains(element, one) && !(pager && deepContains(pager, one)))
+        .map((one) => (visible(one) ? norm(rendered(one)) : ''));
+      const total = Math.max(0, ...texts.map((text) => totalIn(text)));
+      if (total > rows.length) return total;
+    }
+    return 0;
   }
 
   /** How far a grid stands from a pager: by the levels up to what holds both, then by the gap between them. */
@@ -241,7 +339,7 @@ export function swGridProbe({ safety = {}, subAttr = '' }: GridProbeOptions = {}
             direction: getComputedStyle(across).direction,
           }
         : null,
-      pager: isShared ? null : describePager(pager, /^\d+$/.test(total) ? Number(total) : 0),
+      pager: isShared ? null : describePager(grid, pager, /^\d+$/.test(total) ? Number(total) : 0),
       page_size: pager && !isShared ? pageSizeOf(pager) : null,
       stopped_because: isShared ? 'shared-pager' : '',
     };
