@@ -6,6 +6,7 @@ import type { OldApplication } from '../old-app/application.ts';
 import type { Area } from '../server/area.ts';
 import { html, onPress, page, type Markup } from '../server/page.ts';
 import { asText, Refusal, timeNow, type Call, type Routes } from '../server/routes.ts';
+import { makeWatch } from './watch.ts';
 
 export interface KeptScreen {
   id: string;
@@ -45,6 +46,7 @@ export function open({ accounts: { accountOf } }: Ground) {
   let application: OldApplication | undefined;
   let mostMeta = MOST_META;
   let losesGridPictures = false;
+  const watch = makeWatch();
   const advisor: PracticeAdvisor = { kind: 'ready', waitMs: 0, order: [] };
 
   function captureOf(call: Call): KeptCapture {
@@ -166,9 +168,19 @@ export function open({ accounts: { accountOf } }: Ground) {
     'POST /control/old-app/end-session': onPress(() => application?.endSession()),
   };
 
+  const looking = Object.entries(routes).map(([route, answer]): [string, Routes[string]] => [
+    route,
+    async (call) => {
+      if (/^(?:POST|PATCH) \/api/.test(route)) await watch.lookThrough(call);
+      return answer(call);
+    },
+  ]);
+
   return {
-    routes,
+    routes: Object.fromEntries(looking),
     controls: {
+      watchFor: watch.watchFor,
+      told: watch.told,
       captures: () => captures,
       /** A description above this size is refused. */
       refuseMetaAbove: (characters: number) => void (mostMeta = characters),

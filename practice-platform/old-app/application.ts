@@ -12,6 +12,7 @@ import { formPages } from './form-pages.ts';
 import { gridPages } from './grid-pages.ts';
 import { hashPages } from './hash-pages.ts';
 import { hebrewPages } from './hebrew-pages.ts';
+import { mailPages } from './mail-pages.ts';
 import { officePages } from './office-pages.ts';
 import { orderDesk } from './order-desk.ts';
 import { roads } from './roads.ts';
@@ -57,6 +58,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...hebrewPages,
     ...badPages,
     ...dayBookPages,
+    ...mailPages,
     ...roads,
   };
   const received: Received[] = [];

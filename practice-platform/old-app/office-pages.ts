@@ -33,6 +33,7 @@ export const officePages: Pages = {
         ['/grids', 'Lists'],
         ['/forms', 'Forms'],
         ['/tools', 'Tools'],
+        ['/mail', 'Mail'],
       ],
       html`
         <p>Nine orders are ready to be packed. Two invoices are overdue.</p>

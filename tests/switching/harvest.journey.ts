@@ -2,6 +2,8 @@
 import { loadImage } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import type { KeptScreen } from '../../practice-platform/captures/area.ts';
+import { showsInk } from '../../practice-platform/captures/watch.ts';
+import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { keyOfTill } from '../../practice-platform/old-app/grid-pages.ts';
 import { until } from '../support/until.ts';
 import { startCrawl, type Crawl } from './crawl.ts';
@@ -153,6 +155,37 @@ test('a tall page is shown to its end, and nothing that goes up holds a secret o
   expect(await crawl.refused()).toContain(': POST /api/delivery-notes');
   expect(crawl.writes()).toEqual([]);
 });
+
+test(
+  'the passwords of mailboxes and shops go up from no place, in no spelling, and what names them does',
+  SLOW,
+  async () => {
+    const crawl = await startCrawl('/mail', { maxScreens: 1 });
+    const captures = await crawl.platform.area('captures');
+    captures.watchFor(Object.values(mailSecrets));
+    await crawl.ended();
+    expect(captures.told()).toEqual([]);
+    const [{ meta, files }] = (await crawl.screens()) as [KeptScreen];
+    const [fields] = (meta['forms'] as { fields: { label: string }[] }[]).map((form) => form.fields);
+    expect(fields!.map(({ label }) => label)).toEqual([
+      ...['Server', 'Sign-in word', 'Password', '', 'סיסמה', 'Private key', 'Save changes'],
+    ]);
+    const text = files['text']!.data.toString();
+    for (const word of [
+      'Smtp Pass',
+      'Passengers',
+      'Two and a dog',
+      'Clé API',
+      'Password policy',
+      'Northwharf',
+    ])
+      expect(text).toContain(word);
+    // what isn't hidden stays in the picture, so a secret beside it would too
+    expect(await showsInk(files['fullpage']!.data, [0, 200, 0])).toBe(true);
+    expect(await crawl.refused()).toContain('Save changes: POST /mail');
+    expect(crawl.writes()).toEqual([]);
+  },
+);
 
 test('a slow advisor holds up nothing, and a stopped capture has no audit', SLOW, async () => {
   const crawl = await startCrawl('/', { advisor: true, adviseEveryScreens: 1, probe: false });

@@ -71,18 +71,3 @@ export function changedRows(
     return changes.filter((change) => !marks.test(change)).map((change) => change.slice(0, 300));
   });
 }
-
-export function keptSecrets({ screens, network, assets }: KeptCapture, secrets: string[]): string[] {
-  const received: [where: string, text: string][] = [
-    ['network', JSON.stringify(network)],
-    ...assets.map(({ url, data }): [string, string] => [`asset ${url}`, data.toString('latin1')]),
-    ...[...screens.values()].flatMap(({ meta, files }): [string, string][] => [
-      [`meta of ${String(meta['url'])}`, JSON.stringify(meta)],
-      ...Object.entries(files).map(([name, { data }]): [string, string] => [
-        `${name} of ${String(meta['url'])}`,
-        data.toString('latin1'),
-      ]),
-    ]),
-  ];
-  return received.filter(([, text]) => secrets.some((one) => text.includes(one))).map(([where]) => where);
-}

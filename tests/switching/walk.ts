@@ -8,13 +8,14 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { barAddress } from '../../app/src/shared/records/capture.ts';
 import type { KeptCapture } from '../../practice-platform/captures/area.ts';
+import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startOldApplication } from '../../practice-platform/old-app/application.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 import { until } from '../support/until.ts';
 import { applications } from './applications/index.ts';
 import { digestOf, type RunningApplication } from './applications/application.ts';
 import { enter, openPanel, pageAt, start } from './capture.ts';
-import { changedRows, keptSecrets, listsOf, longestOf, pagesOf } from './walk-report.ts';
+import { changedRows, listsOf, longestOf, pagesOf } from './walk-report.ts';
 
 interface Wish {
   /** One of `applications`, or the address of one that runs already; else the practice application. */
@@ -49,7 +50,7 @@ async function practiceApplication(): Promise<RunningApplication> {
   const old = await startOldApplication();
   return {
     address: `${old.address}/returned`,
-    ...{ user: '', password: '', secrets: [], marks: /^$/ },
+    ...{ user: '', password: '', secrets: Object.values(mailSecrets), marks: /^$/ },
     menus: { pages: ['/'], links: 'nav a' },
     rows: async () => new Map([['writes', old.writes()]]),
     stop: () => void old.stop(),
@@ -85,6 +86,8 @@ export async function walk(wish: Wish): Promise<boolean> {
       await source.waitForURL(page);
       await pause(3000);
     }
+    const captures = await app.platform.area('captures');
+    captures.watchFor(old.secrets);
     const before = await old.rows();
     const began = Date.now();
     await start(bar);
@@ -119,7 +122,7 @@ export async function walk(wish: Wish): Promise<boolean> {
       ...pagesOf(capture, menu),
       lists: listsOf(capture),
       changed,
-      secrets: keptSecrets(capture, old.secrets),
+      secrets: captures.told(),
       warnings,
       took: longestOf(seconds),
     };
@@ -133,7 +136,7 @@ export async function walk(wish: Wish): Promise<boolean> {
   } finally {
     await app.stop();
     old.stop();
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 }); // databases take a moment to end
   }
 }
 

@@ -1,9 +1,17 @@
 import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { mailAnswer, mailMarkup, mailSecrets } from '../../../practice-platform/old-app/mail-pages.ts';
 import { run, serve, type ForeignApplication } from './application.ts';
 import { databasePackages, startDatabase } from './database.ts';
 
 const password = 'walked-by-night';
+/** Where it keeps some of its own. */
+const ownSecrets = { mailbox: 'rolling-pin-1897', post: 'only4regulars' };
+
+/** As a plugin adds a page of its settings. */
+const mailPlugin = `<?php
+add_action('admin_menu', fn() => add_menu_page('Mail accounts', 'Mail accounts', 'manage_options', 'mail-accounts',
+  fn() => readfile(ABSPATH . 'mail-accounts.html')));`;
 
 const settings = (folder: string, socket: string, address: string) => `<?php
 define('DB_NAME', 'bakery'); define('DB_USER', 'root'); define('DB_PASSWORD', ''); define('DB_CHARSET', 'utf8mb4');
@@ -33,6 +41,8 @@ for ($at = 1; $at <= 60; $at++) {
   wp_insert_comment(['comment_post_ID' => $post, 'comment_author' => 'Ruth', 'comment_author_email' => 'ruth@shop.example',
     'comment_content' => "Is there any left of number $at?", 'comment_approved' => $at % 4 ? 1 : 0]);
 }
+update_option('mailserver_pass', '${ownSecrets.mailbox}');
+wp_update_post(['ID' => $post, 'post_password' => '${ownSecrets.post}']);
 foreach (['Opening hours', 'Where we are', 'Our ovens'] as $title)
   wp_insert_post(['post_title' => $title, 'post_type' => 'page', 'post_status' => 'publish', 'post_content' => 'Come and see.']);`;
 
@@ -51,6 +61,10 @@ export const wordpress: ForeignApplication = {
     });
     cpSync('/var/lib/wordpress/wp-content', join(site, 'wp-content'), { recursive: true, dereference: true });
     mkdirSync(join(site, 'wp-content/uploads'), { recursive: true });
+    mkdirSync(join(site, 'wp-content/mu-plugins'), { recursive: true });
+    writeFileSync(join(site, 'wp-content/mu-plugins/mail-accounts.php'), mailPlugin);
+    writeFileSync(join(site, 'mail-accounts.html'), mailMarkup('/mail-accounts.json').text);
+    writeFileSync(join(site, 'mail-accounts.json'), mailAnswer);
     writeFileSync(join(site, 'wp-config.php'), settings(site, database.socket, address));
     const install = join(site, 'fill.php');
     writeFileSync(install, data);
@@ -63,7 +77,7 @@ export const wordpress: ForeignApplication = {
     return {
       ...{ address: `${address}/wp-admin/`, password, user: 'dana' },
       menus: { pages: ['/wp-admin/'], links: '#adminmenu a' },
-      secrets: [password],
+      secrets: [password, ...Object.values(ownSecrets), ...Object.values(mailSecrets)],
       rows: database.rows,
       // who is signed in and what they looked at last, what is kept for a while, and the empty draft of every new form
       marks:

@@ -5,6 +5,7 @@ import type { CaptureClient } from './client.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
+import { withoutWords } from './secrets.ts';
 
 /** The control that is being tried. */
 export interface Trigger {
@@ -125,6 +126,8 @@ export function makeNetworkEvidence(
       report.warn('network_buffer_limit');
       crawl.count('networkUnconfirmed');
     },
+    /** Before it is kept or sent: a form carries what the page shows under the name of a secret. */
+    withoutPageWords: <Value>(value: Value) => withoutWords(value, calls.words),
     hear,
     drain,
     upload,
@@ -310,7 +313,8 @@ export function makeNetworkEvidence(
         };
       });
     if (!samples.length) return 0;
-    for (let at = 0; at < samples.length; at += 200) await upload(samples.slice(at, at + 200));
+    for (let at = 0; at < samples.length; at += 200)
+      await upload(network.withoutPageWords(samples.slice(at, at + 200)));
     await crawl.save();
     return samples.length;
   }

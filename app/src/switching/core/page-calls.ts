@@ -68,8 +68,11 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
      */
     async coverSecrets(): Promise<string[]> {
       const frames = await execAllFrames(page.swShownSecrets);
-      return hideEverywhere(frames.flatMap(({ result }) => result ?? []));
+      calls.words = hideEverywhere(frames.flatMap(({ result }) => result ?? []));
+      return calls.words;
     },
+    /** Those of the page that was looked at last. What it sends and receives holds them too. */
+    words: [] as string[],
   };
   return calls;
 }

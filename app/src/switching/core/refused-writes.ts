@@ -40,7 +40,8 @@ export function makeRefusedWrites(
     },
   ) {
     if (contracts.length >= MOST_CONTRACTS || !crawl.record) return;
-    const { method, url, body, reason, type, headers, headerNames: names } = refused;
+    const { method, reason, type, headers, headerNames: names } = refused;
+    const { url, body } = network.withoutPageWords({ url: refused.url, body: refused.body });
     const { trigger } = network;
     crawl.count('writesBlocked');
     if (/^(?:XHR|Fetch)$/.test(type) && trigger?.kind === 'submit' && trigger.formKey)
@@ -62,7 +63,8 @@ export function makeRefusedWrites(
     hold,
     /** Held back inside the page, where no interception sees it. */
     keepWrite(contract: Omit<WriteContract, 'at'>) {
-      if (contracts.length < MOST_CONTRACTS) contracts.push({ ...contract, at: Date.now() });
+      if (contracts.length < MOST_CONTRACTS)
+        contracts.push({ ...network.withoutPageWords(contract), at: Date.now() });
     },
     /** Files what is refused from now on under this control. The answer counts those refused for their method. */
     watchRefusals(trigger: Trigger): () => number {

@@ -113,12 +113,17 @@ const inMarkup = (text: string) =>
   text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
 
-/** As texts, markup, addresses and programs write it; also cut at the end of a text. */
+/** As texts, markup, addresses and programs write it. */
+function spellingsOf(text: string): string[] {
+  const sent = encodeURIComponent(text);
+  const written = [text, inMarkup(text), inJson(text), inJson(inMarkup(text))];
+  return [...new Set([...written, sent, sent.replace(/%20/g, '+')].map(literal))];
+}
+
+/** Also cut at the end of a text. */
 function patternOf(secret: string): string {
   if (isKey(secret)) return `${literal(secret.slice(0, 16))}[\\w+/=.~-]*`;
-  const written = [secret, inMarkup(secret), inJson(secret), inJson(inMarkup(secret))];
-  const sent = encodeURIComponent(secret);
-  const whole = new Set([...written, sent, sent.replace(/%20/g, '+')].map(literal));
+  const whole = spellingsOf(secret);
   const rest = [...secret.slice(8)].reduceRight((more, letter) => `(?:${literal(letter)}${more})?`, '');
   return [...whole, ...(rest ? [`${literal(secret.slice(0, 8))}${rest}$`] : [])].join('|');
 }
@@ -133,7 +138,7 @@ export function hideEverywhere(secrets: string[]): string[] {
 /** For what was read of the page that showed these words. */
 export function withoutWords<Value>(value: Value, words: string[]): Value {
   if (!words.length) return value;
-  const any = words.flatMap((word) => [word, inMarkup(word)]).map(literal);
+  const any = words.flatMap(spellingsOf);
   const pattern = new RegExp(`(?<![\\p{L}\\d])(?:${any.join('|')})(?![\\p{L}\\d])`, 'gu');
   const read = (one: unknown): unknown => {
     if (typeof one === 'string') return one.replace(pattern, REDACTED);

@@ -1,0 +1,68 @@
+// Looks through all that a capture sends for what must never leave its application: also what a later upload replaces.
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import type { Call } from '../server/routes.ts';
+
+export type Ink = readonly [red: number, green: number, blue: number];
+
+/** In which planted secrets are written, so that a picture tells whether they were drawn over. Nothing else is. */
+export const secretInk: Ink = [255, 0, 255];
+
+/** Of a longer one its beginning is enough: texts are cut. */
+const ENOUGH = 8;
+const MOST_INK = 20;
+
+const names: Record<string, string> = { amp: '&', quot: '"', apos: "'", lt: '<', gt: '>' };
+
+/** Without what markup, programs and addresses write in place of a character. */
+const plain = (text: string) =>
+  text
+    .replace(/\\+u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)))
+    .replaceAll('\\', '')
+    .replace(/&(?:amp;)?#(x?)([\da-f]+);/gi, (_, isHex: string, code: string) =>
+      String.fromCodePoint(Math.min(parseInt(code, isHex ? 16 : 10) || 0, 0x10ffff)),
+    )
+    .replace(/&(?:amp;)?(amp|quot|apos|lt|gt);/g, (_, name: string) => names[name]!);
+
+/** Whether a picture shows anything in this colour, also after it was squeezed. */
+export async function showsInk(picture: Buffer, ink: Ink): Promise<boolean> {
+  const image = await loadImage(picture);
+  const context = createCanvas(image.width, image.height).getContext('2d');
+  context.drawImage(image, 0, 0);
+  const { data } = context.getImageData(0, 0, image.width, image.height);
+  let found = 0;
+  for (let at = 0; at < data.length && found < MOST_INK; at += 4)
+    if (ink.every((part, place) => Math.abs(data[at + place]! - part) < 80)) found++;
+  return found >= MOST_INK;
+}
+
+export function makeWatch() {
+  const watched = new Map<string, string[]>();
+  const told = new Set<string>();
+  return {
+    /** Everything that comes from now on is searched for these, however they are written. */
+    watchFor(secrets: string[]) {
+      for (const secret of secrets) {
+        const start = secret.slice(0, ENOUGH);
+        const sent = encodeURIComponent(start);
+        watched.set(secret, [start, sent, sent.replaceAll('%20', '+')]);
+      }
+    },
+    /** Which of them came, and with what. */
+    told: () => [...told],
+    async lookThrough({ body, path }: Call) {
+      const place = path.replace(/.*captures/, '');
+      for (const [part, value] of watched.size ? Object.entries(body) : []) {
+        const isFile = value instanceof Blob;
+        if (isFile && /^image\/(?!svg)/.test(value.type)) {
+          const picture = Buffer.from(await value.arrayBuffer());
+          const isShown = await showsInk(picture, secretInk).catch(() => false); // an icon of an unknown kind
+          if (isShown) told.add(`a secret drawn in ${part} of ${place}`);
+          continue;
+        }
+        const text = plain(isFile ? await value.text() : JSON.stringify(value));
+        for (const [secret, spellings] of watched)
+          if (spellings.some((one) => text.includes(one))) told.add(`${secret} in ${part} of ${place}`);
+      }
+    },
+  };
+}

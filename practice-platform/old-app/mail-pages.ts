@@ -1,0 +1,130 @@
+// Where people keep the passwords of their mailboxes and shops: in plain fields, lists, hidden rows, scripts and answers.
+import { secretInk } from '../captures/watch.ts';
+import { html, Markup } from '../server/page.ts';
+import { officePage } from './look.ts';
+import type { Pages } from './visit.ts';
+
+/** One for each place. No capture tells any of them. */
+export const mailSecrets = {
+  named: 'Br3ad & "Butter"',
+  labelled: 'sourdough-4471',
+  byId: 'Rye!Crumb_92',
+  hebrew: 'Mühlenbrot',
+  manyLines: 'kJ7vPq2LmX9cTz4WbN8s',
+  column: 'poppy.seed.77',
+  word: 'Zimtschnecke',
+  setting: 'whisk-and-3-eggs',
+  defined: 'oven_key_5520',
+  hidden: 'under-the-counter-6',
+  attribute: 'flour+water=1886',
+  field: '7be01c44fa',
+  link: '91d3a07be2',
+  script: "baker's-dozen-13",
+  localized: 'c0ffee1d55',
+  embedded: 'proof-overnight-8h',
+  answered: 'pretzel:knot:64',
+  paired: 'salt-crystals-204',
+  drawn: 'glaze-at-dawn-0530',
+  written: 'brezel#2026',
+};
+
+const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
+
+/** What its script asks for comes from the address `answers`. */
+export function mailMarkup(answers: string): Markup {
+  const s = mailSecrets;
+  const embedded = JSON.stringify([{ id: 'smtp_pass', type: 'text', value: s.embedded }]);
+  const own = `var mailer = { smtp_host: 'mail.northwharf.example', smtp_pass: "${s.script}" };
+    var shopApi = {"root":"/shop","nonce":"${s.localized}"};
+    fetch('${answers}').then((answer) => answer.json()).then(({ accounts }) => {
+      document.getElementById('accounts').textContent = accounts.length + ' mailboxes are read'; });`;
+  return html`<form method="post" action="/mail">
+      <input type="hidden" name="_wpnonce" value="${s.field}" />
+      <p>
+        <label>Server <input name="mailserver_url" value="mail.northwharf.example" /></label>
+      </p>
+      <p>
+        <label>Sign-in word <input name="mailserver_pass" style="${ink}" value="${s.named}" /></label>
+      </p>
+      <p>
+        <label>Password <input name="field_7" style="${ink}" value="${s.labelled}" /></label>
+      </p>
+      <p><input id="smtp_pass" style="${ink}" value="${s.byId}" /></p>
+      <p>
+        <label>סיסמה <input name="field_9" style="${ink}" value="${s.hebrew}" /></label>
+      </p>
+      <p>
+        <label for="pem">Private key</label>
+        <textarea id="pem" name="field_10" style="${ink}">
+-----BEGIN KEY-----
+${s.manyLines}
+-----END KEY-----</textarea>
+      </p>
+      <input type="submit" value="Save changes" />
+    </form>
+    <table>
+      <thead>
+        <tr>
+          <th>Account</th>
+          <th>Smtp Pass</th>
+          <th>Passengers</th>
+        </tr>
+      </thead>
+      <tbody>
+        <tr>
+          <td>orders@northwharf.example</td>
+          <td style="${ink}">${s.column}</td>
+          <td>Two and a dog</td>
+        </tr>
+        <tr>
+          <td>office@northwharf.example</td>
+          <td style="${ink}">${s.word}</td>
+          <td>None today</td>
+        </tr>
+      </tbody>
+    </table>
+    <table>
+      <tr>
+        <td>shop_name</td>
+        <td style="color: rgb(0, 200, 0); font: bold 22px sans-serif">Northwharf</td>
+        <td>yes</td>
+      </tr>
+      <tr>
+        <td>shop_secret</td>
+        <td style="${ink}">${s.setting}</td>
+        <td>yes</td>
+      </tr>
+    </table>
+    <dl>
+      <dt>Clé API</dt>
+      <dd style="${ink}"><code>${s.defined}</code></dd>
+    </dl>
+    <div hidden>
+      <div class="post_title">Bread of the day</div>
+      <div class="post_password">${s.hidden}</div>
+    </div>
+    <div id="accounts" data-api-secret="${s.attribute}"></div>
+    <p>Passwort: ${s.written}</p>
+    <p><a href="?order=1&amp;_wpnonce=${s.link}">Password policy</a></p>
+    <script type="application/json" id="settings">
+      ${new Markup(embedded)}
+    </script>
+    <script>
+      ${new Markup(own)};
+    </script>`;
+}
+
+export const mailAnswer = JSON.stringify({
+  accounts: [{ user: 'orders', pass: mailSecrets.answered }],
+  settings: [{ name: 'imap_password', value: mailSecrets.paired }],
+  rows: `<tr><td class="column-user">orders</td><td class="column-mail_pass" data-colname="Pass">${mailSecrets.drawn}</td></tr>`,
+});
+
+export const mailPages: Pages = {
+  'GET /mail': () => officePage('Mail accounts', [['/mail', 'Mail']], mailMarkup('/api/mail-accounts')),
+  'POST /mail': ({ wrote }) => {
+    wrote('the mail accounts');
+    return { goTo: '/mail' };
+  },
+  'GET /api/mail-accounts': () => ({ type: 'application/json', body: mailAnswer }),
+};
