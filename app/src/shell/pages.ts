@@ -106,6 +106,8 @@ export function openPage(
   host: Promise<Host>,
   wanted: 'own' | ViewOptions,
   onReport: (report: PageReport, from: Page) => void,
+  /** Around each key and click that the page is given. */
+  giving: <Result>(give: () => Promise<Result>) => Promise<Result> = (give) => give(),
 ): Page {
   const { connection } = ground;
   const isOwn = wanted === 'own';
@@ -319,7 +321,7 @@ export function openPage(
     input: (event) =>
       act(async (view) => {
         if (event.type === 'key' || event.type === 'text') await takeKeys();
-        await giveInput(view, event);
+        await giving(() => giveInput(view, event));
       }),
     picture: (form) => act((view) => takePicture(view, form)),
     guard: navigation.setGuard,

@@ -1,5 +1,6 @@
 // What only the window manager can do with one window.
 import * as hints from './desktop/window-hints.ts';
+import { keepSelection } from './desktop/owners-selection.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface WindowFrame {
@@ -16,6 +17,8 @@ export interface WindowFrame {
   hide(): Promise<void>;
   show(options: { focus: boolean }): Promise<void>;
   flash(): void;
+  /** What `act` selects in this window doesn't replace what the owner has selected elsewhere. */
+  keepSelection<Result>(act: () => Promise<Result>): Promise<Result>;
 }
 
 export async function findFrame(
@@ -33,5 +36,6 @@ export async function findFrame(
     hide: () => hints.hideWindow(display, id),
     show: (options) => hints.showWindow(display, id, options),
     flash: () => hints.flashWindow(display, id),
+    keepSelection: (act) => keepSelection(display, id, act),
   };
 }

@@ -128,7 +128,12 @@ export function openWindow(
     );
   }
 
-  const page = openPage(ground, host, typeof options.page === 'string' ? 'own' : options.page, hear);
+  async function besideOwner<Result>(give: () => Promise<Result>): Promise<Result> {
+    const { frame } = await made;
+    return frame ? frame.keepSelection(give) : give();
+  }
+  const filling = typeof options.page === 'string' ? 'own' : options.page;
+  const page = openPage(ground, host, filling, hear, isAgents ? besideOwner : undefined);
   page.inHost('fillWindow');
   const views = makeViewStack(page, (viewOptions) => openPage(ground, host, viewOptions, hear));
   if (options.namesHost)

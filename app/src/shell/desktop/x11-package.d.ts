@@ -10,6 +10,12 @@ declare module 'x11' {
     buttons: number;
     /** PropertyNotify */
     atom: number;
+    /** SelectionRequest, SelectionNotify */
+    owner: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
   }
 
   export interface XClient {
@@ -40,6 +46,16 @@ declare module 'x11' {
       type: number,
       unit: 8 | 16 | 32,
       data: Buffer | number[],
+    ): void;
+    GetSelectionOwner(selection: number, answer: Answer<number>): void;
+    /** Without an owner nothing is selected any more; `time` 0 is now. */
+    SetSelectionOwner(owner: number, selection: number, time: number): void;
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      target: number,
+      property: number,
+      time: number,
     ): void;
     SendEvent(window: number, propagate: boolean, mask: number, event: object): void;
     SendClientMessage(to: number, about: number, type: number, format: 8 | 16 | 32, data: number[]): void;
@@ -111,6 +127,8 @@ declare module 'x11' {
     screen: [{ root: number }];
     min_keycode: number;
     max_keycode: number;
+    /** The part of a number that a program gives by itself; the rest is the program's. */
+    resource_mask: number;
   }
 
   const x11: {
