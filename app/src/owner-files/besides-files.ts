@@ -1,87 +1,47 @@
-/** What a restore brings back besides ordinary files: links, empty folders, and repositories that were deleted. */
+/** What a restore brings back besides ordinary files: links, folders, and what repositories keep for themselves. */
 import { dirname, join, sep } from 'node:path';
-import { atomicCopy } from '../foundation/atomic-write.ts';
-import { lstat, mkdir, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
+import { lstat, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
+import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-looks.ts';
 import { repositoryOf } from './folder-survey.ts';
-import { savedCopy, type Checkpoint } from './point-store.ts';
+import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
+import { bringBackRepository, repositoryDifferences } from './repositories.ts';
 
-/** Without one of them git doesn't know its repository. */
-const VITAL = ['HEAD', 'config', 'objects', 'refs'];
-
-/** The point, and the real path of its folder today. */
-interface Saved {
-  point: Checkpoint;
-  folder: string;
-}
-
-/** Their relative paths. A repository is one, named by its folder. */
-export async function missingBesides(saved: Saved): Promise<string[]> {
+/** A repository is one, named by its folder; its settings are files. */
+export async function differencesBesides(saved: Saved): Promise<Difference[]> {
   const { links = [], empty_folders = [] } = saved.point;
-  const missing: string[] = [];
+  const differences: Difference[] = [];
   for (const { rel, target } of links)
-    if ((await targetAt(join(saved.folder, rel))) !== target) missing.push(rel);
+    if ((await targetAt(join(saved.folder, rel))) !== target) differences.push({ rel, does: 'recreate' });
   for (const rel of empty_folders.filter((each) => !repositoryOf(each))) {
-    if (!(await isThere(join(saved.folder, rel)))) missing.push(rel);
+    if (!(await isThere(join(saved.folder, rel)))) differences.push({ rel, does: 'recreate' });
   }
-  for (const rel of repositoriesOf(saved)) if ((await stateOf(saved, rel)) !== 'whole') missing.push(rel);
-  return missing;
+  return [...differences, ...(await foldersThatDiffer(saved)), ...(await repositoryDifferences(saved))];
 }
 
-/** `rel` is one of the missing. */
+/** `rel` is what differs, and no file. */
 export async function bringBackBeside(saved: Saved, rel: string) {
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
   if (repositoryOf(rel)) return bringBackRepository(saved, rel);
-  if (!link) return void (await mkdir(path, { recursive: true }));
+  if (!link) return bringBackFolder(saved, rel);
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())
     await rmdir(path); // fails unless it is empty
   else if (present) await discard(path);
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(saved.point, dirname(path));
   await symlink(link.target, path);
 }
 
 /** Whether the folder was there when the point was taken. Also where an older point can't tell. */
 export async function wasThere(point: Checkpoint, folder: string): Promise<boolean> {
-  const { excluded = [], links = [], empty_folders, remade = [] } = point;
+  const { excluded = [], links = [], empty_folders, folders, remade = [] } = point;
+  if (folders?.some(({ rel }) => rel === folder)) return true;
   if (!empty_folders || (await isThere(savedCopy(point.id, folder)))) return true;
   const others = [...excluded, ...links.map(({ rel }) => rel), ...empty_folders, ...remade];
   return others.some((rel) => rel === folder || rel.startsWith(folder + sep));
 }
-
-/**
- * A repository that is there goes on as it is: what the owner has committed since must not be lost. Only one that was
- * deleted, or damaged beyond use, comes back.
- */
-async function stateOf({ point, folder }: Saved, rel: string): Promise<'whole' | 'damaged' | 'another'> {
-  const present = await unlessMissing(lstat(join(folder, rel)));
-  if (present?.isDirectory() && present.birthtimeMs > point.at_ms) return 'another';
-  const had = (name: string) => filesOf(point, rel).some((file) => file.startsWith(join(rel, name)));
-  for (const name of ['', ...VITAL.filter(had)]) {
-    if (!(await isThere(join(folder, rel, name)))) return 'damaged';
-  }
-  return 'whole';
-}
-
-async function bringBackRepository(saved: Saved, rel: string) {
-  const { point, folder } = saved;
-  if ((await stateOf(saved, rel)) === 'another') await discard(join(folder, rel));
-  for (const below of point.empty_folders ?? []) {
-    if (repositoryOf(below) === rel) await mkdir(join(folder, below), { recursive: true });
-  }
-  for (const file of filesOf(point, rel)) {
-    const path = join(folder, file);
-    if (await isThere(path)) continue;
-    await mkdir(dirname(path), { recursive: true });
-    await atomicCopy(savedCopy(point.id, file), path);
-  }
-}
-
-const repositoriesOf = ({ point }: Saved) => new Set((point.history ?? []).map(repositoryOf));
-const filesOf = ({ history = [] }: Checkpoint, rel: string) =>
-  history.filter((file) => repositoryOf(file) === rel);
 
 /** Where the link at the path leads; empty when none is there. */
 async function targetAt(path: string): Promise<string> {

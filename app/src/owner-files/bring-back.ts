@@ -1,5 +1,5 @@
 /** The work of a private copy goes into the owner's folder. A file that fails never stops the others. */
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
@@ -18,6 +18,8 @@ import {
 } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
 import { before } from './restore-points.ts';
+import { noteChanges, stateNow } from './step-changes.ts';
+import { sawWrite } from './step-watch.ts';
 
 /** Of two copies of one folder, the second is compared with what the first has brought. */
 const folderTurns = makeTurns();
@@ -80,7 +82,15 @@ async function bringOne({ whose, copy, folder }: Bringing, change: CopyChange): 
   // neither a backup nor a restore point could hold it, and it may be a whole folder
   if (inFolder === '') throw new Error('what the folder has under this name cannot be read as a file');
 
-  if (inCopy === undefined) return discard(target);
+  if (inCopy === undefined) {
+    const was = await stateNow(target);
+    const discarded = await discard(target);
+    await sawWrite(target);
+    // else the file would seem to be deleted by the owner, and a restore would leave it at that
+    const files = [{ rel: rel.replaceAll('/', sep), was, now: null }];
+    await noteChanges({ folder, owner_id: whose.owner, files });
+    return discarded;
+  }
   const source = join(copy.path, rel);
   if ((await versionAt(source)) !== inCopy) throw new Error(CHANGED_MEANWHILE);
   const row = { owner_id: whose.owner, agent_id: whose.agent, answer: 'brought from a copy' };

@@ -63,29 +63,35 @@ const COMMANDS = [
   'rm -rf Website/node_modules Website/dist',
   'mv Website/src/index.js Website/index.js',
   'rm -rf Website/.git',
+  'chmod -R go+rwX Accounts',
+  'mkdir -p Drafts/2027/empty',
 ];
 
 async function ownersPlace() {
   const made = await makePlace();
   fillFolder(made.folder, OWNERS);
+  run(made.folder, 'chmod 700 Photos/2026 Accounts; chmod 2775 Suppliers/mill; chmod 600 Accounts/*.csv');
+  if (process.getuid?.() === 0) run(made.folder, 'chgrp -R 1 Suppliers; chgrp 1 Vendor');
   fillGitFolder(made.at('Website'), {
     committed: WEBSITE,
     uncommitted: { ...IGNORED_BUT_OWN, ...MADE_BY_TOOLS },
   });
+  // a copy's time may be a millionth of a second off
+  run(made.folder, `find . -depth -exec touch -h -d '2026-01-01 12:00' {} +`);
   return made;
 }
 
-/** Every file by its bytes, mode and time, every link and every folder. */
+/** Every file by its bytes, every link by where it leads, and of all but links mode, group and time. */
 function look(folder: string, below = ''): Record<string, string> {
   const seen: Record<string, string> = {};
   for (const name of readdirSync(join(folder, below))) {
     const rel = join(below, name);
     const path = join(folder, rel);
     const found = lstatSync(path);
-    if (found.isDirectory()) Object.assign(seen, { [`${rel}/`]: '' }, look(folder, rel));
+    const looks = [found.mode.toString(8), found.gid, Math.round(found.mtimeMs)].join(' ');
+    if (found.isDirectory()) Object.assign(seen, { [`${rel}/`]: looks }, look(folder, rel));
     else if (found.isSymbolicLink()) seen[rel] = readlinkSync(path);
-    else
-      seen[rel] = [found.mode.toString(8), Math.round(found.mtimeMs), sha256(readFileSync(path))].join(' ');
+    else seen[rel] = [sha256(readFileSync(path)), looks].join(' ');
   }
   return seen;
 }
@@ -100,9 +106,9 @@ function owned(seen: Record<string, string>) {
 /** The bytes alone, without links and folders. */
 function filesOf(folder: string) {
   const files = Object.entries(owned(look(folder))).filter(
-    ([rel, seen]) => / /.test(seen) && !rel.includes('/.git/'),
+    ([rel, seen]) => / /.test(seen) && !rel.endsWith('/') && !rel.includes('/.git/'),
   );
-  return Object.fromEntries(files.map(([rel, seen]) => [rel, seen.split(' ')[2]]));
+  return Object.fromEntries(files.map(([rel, seen]) => [rel, seen.split(' ')[0]]));
 }
 
 function run(folder: string, command: string) {

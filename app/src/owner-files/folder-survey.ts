@@ -23,11 +23,21 @@ export interface SurveyedFile {
   size: number;
   mtimeMs: number;
   mode: number;
+  gid: number;
 }
 
 export interface SurveyedLink extends SurveyedFile {
   /** As it is written there. */
   target: string;
+}
+
+/** Itself, apart from what is in it. */
+export interface SurveyedFolder {
+  /** Empty for the surveyed folder. */
+  rel: string;
+  mode: number;
+  gid: number;
+  mtimeMs: number;
 }
 
 export interface FolderSurvey {
@@ -38,6 +48,8 @@ export interface FolderSurvey {
   /** What repositories keep for themselves, in `.git` and its like. */
   history: SurveyedFile[];
   links: SurveyedLink[];
+  /** All that were looked into, also the empty ones and those of repositories. */
+  folders: SurveyedFolder[];
   emptyFolders: string[];
   /** Folders that a tool can make again. Nothing in them is listed. */
   remade: string[];
@@ -92,6 +104,7 @@ export async function survey(
     files: [],
     history: [],
     links: [],
+    folders: [],
     emptyFolders: [],
     remade: [],
   };
@@ -127,6 +140,8 @@ function fileAt(path: string): Stats | undefined {
 /** Answers the folders in it that are worth a look. */
 async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Promise<Place[]> {
   const { folder, found } = walk;
+  const itself = fileAt(join(folder, rel));
+  if (itself) found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
   const entries = await entriesOf(join(folder, rel)).catch(() => undefined);
   if (!entries) return [];
   let turnBegan = performance.now();
@@ -145,8 +160,8 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
     }
     const file = fileAt(join(folder, path));
     if (!file) continue;
-    const { size, mtimeMs, mode } = file;
-    const seen = { rel: path, size, mtimeMs, mode };
+    const { size, mtimeMs, mode, gid } = file;
+    const seen = { rel: path, size, mtimeMs, mode, gid };
     if (file.isFile()) found[isHistoryToo(name) ? 'history' : 'files'].push(seen);
     else if (file.isSymbolicLink()) {
       const target = await readlink(join(folder, path)).catch(() => '');

@@ -10,7 +10,7 @@ import { isThere } from '../foundation/file-errors.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { cut } from '../shared/cut.ts';
 
-const LIMITS = { timeout: 60_000, maxBuffer: 8 * 1024 * 1024 };
+const LIMITS = { timeout: 60_000, maxBuffer: 64 * 1024 * 1024 };
 
 /** Fills the empty folder `tree` with the present commit of `folder`, on a new branch. */
 export async function addWorkingTree(folder: string, tree: string, branch: string) {
@@ -39,6 +39,11 @@ export async function forgetWorkingTree(folder: string, tree: string) {
 /** Git refuses when the branch holds a commit that the folder's own lacks. */
 export async function dropUnusedBranch(folder: string, branch: string) {
   await git(folder, ['branch', '-q', '-d', branch]);
+}
+
+/** `repository` is a `.git` or its like, also a saved copy of one. No files beside it are touched. */
+export function gitIn(repository: string, args: string[]): Promise<string> {
+  return git(repository, [`--git-dir=${repository}`, `--work-tree=${repository}`, ...args]);
 }
 
 /** Those of the folders, given with "/", of which the repository keeps nothing. None where git can't tell. */

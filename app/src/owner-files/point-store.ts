@@ -6,9 +6,16 @@ import { entriesOf, link, lstat, mkdir, readFile, rm, stat } from '../foundation
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
-import type { CheckpointSummary, Uncovered } from '../shared/records/restore.ts';
+import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
-import { isSameTime, repositoryOf, survey, type SurveyedFile, type SurveyedLink } from './folder-survey.ts';
+import {
+  isSameTime,
+  repositoryOf,
+  survey,
+  type SurveyedFile,
+  type SurveyedFolder,
+  type SurveyedLink,
+} from './folder-survey.ts';
 
 const MOST_POINTS = 40;
 /** Another program has the file for itself, or it is another user's. */
@@ -25,11 +32,24 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   history?: string[];
   links?: Pick<SurveyedLink, 'rel' | 'target'>[];
   empty_folders?: string[];
+  /** With the folder itself, whose path is empty. */
+  folders?: SurveyedFolder[];
+  /** Of the copied files that belong to another group than the user's own, by their paths. */
+  groups?: Record<string, number>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
   /** Of an undo point: what its restore brought back. These carry their old times, and yet are new to this point. */
   brought_back?: string[];
 }
+
+/** A point, and the real path of its folder today. */
+export interface Saved {
+  point: Checkpoint;
+  folder: string;
+}
+
+/** What a restore does with something. */
+export type Difference = Pick<PlannedFile, 'rel' | 'does'>;
 
 export interface PointRequest {
   folder: string;
@@ -106,7 +126,18 @@ export async function allPoints(): Promise<CheckpointSummary[]> {
 }
 
 export function summaryOf(point: Checkpoint): CheckpointSummary {
-  const { manifest, excluded, history, links, empty_folders, remade, brought_back, ...summary } = point;
+  const {
+    manifest,
+    excluded,
+    history,
+    links,
+    empty_folders,
+    folders,
+    groups,
+    remade,
+    brought_back,
+    ...summary
+  } = point;
   return { ...summary, has_manifest: Array.isArray(manifest) };
 }
 
@@ -170,6 +201,13 @@ async function storedIds(): Promise<string[]> {
   const entries = await entriesOf(home).catch(() => []);
   return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
 }
+
+/** Undefined where files have none. */
+const ownGroup = () => process.getgid?.();
+
+/** The group that the file had; undefined where the point can't tell. */
+export const groupOf = ({ folders, groups }: Checkpoint, rel: string) =>
+  folders && (groups?.[rel] ?? ownGroup());
 
 const recordOf = (id: string) => join(home, id, 'meta.json');
 
@@ -259,6 +297,8 @@ async function copyFolder({ id, folder }: Checkpoint) {
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
     links: found.links.map(({ rel, target }) => ({ rel, target })),
     empty_folders: found.emptyFolders,
+    folders: found.folders,
+    groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
     remade: found.remade,
   };
 }

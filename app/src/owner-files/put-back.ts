@@ -1,15 +1,15 @@
 /** A restore's work on the owner's folder. A file that fails never stops the others. */
-import type { Stats } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
-import { lstat, mkdir, rmdir, stat } from '../foundation/exact-names.ts';
+import { lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
-import { bringBackBeside, missingBesides, wasThere } from './besides-files.ts';
+import { bringBackBeside, differencesBesides, wasThere } from './besides-files.ts';
 import { discard, recycle } from './discard.ts';
+import { makeFolder, settleFolders } from './folder-looks.ts';
 import { isSameTime } from './folder-survey.ts';
-import { savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
+import { groupOf, savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
 import {
   compareBytes,
   isSince,
@@ -49,7 +49,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
         const was = await stateNow(join(folder, rel));
         await work(rel);
         await sawWrite(join(folder, rel));
-        if (differs.has(rel)) touched.push({ rel, was, now: await stateNow(join(folder, rel)) });
+        const now = await stateNow(join(folder, rel));
+        if (differs.has(rel) && (was || now)) touched.push({ rel, was, now });
       } catch (failure) {
         failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
       }
@@ -64,17 +65,28 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     done.removed++;
     await removeEmptiedFolders(target, rel);
   });
-  await forEachFile(point.manifest, async (rel) => {
+  async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
-    if (await restoreFile(savedCopy(point.id, rel), join(folder, rel), undoCopy)) done.came_back++;
+    if (await restoreFile(target, rel, undoCopy)) done.came_back++;
     done.restored++;
-  });
+  }
+  await forEachFile(point.manifest, bringBackFile);
 
-  await forEachFile(await missingBesides(target), async (rel) => {
-    await bringBackBeside(target, rel);
-    done.came_back++;
-    done.restored++;
-  });
+  // a folder that was made just now gets its mode at the end
+  const besides = (await differencesBesides(target)).filter(
+    ({ rel, does }) => does === 'recreate' || (does === 'replace' && differs.has(rel)),
+  );
+  const settings = new Set(point.history);
+  for (const { rel } of besides) if (settings.has(rel)) await forEachFile([rel], bringBackFile);
+  for (const { rel } of besides) {
+    if (settings.has(rel)) continue;
+    await forEachFile([rel], async () => {
+      await bringBackBeside(target, rel);
+      done.came_back++;
+      done.restored++;
+    });
+  }
+  failed.push(...(await settleFolders(target, (rel) => agreed?.get(rel)?.keep === true)));
 
   await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
     tell('a restore was not noted'),
@@ -113,16 +125,20 @@ async function refuseLinks(folder: string, rel: string) {
  * Answers whether its content came back. A file that is as it was saved isn't touched: programs that have it open, and
  * its hard links, notice nothing.
  */
-async function restoreFile(copy: string, path: string, undoCopy: string | undefined) {
+async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy: string | undefined) {
+  const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
   const saved = await stat(copy);
+  const group = groupOf(point, rel);
   const present = await unlessMissing(lstat(path));
   const hasSameBytes =
     present?.isFile() && present.size === saved.size && (await compareBytes(path, copy)) === 'same';
-  if (present && hasSameBytes && looksAlike(present, saved)) return false;
+  const hasSameLooks = present?.mode === saved.mode && (group ?? present.gid) === present.gid;
+  if (hasSameBytes && hasSameLooks && isSameTime(present, saved)) return false;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(point, dirname(path));
   await atomicCopy(copy, path, hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy));
-  return !hasSameBytes;
+  if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
+  return !hasSameBytes || !hasSameLooks;
 }
 
 /** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */
@@ -132,8 +148,6 @@ async function recycleUnlessHeld(path: string, undoCopy: string | undefined) {
   const held = undoCopy ? await unlessMissing(stat(undoCopy)) : undefined;
   if (held?.size !== present.size || !isSameTime(held, present)) await recycle(path);
 }
-
-const looksAlike = (a: Stats, b: Stats) => a.mode === b.mode && isSameTime(a, b);
 
 /** The folders that came with a new file go with it, as far as nothing else is in them. */
 async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) {

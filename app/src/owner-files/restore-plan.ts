@@ -5,11 +5,11 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
-import { missingBesides } from './besides-files.ts';
+import { differencesBesides, wasThere } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
-import { isSameTime, survey, type SurveyedFile } from './folder-survey.ts';
+import { isSameTime, repositoryOf, survey, type SurveyedFile } from './folder-survey.ts';
 import { ownersShare } from './owners-share.ts';
-import { readPoint, savedCopy, type Checkpoint } from './point-store.ts';
+import { groupOf, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 
 /** "page 2" comes before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -57,29 +57,38 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
   const { remove, ...plan } = await planRemoval(target);
-  const differing: Pick<PlannedFile, 'rel' | 'does'>[] = remove.map((rel) => ({ rel, does: 'remove' }));
+  const differing: Difference[] = remove.map((rel) => ({ rel, does: 'remove' }));
+  // no look tells who changed these
+  const besides = await differencesBesides(target);
   for (const rel of point.manifest) {
     const state = await stateOf(target, rel);
     if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
+    else if (await hasOtherLooks(target, rel)) besides.push({ rel, does: 'replace' });
   }
-  // no look tells who removed these
-  const besides = new Set(await missingBesides(target));
-  for (const rel of besides) differing.push({ rel, does: 'recreate' });
+  differing.push(...besides);
   const isOwners = await ownersShare(folder, point.at_ms);
+  const isUntold = new Set(besides.map(({ rel }) => rel));
   const files: PlannedFile[] = [];
   for (const { rel, does } of differing.sort((a, b) => inOrder.compare(a.rel, b.rel))) {
     const place = join(folder, rel);
     const seen = await versionMark(place);
-    const yours = besides.has(rel) ? undefined : await isOwners(place);
+    const yours = isUntold.has(rel) ? undefined : await isOwners(place);
     files.push({ rel, does, seen, ...(yours && { yours }) });
   }
   return { ...plan, files };
 }
 
-/** Tells one version of a file from the next, without reading it. Empty where nothing is. */
+/** Tells one version of a file from the next, without reading it. Empty where nothing is, or nobody may look. */
 export async function versionMark(path: string): Promise<string> {
-  const found = await unlessMissing(lstat(path));
+  const found = await lstat(path).catch(() => undefined);
+  if (found?.isDirectory()) return String(found.mode); // its time changes with every file in it
   return found ? [found.mode, found.size, found.mtimeMs].join(' ') : '';
+}
+
+/** Other people may open it, or no longer. */
+async function hasOtherLooks({ point, folder }: Restorable, rel: string): Promise<boolean> {
+  const [present, saved] = await Promise.all([lstat(join(folder, rel)), stat(savedCopy(point.id, rel))]);
+  return present.mode !== saved.mode || (groupOf(point, rel) ?? present.gid) !== present.gid;
 }
 
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
@@ -105,7 +114,18 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
     target,
   );
   const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
-  return { remove, left_alone: unsaved.length - remove.length, ...lost };
+  const left_alone = unsaved.length - remove.length;
+  remove.push(...(await newEmptyFolders(target, now.emptyFolders)));
+  return { remove, left_alone, ...lost };
+}
+
+/** A folder that was renamed is as old as it was. */
+async function newEmptyFolders({ point }: Restorable, empty: string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const rel of empty) {
+    if (!repositoryOf(rel) && !(await wasThere(point, rel))) found.push(rel);
+  }
+  return found;
 }
 
 /** What had no room in the point, and isn't as it was. */

@@ -72,20 +72,21 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   chmodSync(at('run.sh'), 0o644);
   rmSync(at('deep'), { recursive: true });
 
-  const expected = { restore: 1, bring_back: 1, remove: 2, left_alone: 1, total: 5 };
+  const expected = { restore: 2, bring_back: 1, remove: 2, left_alone: 1, total: 5 };
   const plan = await points.preview(id);
   expect(plan).toMatchObject(expected);
   expect(plan.ok && plan.files.map(({ does, rel }) => `${does} ${rel}`)).toEqual([
     'recreate deep/gone',
     'replace edited',
     'remove new/er/file',
+    'replace run.sh',
     'remove SAME',
   ]);
 
   expect(await restore(id)).toMatchObject({
     ok: true,
     restored: 5,
-    came_back: 2,
+    came_back: 3,
     removed: 2,
     recycled: 2,
     left_alone: 1,

@@ -1,0 +1,64 @@
+/** Who may enter a folder, which group it belongs to, and its time: a restore brings these back too. */
+import { join } from 'node:path';
+import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
+import { errorCode } from '../foundation/file-errors.ts';
+import { isSameTime, repositoryOf, type SurveyedFolder } from './folder-survey.ts';
+import type { Checkpoint, Difference, Saved } from './point-store.ts';
+
+const MODE = 0o7777;
+/** How the saved folder itself is listed. */
+const ITSELF = '.';
+
+/** Folders that are missing are no part of it. */
+export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
+  const differences: Difference[] = [];
+  for (const saved of point.folders ?? []) {
+    if (repositoryOf(saved.rel)) continue;
+    const present = await lstat(join(folder, saved.rel)).catch(() => undefined);
+    if (present?.isDirectory() && !isAlike(present, saved))
+      differences.push({ rel: saved.rel || ITSELF, does: 'replace' });
+  }
+  return differences;
+}
+
+export async function bringBackFolder({ point, folder }: Saved, rel: string) {
+  const path = join(folder, rel);
+  await makeFolder(point, path);
+  const saved = point.folders?.find((each) => (each.rel || ITSELF) === rel);
+  if (saved) await setLooks(path, saved);
+}
+
+/** With those above it. Until `settleFolders` a new one is open to nobody else. */
+export function makeFolder({ folders }: Checkpoint, path: string) {
+  return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
+}
+
+/**
+ * The last step of a restore, since every file that comes or goes gives its folder another time. `isKept` are those that
+ * the owner wants as they are. Answers what failed, each with its reason.
+ */
+export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
+  const failed: string[] = [];
+  const deepestFirst = [...(point.folders ?? [])].sort((a, b) => b.rel.length - a.rel.length);
+  for (const saved of deepestFirst) {
+    const path = join(folder, saved.rel);
+    try {
+      const present = await lstat(path).catch(() => undefined);
+      if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
+      if (!isAlike(present, saved)) await setLooks(path, saved);
+      if (!isSameTime(present, saved)) await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
+    } catch (failure) {
+      failed.push(`${saved.rel || ITSELF}: ${errorCode(failure)}`);
+    }
+  }
+  return failed;
+}
+
+/** The group first: changing it takes marks off the mode. */
+async function setLooks(path: string, { mode, gid }: SurveyedFolder) {
+  if ((await lstat(path)).gid !== gid) await lchown(path, -1, gid);
+  await chmod(path, mode & MODE);
+}
+
+const isAlike = (a: Pick<SurveyedFolder, 'mode' | 'gid'>, b: SurveyedFolder) =>
+  (a.mode & MODE) === (b.mode & MODE) && a.gid === b.gid;

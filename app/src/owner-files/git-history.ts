@@ -1,0 +1,113 @@
+/**
+ * What a repository's own commands have to put right in it after a restore: its branches, its stashes and where it
+ * stands. A commit is never lost by that, whoever made it: a branch that went on from where it was stays.
+ */
+import { join } from 'node:path';
+import { readFile } from '../foundation/exact-names.ts';
+import { gitIn } from './git.ts';
+
+/** Arguments for git. */
+type Step = string[];
+
+interface Head {
+  /** Empty when no branch is checked out. */
+  branch: string;
+  commit: string;
+}
+
+const STASH = 'refs/stash';
+
+/** `saved` and `present` are the repositories' own folders. Empty when the present one has all that the saved one had. */
+export async function stepsBack(saved: string, present: string): Promise<Step[]> {
+  const steps: Step[] = [];
+  const [had, has] = [await refsOf(saved), await refsOf(present)];
+  for (const [ref, commit] of had) {
+    const now = has.get(ref);
+    if (now === commit || ref === STASH) continue;
+    if (!now) steps.push(['update-ref', ref, commit]);
+    else if (ref.startsWith('refs/remotes/') || (await leadsTo(present, now, commit))) continue;
+    else if (await leadsTo(present, commit, now)) steps.push(['update-ref', ref, commit, now]);
+    else if (!(await isHeld(present, commit))) steps.push(['update-ref', besideName(ref, commit), commit]);
+  }
+  steps.push(...(await stashesBack(saved, present)));
+  steps.push(...(await headBack(await headOf(saved), await headOf(present), present)));
+  return steps;
+}
+
+export async function isAtSameCommit(saved: string, present: string): Promise<boolean> {
+  return (await headOf(saved)).commit === (await headOf(present)).commit;
+}
+
+/** Of what is ready to be committed. The times of files, which stand there too, don't count. */
+export async function hasSameIndex(saved: string, present: string): Promise<boolean> {
+  const [had, has] = await Promise.all(
+    [saved, present].map((repository) => gitIn(repository, ['ls-files', '--stage', '-z']).catch(() => '?')),
+  );
+  return had === has;
+}
+
+/** Those that branches and tags lead to. Fails where git finds no repository. */
+export async function commitsOf(repository: string): Promise<string[]> {
+  return [...(await refsOf(repository)).values()];
+}
+
+async function headBack(had: Head, has: Head, present: string): Promise<Step[]> {
+  const isElsewhere = has.branch !== had.branch || (!had.branch && has.commit !== had.commit);
+  if (!isElsewhere) return [];
+  const isLoose = !has.branch && has.commit && !(await isHeld(present, has.commit));
+  const back: Step = had.branch
+    ? ['symbolic-ref', 'HEAD', had.branch]
+    : ['update-ref', '--no-deref', 'HEAD', had.commit];
+  return isLoose ? [['update-ref', besideName('refs/heads/detached', has.commit), has.commit], back] : [back];
+}
+
+async function stashesBack(saved: string, present: string): Promise<Step[]> {
+  const [had, has] = [await stashesOf(saved), await stashesOf(present)];
+  const known = new Set(has.map(([commit]) => commit));
+  const missing = had.filter(([commit = '']) => !known.has(commit));
+  return missing.map(([commit = '', message = '']) => ['stash', 'store', '-q', '-m', message, commit]);
+}
+
+/** Oldest first, each with its message. */
+async function stashesOf(repository: string): Promise<string[][]> {
+  const log = await readFile(join(repository, 'logs', STASH)).catch(() => '');
+  return lines(String(log)).map((line) => {
+    const [, commit = ''] = line.split(' ');
+    return [commit, line.slice(line.indexOf('\t') + 1)];
+  });
+}
+
+async function refsOf(repository: string): Promise<Map<string, string>> {
+  const format = '--format=%(refname)%00%(objectname)%00%(symref)';
+  const refs = lines(await gitIn(repository, ['for-each-ref', format])).map((line) => line.split('\0'));
+  return new Map(refs.flatMap(([ref = '', commit = '', leadsOn]) => (leadsOn ? [] : [[ref, commit]])));
+}
+
+async function headOf(repository: string): Promise<Head> {
+  const ask = (...args: string[]) =>
+    gitIn(repository, args).then(
+      (printed) => printed.trim(),
+      () => '',
+    );
+  return {
+    branch: await ask('symbolic-ref', '-q', 'HEAD'),
+    commit: await ask('rev-parse', '-q', '--verify', 'HEAD'),
+  };
+}
+
+/** Whether `earlier` is among what `later` was made from. */
+async function leadsTo(repository: string, later: string, earlier: string): Promise<boolean> {
+  const lacking = gitIn(repository, ['rev-list', '--count', '--max-count=1', earlier, `^${later}`]);
+  return (await lacking.catch(() => '')).trim() === '0';
+}
+
+async function isHeld(repository: string, commit: string): Promise<boolean> {
+  return Boolean(
+    await gitIn(repository, ['for-each-ref', '--count=1', '--contains', commit]).catch(() => ''),
+  );
+}
+
+/** Both went on, so both stay. */
+const besideName = (ref: string, commit: string) => `${ref}-${commit.slice(0, 7)}`;
+
+const lines = (printed: string) => printed.split('\n').filter(Boolean);

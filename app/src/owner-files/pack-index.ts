@@ -1,0 +1,71 @@
+/** Which objects a repository has, read from its files: git itself can't tell while anything else there is broken. */
+import { join, resolve } from 'node:path';
+import { entriesOf, readFile } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
+
+const FANOUT = 8;
+const NAMES = FANOUT + 256 * 4;
+const MOST_BORROWED = 5;
+
+export interface ObjectStore {
+  has(name: string): Promise<boolean>;
+}
+
+/** `objects` is the folder of that name. What the repository borrows from others counts too. */
+export async function openObjects(objects: string): Promise<ObjectStore> {
+  const folders = await withBorrowed(objects);
+  const packs: Buffer[] = [];
+  for (const folder of folders) {
+    const entries = await entriesOf(join(folder, 'pack')).catch(() => []);
+    const names = new Set(entries.map(({ name }) => name));
+    for (const name of names) {
+      if (!name.endsWith('.idx') || !names.has(name.replace(/idx$/, 'pack'))) continue;
+      const index = await readFile(join(folder, 'pack', name));
+      if (index.length > NAMES) packs.push(index);
+    }
+  }
+  return {
+    async has(name) {
+      if (packs.some((index) => isListed(index, name))) return true;
+      for (const folder of folders) if (await isThere(join(folder, looseFile(name)))) return true;
+      return false;
+    },
+  };
+}
+
+const looseFile = (name: string) => join(name.slice(0, 2), name.slice(2));
+
+/** All that a pack holds. `digits` is how long a name is in this repository. */
+export function* namesIn(index: Buffer, digits: number): Iterable<string> {
+  const size = digits / 2;
+  const count = index.readUInt32BE(NAMES - 4);
+  for (let at = NAMES; at < NAMES + count * size; at += size) yield index.toString('hex', at, at + size);
+}
+
+function isListed(index: Buffer, name: string): boolean {
+  const wanted = Buffer.from(name, 'hex');
+  const first = wanted[0] ?? 0;
+  let from = first ? index.readUInt32BE(FANOUT + (first - 1) * 4) : 0;
+  let to = index.readUInt32BE(FANOUT + first * 4);
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    const at = NAMES + middle * wanted.length;
+    const order = wanted.compare(index, at, at + wanted.length);
+    if (!order) return true;
+    if (order < 0) to = middle;
+    else from = middle + 1;
+  }
+  return false;
+}
+
+async function withBorrowed(objects: string): Promise<string[]> {
+  const folders = [objects];
+  for (const folder of folders) {
+    const listed = await readFile(join(folder, 'info', 'alternates')).catch(() => '');
+    const others = String(listed)
+      .split('\n')
+      .filter((line) => line && !line.startsWith('#'));
+    for (const other of others) if (folders.length <= MOST_BORROWED) folders.push(resolve(folder, other));
+  }
+  return folders;
+}

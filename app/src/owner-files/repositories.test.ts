@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { fillGitFolder } from '../../../tests/support/git-folder.ts';
+import { makePlace } from '../../../tests/support/work-place.ts';
+import * as points from './restore-points.ts';
+
+const COMMIT = 'commit -q --allow-empty -m';
+
+/** An owner's repository: a submodule, packed and loose branches, a tag, a stash and something ready to be committed. */
+async function setUp() {
+  const { computer, folder } = await makePlace();
+  const environment = {
+    PATH: process.env['PATH'],
+    HOME: computer.at(''),
+    ...Object.fromEntries(
+      ['AUTHOR', 'COMMITTER'].flatMap((who) => [
+        [`GIT_${who}_NAME`, 'Dana'],
+        [`GIT_${who}_EMAIL`, 'dana@bakery.example'],
+      ]),
+    ),
+  };
+  const run = (script: string) =>
+    execFileSync('sh', ['-ec', script], { cwd: folder, env: environment, encoding: 'utf8' });
+  const library = fillGitFolder(computer.at('library'), { committed: { 'library.js': 'library' } });
+  fillGitFolder(folder, { committed: { a: 'one', b: 'two' } });
+  run(`
+    git -c protocol.file.allow=always submodule --quiet add ${library} parts
+    git ${COMMIT} Library
+    git branch early && git tag first && git pack-refs --all
+    git checkout -q -b feature && echo more > c && git add c && git ${COMMIT} Feature && git checkout -q main
+    echo stashed > a && git stash -q && echo staged > b && git add b`);
+  const look = () =>
+    run(`git for-each-ref; git symbolic-ref HEAD; git stash list; git status --short; git submodule status
+      git config --list --local; ls .git/hooks | grep -v sample || true; git fsck --full 2>&1 | grep -v dangling || true
+      cat a b parts/library.js`);
+  async function takePoint() {
+    const { id } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+    return id;
+  }
+  async function restore(id: string) {
+    const plan = await points.preview(id);
+    const result = await points.restore(id);
+    expect(result).toMatchObject({ ok: true, failed: [] });
+    expect(await points.preview(id)).toMatchObject({ files: [] });
+    return plan.ok ? plan.files.map(({ does, rel }) => `${does} ${rel}`) : expect.unreachable(plan.reason);
+  }
+  return { folder, run, look, takePoint, restore };
+}
+
+test.each([
+  [
+    'git submodule deinit -q -f parts',
+    [
+      'replace .git/config',
+      'replace .git/modules/parts/config',
+      'recreate parts/.git',
+      'recreate parts/library.js',
+    ],
+  ],
+  ['rm -rf .git/modules/parts', ['recreate .git/modules/parts']],
+  ['rm -rf .git/objects/*', ['recreate .git']],
+  ['git branch -q -D feature early; git tag -d first', ['recreate .git']],
+  ['echo "[broken" > .git/config', ['recreate .git', 'replace .git/config']],
+  ['rm -r .git/HEAD .git/refs .git/packed-refs', ['recreate .git']],
+  ['git stash clear; git reset -q', ['recreate .git']],
+  ['git reset -q --hard HEAD~1', undefined],
+  ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
+  ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
+  ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
+  ['git gc -q --prune=now; git status; git fetch -q', []],
+])('what a point holds of a repository comes back after "%s"', async (command, expected) => {
+  const { run, look, takePoint, restore } = await setUp();
+  const before = look();
+  const id = await takePoint();
+  run(command);
+  const plan = await restore(id);
+  if (expected) expect(plan).toEqual(expected);
+  expect(look()).toBe(before);
+});
+
+test('what the owner committed since stays, on its branch', async () => {
+  const { run, takePoint, restore } = await setUp();
+  const id = await takePoint();
+  run(`git branch -q -D early; git ${COMMIT} "By the owner"
+    git checkout -q --detach; git ${COMMIT} "Without a branch"; git checkout -q feature; git commit -q --amend -m Amended`);
+  await restore(id);
+  const branches = run(`git for-each-ref --format='%(refname:short) %(subject)' refs/heads`);
+  expect(
+    branches
+      .replace(/-[0-9a-f]{7}/, '-…')
+      .split('\n')
+      .filter(Boolean),
+  ).toEqual(['early Library', 'feature Amended', 'feature-… Feature', 'main By the owner']);
+});

@@ -1,0 +1,260 @@
+/**
+ * What a restore does in `.git` and its like. Objects, branches and stashes that are missing come back, and nothing that
+ * was committed since goes. Settings and hooks are files like all others.
+ */
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { atomicCopy } from '../foundation/atomic-write.ts';
+import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundation/exact-names.ts';
+import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { sha256File } from '../foundation/file-digest.ts';
+import { findProgram } from '../foundation/find-program.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
+import { discard } from './discard.ts';
+import { isSameTime, repositoryOf } from './folder-survey.ts';
+import { commitsOf, hasSameIndex, isAtSameCommit, stepsBack } from './git-history.ts';
+import { gitIn } from './git.ts';
+import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
+import { savedCopy, type Difference, type Saved } from './point-store.ts';
+
+/** The own folder of a repository or of a submodule. */
+interface Repository {
+  rel: string;
+  /** What the point holds of it, by the paths in there. */
+  files: string[];
+  /** Where it is now, and where it was saved. */
+  present: string;
+  saved: string;
+}
+
+/** Git makes these anew, or nobody misses them. */
+const PASSING =
+  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|shallow|gc\.(log|pid)|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
+const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$)/;
+/** What is being merged, rebased or made ready for a commit. It belongs to the commit on which it began. */
+const UNDER_WAY =
+  /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
+const INDEX = /^(shared)?index\b/;
+const VITAL_ELSEWHERE = /^(store\/|requires$|dirstate$|wc\.db$|entries$|format$|pristine\/)/;
+const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
+
+/** Settings and hooks by their own paths, all the rest as the repository's folder. */
+export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
+  const differences: Difference[] = [];
+  for (const repository of repositoriesIn(saved)) {
+    const { rel } = repository;
+    if (differences.some((other) => other.rel !== rel && rel.startsWith(other.rel + sep))) continue;
+    if (!(await isAlive(repository))) {
+      differences.push({ rel, does: 'recreate' });
+      continue;
+    }
+    const settings = await settingsThatDiffer(repository);
+    differences.push(...settings);
+    if ((await lostFiles(repository)).length || (await isBehind(repository)))
+      differences.push({ rel, does: 'recreate' });
+  }
+  return differences;
+}
+
+/** `rel` is a repository's folder. Its settings are back already. */
+export async function bringBackRepository(saved: Saved, rel: string) {
+  const all = repositoriesIn(saved);
+  const repository = all.find((each) => each.rel === rel);
+  if (!repository) return;
+  if (!(await isAlive(repository))) {
+    if (await isThere(repository.present)) await discard(repository.present);
+    const inside = (other: string) => other === rel || other.startsWith(rel + sep);
+    for (const { rel: below } of saved.point.folders ?? [])
+      if (inside(below)) await mkdir(join(saved.folder, below), { recursive: true });
+    for (const each of all.filter((other) => inside(other.rel)))
+      for (const file of each.files) if (!file.endsWith('.lock')) await copyBack(each, file);
+    return;
+  }
+  for (const name of isGit(repository) ? ['objects', 'refs'] : [])
+    await mkdir(join(repository.present, name), { recursive: true });
+  for (const file of await lostFiles(repository)) await copyBack(repository, file);
+  if (!canAsk(repository)) return;
+  for (const step of await stepsBack(repository.saved, repository.present))
+    await gitIn(repository.present, step);
+  const { gone, come } = await underWay(repository);
+  for (const file of gone) await copyBack(repository, file);
+  for (const file of come) await discard(join(repository.present, file));
+}
+
+function repositoriesIn({ point, folder }: Saved): Repository[] {
+  const { history = [], id } = point;
+  const listed = new Set(history);
+  const own = history.flatMap((file) => {
+    const rel = dirname(file);
+    const isOne = basename(file) === 'HEAD' && listed.has(join(rel, 'config'));
+    return isOne || repositoryOf(file) === file ? [isOne ? rel : file] : [];
+  });
+  const folders = new Set([...history.map(repositoryOf), ...own]);
+  const files = new Map([...folders].map((rel): [string, string[]] => [rel, []]));
+  for (const file of history) {
+    let rel = file;
+    while (!folders.has(rel)) rel = dirname(rel);
+    files.get(rel)?.push(relative(rel, file));
+  }
+  return [...files].map(([rel, names]) => ({
+    rel,
+    files: names.map((name) => name.replaceAll(sep, '/')),
+    present: join(folder, rel),
+    saved: savedCopy(id, rel),
+  }));
+}
+
+const isGit = ({ files }: Repository) => files.includes('HEAD');
+const canAsk = (repository: Repository) =>
+  isGit(repository) && isTextName(repository.present) && Boolean(findProgram('git'));
+
+/** Whether it is still the repository that was saved, however damaged. */
+async function isAlive(repository: Repository): Promise<boolean> {
+  const { files, present, saved } = repository;
+  if (files[0] === '') return true; // a file that names the repository's folder
+  const tops = new Set(files.map((file) => file.split('/')[0] ?? ''));
+  const vital = isGit(repository) ? ['HEAD', 'objects'] : [...tops];
+  const found = await Promise.all(vital.map((name) => isThere(join(present, name))));
+  if (!found.includes(true)) return false;
+  if (!canAsk(repository)) return true;
+  await makeWhole(repository);
+  const commits = (await commitsOf(saved).catch(() => undefined)) ?? [];
+  const others = (await commitsOf(present).catch(() => undefined)) ?? [];
+  if (!commits.length || others.some((commit) => commits.includes(commit))) return true;
+  // one that was begun anew in its place has commits, and knows none of the old ones
+  const objects = await openObjects(join(present, 'objects'));
+  if (!others[0] || !(await objects.has(others[0]))) return true;
+  for (const commit of commits) if (await objects.has(commit)) return true;
+  return false;
+}
+
+/** Git knows no repository without these two folders, and a point keeps only files. */
+async function makeWhole({ saved }: Repository) {
+  for (const name of ['objects', 'refs']) await mkdir(join(saved, name), { recursive: true });
+}
+
+/** Whether git's own commands have something to put right. */
+async function isBehind(repository: Repository): Promise<boolean> {
+  if (!canAsk(repository)) return false;
+  const { saved, present } = repository;
+  if (!(await commitsOf(saved).catch(() => undefined))) return false;
+  try {
+    if ((await stepsBack(saved, present)).length) return true;
+    const { gone, come } = await underWay(repository);
+    return gone.length + come.length > 0;
+  } catch {
+    return true; // it is too damaged to say
+  }
+}
+
+async function settingsThatDiffer(repository: Repository): Promise<Difference[]> {
+  const { rel, files, present, saved } = repository;
+  const differences: Difference[] = [];
+  if (!isGit(repository) && files[0] !== '') return differences;
+  for (const file of files) {
+    if (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file)) continue;
+    const state = await compare(join(saved, file), join(present, file));
+    if (state !== 'same')
+      differences.push({ rel: join(rel, file), does: state === 'missing' ? 'recreate' : 'replace' });
+  }
+  const hooks = isGit(repository) ? await entriesOf(join(present, 'hooks')).catch(() => []) : [];
+  for (const { name, isFolder } of hooks) {
+    if (isFolder || name.endsWith('.sample') || files.includes(`hooks/${name}`)) continue;
+    differences.push({ rel: join(rel, 'hooks', name), does: 'remove' });
+  }
+  return differences;
+}
+
+/** Missing files that nothing else stands for. */
+async function lostFiles(repository: Repository): Promise<string[]> {
+  const { files, present, saved } = repository;
+  if (files[0] === '') return [];
+  if (!isGit(repository)) return lostOfOthers(repository);
+  const lost: string[] = [];
+  const loose: string[] = [];
+  const packed = new Set<string>();
+  await fewAtOnce(4, files, async (file) => {
+    if (PASSING.test(file) || UNDER_WAY.test(file) || !HISTORY.test(file)) return;
+    const now = await unlessMissing(lstat(join(present, file)));
+    const isObject = file.startsWith('objects/') && !file.startsWith('objects/info/');
+    if (now && !isObject && file !== 'HEAD') return;
+    if (now && isObject && now.size === (await stat(join(saved, file))).size) return;
+    if (file === 'HEAD') {
+      if (!now || !HEAD.test(String(await readFile(join(present, file))))) lost.push(file);
+    } else if (file.startsWith('objects/pack/')) packed.add(file.replace(/\.[^.]*$/, ''));
+    else if (isObject && !now) loose.push(file);
+    else if (await isMissed(repository, file)) lost.push(file);
+  });
+  if (!loose.length && !packed.size) return lost;
+
+  const objects = await openObjects(join(present, 'objects'));
+  for (const file of loose) if (!(await objects.has(file.replace(/^objects|\//g, '')))) lost.push(file);
+  for (const pack of packed) {
+    const ofPack = files.filter((file) => file.startsWith(`${pack}.`));
+    const index = await readFile(join(saved, `${pack}.idx`)).catch(() => undefined);
+    if (!index || !(await hasAll(objects, index, await digitsOf(repository)))) lost.push(...ofPack);
+  }
+  return lost;
+}
+
+/** Other programs clear up in their folder all the time, so it has to be damaged before anything is missed. */
+async function lostOfOthers({ files, present }: Repository): Promise<string[]> {
+  const lost: string[] = [];
+  for (const file of files) if (!(await isThere(join(present, file)))) lost.push(file);
+  return lost.some((file) => VITAL_ELSEWHERE.test(file)) ? lost : [];
+}
+
+async function isMissed(repository: Repository, file: string): Promise<boolean> {
+  const { present, saved } = repository;
+  if (file === 'logs/refs/stash') return !canAsk(repository);
+  // without it, its log would be taken for none
+  if (file === 'refs/stash') {
+    const packed = String(await readFile(join(present, 'packed-refs')).catch(() => ''));
+    return !packed.includes(` ${file}\n`) && isThere(join(present, 'logs', file));
+  }
+  if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository); // git puts these right itself
+  if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
+  const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
+  if (!tree) return true;
+  // a second working tree that is gone needs no record
+  const place = String(await readFile(join(saved, tree, 'gitdir')).catch(() => '')).trim();
+  return Boolean(place) && isThere(dirname(place));
+}
+
+async function hasAll(objects: ObjectStore, index: Buffer, digits: number): Promise<boolean> {
+  for (const name of namesIn(index, digits)) if (!(await objects.has(name))) return false;
+  return true;
+}
+
+async function digitsOf({ saved }: Repository): Promise<number> {
+  const config = String(await readFile(join(saved, 'config')).catch(() => ''));
+  return /objectformat\s*=\s*sha256/i.test(config) ? 64 : 40;
+}
+
+/** The owner's next commit makes another thing of it, so then it stays as it is. */
+async function underWay({ files, present, saved }: Repository) {
+  const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
+  const indexes = files.filter((file) => INDEX.test(file));
+  if (!(await isThere(join(present, 'index')))) return { ...nothing, gone: indexes };
+  if (!(await isAtSameCommit(saved, present))) return nothing;
+  const gone: string[] = (await hasSameIndex(saved, present)) ? [] : indexes;
+  const others = files.filter((file) => UNDER_WAY.test(file) && !INDEX.test(file));
+  for (const file of others)
+    if ((await compare(join(saved, file), join(present, file))) !== 'same') gone.push(file);
+  const had = new Set(others.map((file) => file.split('/')[0]));
+  const entries = await entriesOf(present);
+  const come = entries.map(({ name }) => name).filter((name) => UNDER_WAY.test(name) && !INDEX.test(name));
+  return { gone, come: come.filter((name) => !had.has(name)) };
+}
+
+async function compare(copy: string, path: string): Promise<'same' | 'missing' | 'changed'> {
+  const [had, has] = [await stat(copy), await unlessMissing(lstat(path))];
+  if (!has) return 'missing';
+  if (!has.isFile() || has.size !== had.size) return 'changed';
+  return isSameTime(had, has) || (await sha256File(copy)) === (await sha256File(path)) ? 'same' : 'changed';
+}
+
+async function copyBack({ present, saved }: Repository, file: string) {
+  const path = join(present, file);
+  await mkdir(dirname(path), { recursive: true });
+  await atomicCopy(join(saved, file), path);
+}
