@@ -36,6 +36,13 @@ export async function loadText(path: string | Buffer): Promise<TextFile> {
   return { raw, utf8, encoding, bom, body, crlf: ends.crlf > ends.lf, mixed, size: raw.length };
 }
 
+/**
+ * Its text beside one in that encoding. Where the two differ, other programs read other letters, so every line with such
+ * letters has to look changed.
+ */
+export const textBeside = ({ raw, body, encoding }: TextFile, other: TextEncoding) =>
+  encoding === 'utf-8' || encoding === other ? body : raw.toString('utf8');
+
 export const isBinary = (bytes: Buffer) => bytes.includes(0) && !wideEncodingOf(bytes);
 
 /** A byte-order mark stays in UTF-8. Old texts are in the code page of their system. */

@@ -83,6 +83,18 @@ test('each file is listed once, against what it was before the first change', as
   expect(await difference(talk, at('of another owner'))).toBeNull();
 });
 
+test('an old text that is now UTF-8 has changed, also where it reads the same', async () => {
+  const [old, edited] = [Buffer.of(0xf0, 0xe5, 0xf2, 0xe4), Buffer.of(0xf0, 0xe5, 0xf2, 0xe4, 0xe4)];
+  const { folder, at } = await makePlace({ converted: old, edited: old });
+  await agentWrites(at('converted'), 'נועה');
+  await agentRuns(folder, () => fillFolder(folder, { edited }));
+  expect(await listed()).toEqual(['changed converted', 'changed edited']);
+  expect((await difference(talk, at('edited')))?.hunks[0]?.lines).toMatchObject([
+    { t: '-', text: 'נועה' },
+    { t: '+', text: 'נועהה' },
+  ]);
+});
+
 test('a difference shows at most 4,000 lines of 2,000 characters, and counts them all', async () => {
   const { at } = await makePlace();
   await agentWrites(at('long'), 'x'.repeat(2001) + '\ny'.repeat(4999));

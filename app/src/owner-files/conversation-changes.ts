@@ -6,7 +6,7 @@ import { unlessMissing } from '../foundation/file-errors.ts';
 import { ChangedSince } from '../foundation/known-replace.ts';
 import { diffLines } from '../foundation/line-difference.ts';
 import { exactPlace, pathBelow } from '../foundation/real-path.ts';
-import { loadText } from '../foundation/text-file.ts';
+import { loadText, textBeside, type TextFile } from '../foundation/text-file.ts';
 import { cut } from '../shared/cut.ts';
 import type { DiffHunk } from '../shared/line-diff.ts';
 import type {
@@ -226,7 +226,7 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
   const plain = { status, unknown: false, binary: false, same: false, added: 0, removed: 0 } as const;
   if (!created && !existsSync(before)) return { ...plain, unknown: true, hunks: [] };
 
-  const texts = await Promise.all([created ? '' : textOf(before), textOf(place)]).catch(() => undefined);
+  const texts = await textsOf(created ? '' : before, place).catch(() => undefined);
   if (!texts) {
     const same = status === 'changed' && (await compareBytes(before, place)) === 'same';
     return { ...plain, binary: true, same, hunks: [] };
@@ -235,8 +235,13 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
   return { ...plain, ...lines, same: status === 'changed' && !lines.hunks.length };
 }
 
-async function textOf(path: string): Promise<string> {
-  return (await unlessMissing(loadText(onDisk(path))))?.body ?? '';
+/** What isn't there is an empty text. */
+async function textsOf(...paths: [before: string, now: string]): Promise<[string, string]> {
+  const load = async (path: string) => (path ? unlessMissing(loadText(onDisk(path))) : undefined);
+  const [before, now] = await Promise.all([load(paths[0]), load(paths[1])]);
+  const beside = (file: TextFile | undefined, other = file) =>
+    file && other ? textBeside(file, other.encoding) : '';
+  return [beside(before, now), beside(now, before)];
 }
 
 function shownPart(all: DiffHunk[]): Pick<WorkDifference, 'hunks' | 'cut'> {

@@ -1,7 +1,7 @@
 import { sha256, sha256File } from '../../foundation/file-digest.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
-import { loadText } from '../../foundation/text-file.ts';
+import { loadText, textBeside } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { targetPath } from './file-targets.ts';
 import {
@@ -57,5 +57,5 @@ async function plan(asked: Asked) {
 /** Undefined where there is no text to compare with. */
 async function changeOf(asked: Asked, content: string) {
   const current = await loadText(placeToOpen(asked)).catch(() => undefined);
-  return current && diffLines(current.body, content);
+  return current && diffLines(textBeside(current, 'utf-8'), content);
 }
