@@ -155,7 +155,9 @@ async function signIn(page: Page, { user, password }: RunningApplication) {
   await page.evaluate(
     (given) => {
       const secret = document.querySelector<HTMLInputElement>('input[type=password]');
-      const name = secret?.form?.querySelector<HTMLInputElement>('input[type=text], input[type=email]');
+      const name = secret?.form?.querySelector<HTMLInputElement>(
+        'input:not([type]), input[type=text], input[type=email]',
+      );
       if (!secret || !name || !given.user) return;
       name.value = given.user;
       secret.value = given.password;

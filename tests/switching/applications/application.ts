@@ -46,7 +46,7 @@ export function startServer(program: string, args: string[], { cwd, env = {} }: 
   });
   const stop = () => {
     process.off('exit', stop);
-    process.kill(-server.pid!);
+    process.kill(-server.pid!, 'SIGKILL'); // its data go too, and what still writes would hold them
   };
   process.once('exit', stop);
   return stop;
