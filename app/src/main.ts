@@ -93,6 +93,7 @@ import { startApprovalsWatcher, stopApprovalsWatcher } from './windows/waiting-w
 import { passShortcutOn } from './windows/window-keys.ts';
 
 export { chooseInOwnWindow };
+export { tellStartFailure } from './windows/start-failure.ts';
 export { textMenuWords } from './windows/text-menu-words.ts';
 
 interface Launch {
@@ -103,6 +104,8 @@ interface Launch {
   secrets: Promise<SecretStorage>;
   /** No longer once a second launch has asked for the window. */
   startsHidden(): boolean;
+  /** Before an end that the owner didn't ask for. Never fails. */
+  sayWhyItEnds(cause: unknown): Promise<void>;
 }
 
 const loader = loaderRecord();
@@ -115,6 +118,7 @@ export async function start({
   pagesFolder,
   secrets,
   startsHidden,
+  sayWhyItEnds,
 }: Launch): Promise<boolean> {
   const { app } = shell;
   keepCrashLog();
@@ -134,6 +138,7 @@ export async function start({
     await app.ready();
   } catch (failure) {
     console.error(messageOf(failure));
+    await sayWhyItEnds(failure);
     app.exit(1);
     return false;
   }

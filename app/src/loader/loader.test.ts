@@ -5,12 +5,13 @@ import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { buildLoader } from '../../../tools/build.mjs';
 import { newPrivateKey, publicEntry, writeRelease, type Files } from '../../../tools/signed-release.ts';
+import * as disk from '../foundation/free-bytes.ts';
 import { lockHolder } from '../shell/instance-lock.ts';
-import { CONTENT_DIGEST, contentDigest } from './payload-archive.ts';
-import { pickPayload } from './pick-payload.ts';
+import { CONTENT_DIGEST, contentDigest, ROOM_TO_START } from './payload-archive.ts';
+import { clearHalfCopies, pickPayload } from './pick-payload.ts';
 import { readState, writeState } from './staged-state.ts';
 
 const folder = fs.mkdtempSync(join(tmpdir(), 'qv-'));
@@ -197,6 +198,25 @@ test('where a payload can’t be unpacked it is neither counted nor marked', asy
   await launch();
   expect(starts()).toEqual(['1.0.0 loader_error']);
   expect(readState(root)).toEqual({ current: { version: '1.1.0', staged_at: '' }, pending_boot: null });
+});
+
+test('without room for the copy the app starts with what it has, and takes the update when there is room', () => {
+  stage('1.1.0');
+  pick();
+  writeState(root, { ran_well: '1.1.0', pending_boot: null });
+  const { dir, unpacked } = stage('1.2.0');
+  fs.mkdirSync(`${unpacked}.part`);
+  const free = vi.spyOn(disk, 'freeBytes').mockReturnValue(ROOM_TO_START);
+  onTestFinished(() => free.mockRestore());
+  clearHalfCopies(root);
+  expect(pick()).toMatchObject({ reason: 'no_room', payload: { version: '1.1.0' } });
+  expect(fs.readdirSync(dir).sort()).toEqual(['manifest.json', 'manifest.sig', 'payload.zip']);
+  writeState(root, { ran_well: undefined });
+  expect(pick()).toEqual({ reason: 'no_room', payload: null });
+  expect(readState(root)).toMatchObject({ current: { version: '1.2.0' }, pending_boot: null });
+
+  free.mockReturnValue(2 * ROOM_TO_START);
+  expect(pick()).toMatchObject({ reason: 'ok', payload: { version: '1.2.0' } });
 });
 
 test('a damaged state file is replaced, one that can’t be read is not', () => {

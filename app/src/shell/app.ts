@@ -87,7 +87,7 @@ export function makeApp({ name, buildFolder, start, closeWindows, stop }: AppOpt
 }
 
 /** Node takes an empty `LC_ALL` for a language, "und"; the system goes on to `LANG`. */
-function systemLocale(): string {
+export function systemLocale(): string {
   const { locale } = Intl.Collator().resolvedOptions(); // the quickest to ask; the browser's start waits for it
   if (locale !== 'und') return locale;
   return /^[a-z]{2,3}(_[A-Z]{2})?/.exec(process.env['LANG'] ?? '')?.[0].replace('_', '-') ?? 'en-US';

@@ -43,6 +43,8 @@ export interface ShellOptions {
   headless: boolean;
   /** Stands in where the system has no chooser; answers no path when the owner cancels. */
   ownChooser(choice: Choice): Promise<string[]>;
+  /** Tells the owner, who may have no window yet. Never fails. */
+  sayWhyItEnds?(cause: unknown): Promise<void>;
   /** Without them a right click on text opens no menu. */
   textMenuWords?(): Promise<TextMenuWords>;
 }
@@ -177,7 +179,8 @@ export function openShell(options: ShellOptions) {
         screens: found.screens,
         windowFailed(error: unknown) {
           console.error(error instanceof UnfitBrowser ? error.message : error);
-          if (error instanceof UnfitBrowser) app.exit(1);
+          if (!(error instanceof UnfitBrowser)) return;
+          void Promise.resolve(options.sayWhyItEnds?.(error)).then(() => app.exit(1));
         },
         exchange,
         launchCookie: server.launchCookie,

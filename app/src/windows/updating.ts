@@ -8,7 +8,8 @@ import type { UpdateStatus } from '../shared/records/update.ts';
 import { shell } from '../shell/index.ts';
 import { run as runFullInstaller } from '../updates/full-installer.ts';
 import { check } from '../updates/update-check.ts';
-import { setInstall, updateStatus } from '../updates/update-status.ts';
+import { canStart, NO_ROOM } from '../updates/update-room.ts';
+import { activeLoader, setInstall, storedState, updateStatus } from '../updates/update-status.ts';
 import { init, type UpdaterOptions } from '../updates/updater.ts';
 import { beginQuitting, windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
@@ -64,6 +65,9 @@ async function takeOpenWay(): Promise<AnswerOf<'update:now'>> {
 
 /** The owner has pressed a button in a window, so the app comes back with one. */
 function relaunchIntoUpdate() {
+  const [loader, version] = [activeLoader(), storedState().current?.version];
+  if (loader && version && !canStart(loader.updates_root, version))
+    return { ok: false, reason: 'no_room', detail: NO_ROOM } as const;
   shell.app.relaunch(process.argv.slice(2).filter((word) => word !== '--hidden'));
   quitIn(50);
   return { ok: true } as const;

@@ -24,13 +24,18 @@ export const requests = {
   updateStatus: asks<[], UpdateStatus>().on('update:status'),
   updateCheck: asks<[], UpdateStatus>().on('update:check'),
   updateSetAuto: asks<[enabled: boolean], UpdateStatus>().on('update:set-auto'),
-  updateApply: asks<[], { ok: true } | { ok: false; reason: 'switching_active' | 'nothing_staged' }>().on(
-    'update:apply',
-  ),
+  updateApply: asks<
+    [],
+    { ok: true } | { ok: false; reason: 'switching_active' | 'nothing_staged' | 'no_room' }
+  >().on('update:apply'),
   updateNow: asks<
     [],
     | { ok: true; dry_run?: true; installing?: true }
-    | { ok: false; reason: 'switching_active' | 'no_installer' | 'install_failed'; detail?: string }
+    | {
+        ok: false;
+        reason: 'switching_active' | 'no_room' | 'no_installer' | 'install_failed';
+        detail?: string;
+      }
   >().on('update:now'),
   updateOpenDownload: asks<[], { ok: boolean }>().on('update:open-download'),
   whatsNew: asks<[], VersionNotes | null>().on('update:whats-new'),

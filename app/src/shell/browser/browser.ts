@@ -6,6 +6,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { freeBytes } from '../../foundation/free-bytes.ts';
 import { inTime } from '../../foundation/in-time.ts';
 import { serveFiles } from '../../foundation/serve-files.ts';
 import { launchBrowser, type Connection } from './pipe.ts';
@@ -27,6 +28,7 @@ export const hostOrigin = appOrigin('zevovozo');
 
 /** The browser lacks what the app's windows are made of. */
 export class UnfitBrowser extends Error {
+  override name = 'UnfitBrowser';
   constructor(version: string) {
     super(
       `Zevovozo needs Chromium, Google Chrome or Microsoft Edge of version 140 or later that may run Isolated Web Apps; ` +
@@ -48,6 +50,10 @@ export interface BrowserOptions {
 
 /** On a full disk the browser comes up and never answers; the owner's next click should then find no app that hangs. */
 const START_WITHIN_MS = 60_000;
+const START_ON_FULL_DISK_WITHIN_MS = 8000;
+const NEVER_USED_CLOSES_WITHIN_MS = 1000;
+/** With less free, the browser can't write what it begins with. */
+const FULL_DISK = 256 * 1024;
 /** The browser of a launch that was killed needs a moment to end. Until then it sends every other one away, which exits with 0. */
 const OTHER_ENDS_WITHIN_MS = 10_000;
 
@@ -58,11 +64,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
   for (;;) {
     const connection = await launchWindows(options);
     try {
-      if (await inTime(START_WITHIN_MS, prepare(connection))) return connection;
+      if (await comesUp(connection, options.profile)) return connection;
       throw new Error('The browser did not come up. Is the disk full?');
     } catch (failure) {
       const exitCode = await Promise.race([connection.ended, undefined]);
-      await connection.close();
+      await connection.close(NEVER_USED_CLOSES_WITHIN_MS);
       if (exitCode !== 0 || performance.now() - since > OTHER_ENDS_WITHIN_MS) throw failure;
       await pause(200);
     }
@@ -71,6 +77,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Connection>
 
 /** A sandboxed frame with a process of its own starts before it can be given the shell's scripts. */
 const LATE_FRAMES = 'IsolateSandboxedIframes';
+
+async function comesUp(connection: Connection, profile: string) {
+  const prepared = prepare(connection);
+  if (await inTime(START_ON_FULL_DISK_WITHIN_MS, prepared)) return true;
+  return freeBytes(profile) > FULL_DISK && inTime(START_WITHIN_MS - START_ON_FULL_DISK_WITHIN_MS, prepared);
+}
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [

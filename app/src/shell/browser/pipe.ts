@@ -115,7 +115,8 @@ export interface Connection {
   /** Resolves with the exit code once the browser has ended. */
   ended: Promise<number | null>;
   /** Resolves once it has ended, by force if it takes too long. */
-  close(): Promise<void>;
+  /** Killed if it needs longer than `mostMs`. */
+  close(mostMs?: number): Promise<void>;
   /** If this process is killed, the browser is gone in the same moment. */
   endTogether(): Promise<() => void>;
   /** For a second client on the same pipe. */
@@ -195,9 +196,9 @@ function connect(child: ChildProcess): Connection {
     browser,
     ended,
     write,
-    async close() {
+    async close(mostMs = MOST_CLOSING_MS) {
       browser.send('Browser.close').catch(() => {}); // it may end before it answers
-      const tooLong = setTimeout(() => child.kill('SIGKILL'), MOST_CLOSING_MS);
+      const tooLong = setTimeout(() => child.kill('SIGKILL'), mostMs);
       await ended;
       clearTimeout(tooLong);
     },

@@ -58,8 +58,9 @@ function standingPart() {
     async () => {
       if (!(await mayDropWork())) return;
       const answer = await qv2.updateApply().catch(() => null);
-      const isCapturing = answer?.ok === false && answer.reason === 'switching_active';
-      tell(() => (answer?.ok ? '' : t(isCapturing ? 'sw_update_blocked' : 'update_restart_failed')));
+      const reason = answer?.ok === false ? answer.reason : '';
+      const refused = () => t(reason === 'switching_active' ? 'sw_update_blocked' : 'update_restart_failed');
+      tell(() => (answer?.ok ? '' : reason === 'no_room' ? friendlyError('ENOSPC: no room') : refused()));
     },
   );
   const install = button('primary', undefined, runUpdateNow);

@@ -1,0 +1,25 @@
+// Why the app has ended before it had a window: started by its icon, it has no terminal that would say so.
+import { errorCode } from '../foundation/file-errors.ts';
+import { freeBytes } from '../foundation/free-bytes.ts';
+import { sayPlainly } from '../foundation/plain-word.ts';
+import { openMainWords, tm } from '../settings/main-words.ts';
+import { openSettings } from '../settings/settings-record.ts';
+
+/** With less, hardly anything can be written. */
+const HARDLY_ANY = 1024 * 1024;
+
+interface Place {
+  profile: string;
+  locale: string;
+}
+
+export async function tellStartFailure(cause: unknown, { profile, locale }: Place) {
+  openSettings(profile);
+  openMainWords(() => locale);
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(errorCode(cause)) || freeBytes(profile) < HARDLY_ANY;
+  const hasNoBrowser = cause === 'no-browser' || (cause as Error | undefined)?.name === 'UnfitBrowser';
+  await sayPlainly(
+    'Zevovozo',
+    tm(isFull ? 'start_disk_full' : hasNoBrowser ? 'start_no_browser' : 'start_failed'),
+  );
+}
