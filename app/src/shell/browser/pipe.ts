@@ -114,8 +114,7 @@ export interface Connection {
   session(id: string): Session | undefined;
   /** Resolves with the exit code once the browser has ended. */
   ended: Promise<number | null>;
-  /** Resolves once it has ended, by force if it takes too long. */
-  /** Killed if it needs longer than `mostMs`. */
+  /** Resolves once it has ended, by force if it needs longer than `mostMs`. */
   close(mostMs?: number): Promise<void>;
   /** If this process is killed, the browser is gone in the same moment. */
   endTogether(): Promise<() => void>;
