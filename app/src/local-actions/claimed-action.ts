@@ -97,8 +97,8 @@ interface Permission extends Pick<Allowed, 'unprotected'> {
   asked: Asked;
   /** Not by the policy alone. */
   isOwners: boolean;
-  /** What the owner's answer rests on. */
-  seen: SeenFile[];
+  /** What the owner's answer rests on; nothing where the policy alone answered. */
+  seen?: SeenFile[];
 }
 
 /** Nothing stands between these and their effect but each other. */
@@ -187,7 +187,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
       (await inTurn(claim, async (hasWaited) => {
         if (await isWithdrawn(claim, hasWaited)) return earlyEnds.runStoppedBeforeStart;
         if (hasWaited && !(await stillHolds(claim, row, permission))) return undefined;
-        if (await hasChanged(claim, permission.seen)) return undefined;
+        if (await hasChanged(claim, row, permission)) return undefined;
         return runAllowed(claim, row, permission);
       }));
     if (outcome) return outcome;
@@ -234,18 +234,16 @@ async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permi
 }
 
 /** An agent's other actions can rewrite a file that this one names, also in the moment between two looks at it. */
-async function hasChanged(claim: Claim, seen: SeenFile[]): Promise<boolean> {
-  const changed = await changesSince(seen);
+async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
+  if (!seen) return false;
+  const changed = await changesSince(seen, row.restsOn?.(asked));
   if (changed.length) claim.changed = changed;
   return changed.length > 0;
 }
 
-async function runAllowed(
-  claim: Claim,
-  row: KindRow,
-  { asked, unprotected, seen }: Permission,
-): Promise<Outcome> {
+async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome> {
   const { action, signal } = claim;
+  const { asked, unprotected } = permission;
   journal.markExecuting(action.id);
   const since = performance.now();
   const tellEnd = await takeRestorePoint(claim, row, asked);
@@ -254,7 +252,7 @@ async function runAllowed(
       return earlyEnds.runStoppedBeforeStart;
     }
     if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-    if (await hasChanged(claim, seen))
+    if (await hasChanged(claim, row, permission))
       throw new Error('a file that this names changed after it was allowed; nothing was run. Ask again.');
     return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
@@ -315,7 +313,7 @@ async function getPermission(
   claim.trail.answer = decision === 'deny' ? 'policy' : 'automatic';
   return decision === 'deny'
     ? earlyEnds.refusedByPolicy(reason)
-    : { asked, unprotected: false, isOwners: false, seen: [] };
+    : { asked, unprotected: false, isOwners: false };
 }
 
 interface ShapedCard extends Pick<Permission, 'asked' | 'seen'> {
@@ -373,7 +371,7 @@ async function getOwnersPermission(
     return earlyEnds.cardDropped(answer.reason);
   }
 
-  if (answer.choice === 'allow' && (await hasChanged(claim, seen))) return undefined;
+  if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen }))) return undefined;
   const label = applyAnswer(answer, card, asked.request);
   if (answer.choice === 'deny') {
     trail.answer = label ? `denied (${label})` : 'denied';

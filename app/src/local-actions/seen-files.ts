@@ -24,8 +24,14 @@ export const lookAt = (paths: readonly string[]): Promise<SeenFile[]> =>
     }),
   );
 
-/** A file that was only saved again, with the same text, hasn't changed. */
-export async function changesSince(seen: readonly SeenFile[]): Promise<ChangedFile[]> {
+/** `places` are those that count by now. A file that was only saved again, with the same text, hasn't changed. */
+export async function changesSince(
+  before: readonly SeenFile[],
+  places: readonly string[] = [],
+): Promise<ChangedFile[]> {
+  const known = new Set(before.map(({ path }) => path));
+  const added = places.filter((path) => !known.has(path)).map((path): SeenFile => ({ path, version: '' }));
+  const seen = [...before, ...added];
   const now = await Promise.all(seen.map(async ({ path }) => (await versionOf(path)).version));
   const touched = seen.filter(({ version }, index) => version !== now[index]);
   const changes = touched.map(async ({ path, version, text }): Promise<ChangedFile | undefined> => {

@@ -1,7 +1,9 @@
 // What a command line may mean by its words: the files that it runs or reads, also those that aren't there yet.
-import { resolve } from 'node:path';
+import { readdirSync } from 'node:fs';
+import { join, parse, resolve, sep } from 'node:path';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
+import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { foldersOf, scriptTargets } from './command-guard.ts';
 import { commandsIn, withoutQuoting } from './command-line.ts';
 import { knownCommand } from './known-commands.ts';
@@ -10,6 +12,11 @@ import { knownCommand } from './known-commands.ts';
 const READ_BY_WORDS = 20_000;
 /** Nobody writes so many by hand; looking for their parts too would hold the card up. */
 const MANY_WORDS = 300;
+/** Of the files that one word with a wildcard may stand for. */
+const MOST_FITTING = 500;
+/** That are looked into for all of them. */
+const MOST_FOLDERS = 500;
+const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS = ['.js', '.mjs', '.cjs', '.py', '.sh', '/index.js', '/__main__.py'];
 
@@ -36,10 +43,47 @@ export function placesNamedIn(command: string, cwd: string): string[] {
     names.length > MANY_WORDS
       ? names
       : names.flatMap((name) => [name, ...(name.startsWith('-') ? [] : partsOf(name))]);
-  const places = [...foldersOf(command, cwd)].flatMap((folder) =>
-    withParts.map((name) => resolve(folder, withHome(name))),
-  );
-  return [...new Set(places)].filter((place) => !isUnseenPlace(spelledUsually(place)));
+  const folders = [...foldersOf(command, cwd)];
+  const placesOf = (some: string[]) =>
+    folders
+      .flatMap((folder) => some.map((name) => resolve(folder, withHome(name))))
+      .filter((place) => !isUnseenPlace(spelledUsually(place)));
+  const open = names.filter((name) => EXPANDED.test(name));
+  return [...new Set([...placesOf(withParts), ...placesFitting(placesOf(open))])];
+}
+
+/** What a shell may make of "t*.py", "[t]ool.py" or "$name.py". */
+function placesFitting(patterns: string[]): string[] {
+  const known = new Map<string, string[]>();
+  function namesIn(folder: string): string[] {
+    const names = known.get(folder) ?? (known.size < MOST_FOLDERS ? entriesOf(folder) : []);
+    known.set(folder, names);
+    return names;
+  }
+  return patterns.flatMap((place) => {
+    const { root } = parse(place);
+    let found = [root];
+    for (const part of place.slice(root.length).split(sep)) {
+      const pattern = part.replace(new RegExp(EXPANDED, 'g'), '*');
+      found = found
+        .flatMap((folder) =>
+          (pattern === part && !holdsWildcard(part)
+            ? [part]
+            : namesIn(folder).filter((name) => fitsWildcards(pattern, name))
+          ).map((name) => join(folder, name)),
+        )
+        .slice(0, MOST_FITTING);
+    }
+    return found;
+  });
+}
+
+function entriesOf(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
 }
 
 const partsOf = (name: string) =>

@@ -63,7 +63,6 @@ export async function askSessionApproval(action: OutboxAction, asker: Asker): Pr
         code: 'not_started',
       });
     case 'expired':
-    case 'outdated':
       return refused('the request expired before the owner answered; nothing was executed', {
         expired: true,
         code: 'expired_under_dialog',

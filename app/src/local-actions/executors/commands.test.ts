@@ -85,6 +85,18 @@ test('an answer covers the files and the folder that the card was made of', asyn
   await answer({ choice: 'deny' });
   await made.report;
 
+  const found = await allowAfter('f=ool; python3 [t]$f.p?', () =>
+    writeFileSync(join(cwd, 'tool.py'), 'print(2)'),
+  );
+  expect((await found.nextCard()).changed).toMatchObject([{ path: join(cwd, 'tool.py') }]);
+  await answer({ choice: 'deny' });
+  await found.report;
+
+  const joined = await allowAfter('python3 to*.py', () => writeFileSync(join(cwd, 'toa.py'), 'print(3)'));
+  expect((await joined.nextCard()).changed).toMatchObject([{ path: join(cwd, 'toa.py') }]);
+  await answer({ choice: 'deny' });
+  await joined.report;
+
   const bent = await allowAfter('touch made', () => {
     rmSync(cwd);
     symlinkSync('b', cwd);
