@@ -59,6 +59,24 @@ test('every standing answer to harmless commands, and rules from before, start n
   expect(existsSync(effect)).toBe(false);
 });
 
+test('a card of a very long text has its beginning and end at once, and all of it for who reads on', async () => {
+  const app = await openHands();
+  const content = Array.from({ length: 50_000 }, (_, index) => `line ${index}`).join('\n');
+  const asked = app.ask('write_file', { path: join(app.computer.home, 'list.txt'), content }).outcome;
+  const { sheet, press } = await app.card('list.txt');
+  const text = sheet.locator('.ask-detail .ask-code');
+  await expect.poll(() => text.textContent()).toMatch(/^line 0\n[^]*line 49999$/);
+  const rest = text.locator('.ask-rest');
+  for (let presses = 0; presses < 10 && (await rest.count()); presses++) {
+    const before = (await text.textContent())?.length ?? 0;
+    await rest.click();
+    await expect.poll(async () => (await text.textContent())?.length).not.toBe(before);
+  }
+  await expect.poll(() => text.textContent()).toBe(content);
+  await press('Deny');
+  await asked;
+});
+
 test('what an agent changes under a waiting card, and what was refused for good, does not run', async () => {
   const app = await openHands();
   const { platform, qv2 } = app;

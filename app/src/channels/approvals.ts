@@ -1,4 +1,4 @@
-import { answerCard, currentState, focus } from '../local-actions/approval-sheet.ts';
+import { answerCard, currentState, focus, textFrom } from '../local-actions/approval-sheet.ts';
 import { resizeCorner } from '../windows/approval-corner.ts';
 import { beginHosting } from '../windows/approval-host.ts';
 import { closeSignInCard, listSignInCards, openSignInOf } from '../windows/sign-in-cards.ts';
@@ -6,6 +6,7 @@ import { answer, answerFrom } from './registry.ts';
 
 export function registerApprovalChannels() {
   answer('approval:state', currentState);
+  answer('approval:text', textFrom);
   answerFrom('approval:answer', ({ page }, id, given) => answerCard(page, id, given));
   answer('approval:resize', resizeCorner);
   answer('approval:focus', focus);

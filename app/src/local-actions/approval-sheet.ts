@@ -2,14 +2,17 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { onThisClock, platformNow } from '../platform/clock.ts';
+import { cut } from '../shared/cut.ts';
 import {
   ARM_DELAY_MS,
   type AnswerReceipt,
   type ApprovalAnswer,
+  type ApprovalCard,
   type ApprovalState,
   type ApprovalView,
   type CancelReason,
   type LocalWaiting,
+  type LongText,
   type OwnerAnswer,
 } from '../shared/records/approval.ts';
 import type { ShellPage } from '../shell/index.ts';
@@ -73,6 +76,10 @@ interface Entry extends Pick<CardOptions, 'waitsFor' | 'renew'> {
 /** Timers stand still while the computer sleeps, and an answer of the platform may put its clock right. */
 const LOOK_AGAIN_MS = 15_000;
 const mostBypassHours = 24;
+const LONG_TEXTS: LongText[] = ['subject', 'detail'];
+const SENT_AT_ONCE = 200_000;
+/** Of the end, which a card always shows. */
+const LAST_SENT = 2000;
 
 const queue: Entry[] = [];
 let host: CardHost | undefined;
@@ -146,16 +153,40 @@ export function currentState(): ApprovalState {
   if (head?.shownAt === undefined) return { item: null, waiting: queue.length };
   const { id, view, expiresAt, shownAt } = head;
   const waits_for = head.waitsFor?.() ?? [];
+  const sent = { ...view, ...sentTexts(view) };
   const armed_at = Date.now() + Math.ceil(shownAt + ARM_DELAY_MS - performance.now());
   return {
     item: {
-      ...view,
+      ...sent,
       id,
       expires_at: onThisClock(expiresAt),
       armed_at,
       ...(waits_for.length > 0 && { waits_for }),
     },
     waiting: queue.length - 1,
+  };
+}
+
+/** A text of the shown card goes on like this. Empty at its end, and when the card has gone. */
+export function textFrom(id: string, name: LongText, from: number): string {
+  const [head] = queue;
+  const text = head?.id === id && LONG_TEXTS.includes(name) ? head.view[name] : '';
+  return cut(text?.slice(from), SENT_AT_ONCE);
+}
+
+/** Only what a page draws at first: sending and drawing a text of 25 MB would hold up everything else. */
+function sentTexts(view: ApprovalView): Pick<ApprovalCard, 'unsent'> & Partial<ApprovalView> {
+  const long = LONG_TEXTS.filter((name) => (view[name] ?? '').length > 2 * SENT_AT_ONCE);
+  if (!long.length) return {};
+  const parts = long.map((name) => {
+    const text = view[name] ?? '';
+    const beginning = cut(text, SENT_AT_ONCE);
+    const to = cut(text, text.length - LAST_SENT).length;
+    return { name, text: beginning + text.slice(to), unsent: { from: beginning.length, to } };
+  });
+  return {
+    ...Object.fromEntries(parts.map(({ name, text }) => [name, text])),
+    unsent: Object.fromEntries(parts.map(({ name, unsent }) => [name, unsent])),
   };
 }
 
@@ -270,7 +301,7 @@ function offeredPartOf(answer: unknown, view: ApprovalView): OwnerAnswer {
 }
 
 function infoOf({ id, view }: Entry): HeadInfo {
-  return { id, agent_name: view.agent_name, kind: view.kind, subject: view.subject };
+  return { id, agent_name: view.agent_name, kind: view.kind, subject: cut(view.subject, SENT_AT_ONCE) };
 }
 
 function tellCount() {

@@ -5,7 +5,7 @@ import { decide } from '../../permissions/decision.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { requiredPath } from './file-targets.ts';
 import { EditRefusal, planEdit } from './planned-edits.ts';
-import { checkChangeWasShown, isUnseen, save, showChange, writingTo } from './saving.ts';
+import { checkChangeWasShown, isReadable, isUnseen, save, showChange, writingTo } from './saving.ts';
 
 const LONGEST_CHANGE_TEXT = 8000;
 /** On a busy computer, somebody may save again and again before the edit is written. */
@@ -24,7 +24,7 @@ export const editFile: KindRow = {
       if (!wouldTellUnasked(asked, failure)) throw failure;
     });
     showChange(asked, planned?.change);
-    return planned ? { change: planned.change } : asWritten;
+    return planned && isReadable(planned.change) ? { change: planned.change } : asWritten;
   },
 
   async execute(allowed) {

@@ -99,6 +99,15 @@ async function checkStillUndoable(asked: Asked) {
   );
 }
 
+/** Of more lines or characters a card shows the new text: nobody reads them one by one, and they would hold it up. */
+const MOST_SHOWN = { lines: 20_000, characters: 1_000_000 };
+
+export function isReadable({ added, removed, hunks }: LineDiff): boolean {
+  if (added + removed > MOST_SHOWN.lines) return false;
+  const texts = hunks.flatMap(({ lines }) => lines);
+  return texts.reduce((sum, { text }) => sum + text.length, 0) <= MOST_SHOWN.characters;
+}
+
 const shownChanges = new WeakMap<OutboxAction, string>();
 
 /** Notes what a card says will change in the file. Undefined: nothing that could be shown as lines. */

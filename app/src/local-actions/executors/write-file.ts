@@ -1,7 +1,7 @@
 import { sha256, sha256File } from '../../foundation/file-digest.ts';
 import { diffLines } from '../../foundation/line-difference.ts';
 import { textOrJson } from '../../foundation/outside-values.ts';
-import { loadText, textBeside } from '../../foundation/text-file.ts';
+import { loadText, MAX_TEXT_BYTES, textBeside } from '../../foundation/text-file.ts';
 import { placeToOpen, type Asked, type KindRow } from '../kind-row.ts';
 import { targetPath } from './file-targets.ts';
 import {
@@ -9,6 +9,7 @@ import {
   checkSize,
   checkTarget,
   hadCard,
+  isReadable,
   isUnseen,
   replacingNote,
   save,
@@ -28,7 +29,9 @@ export const writeFile: KindRow = {
     const { content, replaces } = await plan(asked);
     const change = await changeOf(asked, content);
     showChange(asked, change);
-    return change ? { change } : { detail: content, note_keys: replaces ? [replacingNote(asked)] : [] };
+    return change && !isLong(content) && isReadable(change)
+      ? { change }
+      : { detail: content, note_keys: replaces ? [replacingNote(asked)] : [] };
   },
 
   async execute(allowed) {
@@ -54,8 +57,10 @@ async function plan(asked: Asked) {
   return { content, replaces: await checkTarget(asked, 'pass overwrite:true to replace it') };
 }
 
-/** Undefined where there is no text to compare with. */
+const isLong = (content: string) => content.length > MAX_TEXT_BYTES;
+
+/** Undefined where there is no text to compare with. Of a long one only what it replaces counts. */
 async function changeOf(asked: Asked, content: string) {
   const current = await loadText(placeToOpen(asked)).catch(() => undefined);
-  return current && diffLines(textBeside(current, 'utf-8'), content);
+  return current && diffLines(textBeside(current, 'utf-8'), isLong(content) ? '' : content);
 }

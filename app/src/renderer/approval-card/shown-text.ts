@@ -1,5 +1,6 @@
 // How a request's text is shown. Nothing is dropped: long blanks become a mark that tells their number, and of what
 // doesn't fit both ends are shown, with the rest a click away.
+import type { Unsent } from '../../shared/records/approval.ts';
 import { withUnseenSpelled } from '../../shared/unseen-marks.ts';
 import { el } from '../shared/element.ts';
 import { formatNumber } from '../words/figures.ts';
@@ -16,20 +17,55 @@ const markEnd = '\ue002';
 
 export type Draw = (text: string) => (Node | string)[];
 
+/** The middle of a text that isn't here yet. */
+export interface Missing extends Unsent {
+  load(from: number): Promise<string>;
+}
+
 /** `rows` is how many fit; one more or less doesn't matter. */
-export function fittingText(text: string, rows: number, draw: Draw): (Node | string)[] {
-  const shown = readable(text);
-  const { beginning, rest, end } = endsOfText(shown, rows);
+export function fittingText(text: string, rows: number, draw: Draw, missing?: Missing): (Node | string)[] {
   const drawn = (part: string) => withMarks(part, draw);
+  if (missing) return fittingEnds(text, rows, drawn, missing);
+  const { beginning, rest, end } = endsOfText(readable(text), rows);
   if (!rest) return drawn(beginning);
 
   const more = (left: string): HTMLElement =>
     restButton(left.length, 'perm_show_rest', () => {
-      const next = left.slice(0, wholeUpTo(left, mostAtOnce));
-      const after = left.slice(next.length);
+      const { next, after } = nextPart(left);
       return [...drawn(next), ...(after ? [more(after)] : [])];
     });
   return [...drawn(beginning), more(rest), ...drawn(end)];
+}
+
+/** The same of a text whose middle is fetched piece by piece. */
+function fittingEnds(
+  text: string,
+  rows: number,
+  drawn: (part: string) => (Node | string)[],
+  { from, to, load }: Missing,
+): (Node | string)[] {
+  const first = endsOfText(readable(text.slice(0, from)), rows);
+  const last = endsOfText(readable(text.slice(from)), rows);
+  const beforeEnd = last.rest ? last.beginning + last.rest : '';
+
+  const more = (left: string, at: number): HTMLElement =>
+    restButton(left.length + to - at + beforeEnd.length, 'perm_show_rest', async () => {
+      const piece = left ? '' : (await load(at)).slice(0, to - at);
+      if (!left && !piece) return [more(left, at)]; // the card has gone
+      const { next, after } = nextPart(left || readable(piece));
+      const reached = at + piece.length;
+      return [...drawn(next), ...(after || reached < to ? [more(after, reached)] : drawn(beforeEnd))];
+    });
+  return [
+    ...drawn(first.beginning),
+    more(first.rest + first.end, from),
+    ...drawn(last.rest ? last.end : last.beginning),
+  ];
+}
+
+function nextPart(left: string) {
+  const next = left.slice(0, wholeUpTo(left, mostAtOnce));
+  return { next, after: left.slice(next.length) };
 }
 
 /** As it can be read safely, on one piece: for names and patterns. */
@@ -39,7 +75,7 @@ export const readableNodes = (text: string, draw: Draw) => withMarks(readable(te
 export function restButton(
   count: number,
   words: WordKey,
-  uncover: () => (Node | string)[],
+  uncover: () => (Node | string)[] | Promise<(Node | string)[]>,
 ): HTMLButtonElement {
   const button = el('button', 'ask-rest', () => tf(words, { n: formatNumber(count) }));
   button.type = 'button';
@@ -47,7 +83,13 @@ export function restButton(
     const scroller = button.closest<HTMLElement>('.ask-scroll');
     scroller?.classList.add('whole');
     scroller?.focus({ preventScroll: true });
-    button.replaceWith(...uncover());
+    const uncovered = uncover();
+    if (Array.isArray(uncovered)) return button.replaceWith(...uncovered);
+    button.disabled = true;
+    uncovered.then(
+      (nodes) => button.replaceWith(...nodes),
+      () => (button.disabled = false),
+    );
   };
   return button;
 }

@@ -1,9 +1,10 @@
 // The request's own texts, each in a block that shows all of it.
-import type { ApprovalView } from '../../shared/records/approval.ts';
+import type { ApprovalCard, ApprovalView, LongText } from '../../shared/records/approval.ts';
 import { el } from '../shared/element.ts';
+import { qv2 } from '../shared/qv2.ts';
 import { formatNumber } from '../words/figures.ts';
 import { t, tf, type WordKey } from '../words/lookup.ts';
-import { fittingText, readableNodes, type Draw } from './shown-text.ts';
+import { fittingText, readableNodes, type Draw, type Missing } from './shown-text.ts';
 
 /** Kinds whose subject is written for people. Every other one is a path, a command or an address. */
 const proseSubjects = new Set(['clipboard_write', 'control_session']);
@@ -18,16 +19,12 @@ const detailCaptions: Partial<Record<string, WordKey>> = {
 };
 
 /** What is touched; for another AI program's work the full paths of its folders. */
-export function subjectBlock({
-  kind,
-  subject,
-  real_place,
-  server,
-  run,
-}: ApprovalView): HTMLElement | undefined {
+export function subjectBlock(view: ApprovalView): HTMLElement | undefined {
+  const { kind, subject, real_place, server, run } = view;
   const text = run ? [run.folder, ...run.folders].join('\n') : subject;
   if (!text) return undefined;
-  const block = textBlock(text, proseSubjects.has(kind) ? 'prose' : 'code');
+  const missing = run ? undefined : missingOf(view, 'subject');
+  const block = textBlock(text, proseSubjects.has(kind) ? 'prose' : 'code', undefined, 'subject', missing);
   block.classList.add('ask-subject');
   if (real_place) block.append(...textBlock(real_place, 'code', 'perm_real_place').children);
   if (server) block.append(...textBlock(server, 'code', 'perm_server').children);
@@ -39,13 +36,21 @@ export function startBlock({ starts }: ApprovalView): HTMLElement | undefined {
   return starts ? textBlock(starts, 'code', 'perm_starts') : undefined;
 }
 
-export function detailBlock({ kind, detail, change, starts }: ApprovalView): HTMLElement | undefined {
+export function detailBlock(view: ApprovalView): HTMLElement | undefined {
+  const { kind, detail, change, starts } = view;
   if (!detail || change) return undefined;
   const face = kind === 'agent_run' ? 'prose' : 'code';
   // how a server starts takes some of the room
-  const block = textBlock(detail, face, detailCaptions[kind], starts ? 'subject' : 'detail');
+  const place = starts ? 'subject' : 'detail';
+  const block = textBlock(detail, face, detailCaptions[kind], place, missingOf(view, 'detail'));
   block.classList.add('ask-detail');
   return block;
+}
+
+function missingOf(view: ApprovalView & Partial<ApprovalCard>, name: LongText): Missing | undefined {
+  const { id = '', unsent } = view;
+  const middle = unsent?.[name];
+  return middle && { ...middle, load: (from) => qv2.approvalText(id, name, from) };
 }
 
 /** A frame around something that scrolls, also by the keyboard, under a line that says what and how long it is. */
@@ -75,16 +80,18 @@ export function textBlock(
   face: 'code' | 'prose',
   captionKey?: WordKey,
   place: keyof typeof rowsThatFit = 'subject',
+  missing?: Missing,
 ): HTMLElement {
   const words = el('div', `ask-${face}`);
   words.dir = face === 'code' ? 'ltr' : 'auto';
-  words.append(...fittingText(text, rowsThatFit[place], face === 'code' ? drawCode : drawProse));
+  words.append(...fittingText(text, rowsThatFit[place], face === 'code' ? drawCode : drawProse, missing));
   const content = el('div');
   content.append(words);
 
   const caption = captionKey ? [el('span', '', () => t(captionKey))] : [];
   if (text.length > 240 || text.split('\n', 6).length > 5) {
-    caption.push(el('span', 'ask-size', () => tf('perm_characters', { n: formatNumber(text.length) })));
+    const length = text.length + (missing ? missing.to - missing.from : 0);
+    caption.push(el('span', 'ask-size', () => tf('perm_characters', { n: formatNumber(length) })));
   }
   return scrollingBlock(content, caption);
 }

@@ -12,6 +12,7 @@ import type { ActivityQuery, ListedActivity, UndoAnswer } from '../records/activ
 import type {
   AnswerReceipt,
   ApprovalState,
+  LongText,
   LocalWaiting,
   OwnerAnswer,
   SignInCard,
@@ -68,6 +69,7 @@ export const requests = {
   permissionsBeginAnew: asks<[], PolicyView>().on('permissions:begin-anew'),
 
   approvalState: asks<[], ApprovalState>().on('approval:state'),
+  approvalText: asks<[id: string, name: LongText, from: number], string>().on('approval:text'),
   // Who may answer depends on where the card is shown, so the handler decides.
   approvalAnswer: asks<[id: string, answer: OwnerAnswer], AnswerReceipt>().on('approval:answer'),
   approvalResize: asks<[height: number], boolean>().on('approval:resize'),

@@ -3,7 +3,7 @@ import type { LineDiff } from '../line-diff.ts';
 import type { Finding, Protection, RememberOption } from './permission.ts';
 import type { Uncovered } from './restore.ts';
 
-/** One request as the owner reads it. Its texts are whole and hold no words of ours: the page adds those. */
+/** One request as the owner reads it. Its texts hold no words of ours: the page adds those. */
 export interface ApprovalView {
   agent_id: string;
   agent_name: string;
@@ -64,9 +64,19 @@ export interface RunCard {
   purpose: string;
 }
 
+export type LongText = 'subject' | 'detail';
+
+/** The middle of a text that is too long to be sent at once. The page asks for it in pieces, as the owner reads on. */
+export interface Unsent {
+  from: number;
+  to: number;
+}
+
 /** The first card of the queue. Times are in milliseconds since the epoch. */
 export interface ApprovalCard extends ApprovalView {
   id: string;
+  /** Of a text that is named here, the card holds only what comes before and after. */
+  unsent?: Partial<Record<LongText, Unsent>>;
   /** 0 when it never runs out. */
   expires_at: number;
   /** Answers count from this moment. */
