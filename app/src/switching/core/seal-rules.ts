@@ -101,7 +101,7 @@ export function requestGuard(
     }
     return refused(`method:${real}`);
   }
-  if (hasWriteWord(last) && !isStaticResource(request))
+  if (hasWriteWord(last) && !isStaticResource(request) && !isOwnScript(request, path))
     return refused(`get-action-path:${last.slice(0, 40)}`);
   for (const [, value = ''] of query.matchAll(ACTION)) {
     if (isWriteAction(value)) return refused(`get-action-param:${value.slice(0, 40)}`);
@@ -122,8 +122,21 @@ const SUFFIXES: Record<string, RegExp> = {
   media: /\.(?:mp4|webm|ogg|mp3|wav)$/i,
 };
 
+/** Of another site these folders prove nothing. */
+const isOwnScript = ({ resourceType = '' }: SealRequest, path: string) =>
+  /^(?:script|stylesheet)$/i.test(resourceType) &&
+  SUFFIXES[resourceType.toLowerCase()]!.test(path) &&
+  path
+    .split('/')
+    .slice(0, -1)
+    .some((folder) => SCRIPTS.test(folder));
+
 /** Icons are called by what their buttons do. */
 const PICTURES = /^(?:images?|img|icons?)$/i;
+
+/** What programs lie in, so that a script there may be called by what it is for, as "cancel.js" is. */
+const STATIC = /^(?:assets?|static|dist|build)$/i;
+const SCRIPTS = /^(?:js|javascripts?|css)$/i;
 
 /** A typed file of a static folder, or one with a fingerprint in its name. */
 export function isStaticResource({ method = 'GET', url: address, resourceType = '' }: SealRequest): boolean {
@@ -136,6 +149,6 @@ export function isStaticResource({ method = 'GET', url: address, resourceType = 
   const folders = path.split('/');
   const name = (folders.pop() ?? '').replace(suffix, '');
   if (suffix === SUFFIXES['image'] && folders.some((one) => PICTURES.test(one))) return true;
-  if (isWriteWord(name.toLowerCase())) return false;
-  return folders.some((one) => /^(?:assets?|static|dist|build)$/i.test(one)) || /[-.]\w{8,}$/.test(name);
+  if (folders.some((one) => STATIC.test(one))) return true;
+  return !isWriteWord(name.toLowerCase()) && /[-.]\w{8,}$/.test(name);
 }
