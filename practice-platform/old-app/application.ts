@@ -15,6 +15,7 @@ import { hebrewPages } from './hebrew-pages.ts';
 import { mailPages } from './mail-pages.ts';
 import { officePages } from './office-pages.ts';
 import { orderDesk } from './order-desk.ts';
+import { restlessPages } from './restless-pages.ts';
 import { roads } from './roads.ts';
 import { signInPages } from './sign-in-pages.ts';
 import { toolPages } from './tool-pages.ts';
@@ -59,6 +60,7 @@ export async function startOldApplication({ port = 0 } = {}) {
     ...badPages,
     ...dayBookPages,
     ...mailPages,
+    ...restlessPages,
     ...roads,
   };
   const received: Received[] = [];

@@ -9,6 +9,7 @@ import type { CaptureClient } from './core/client.ts';
 import type { CaptureHost, Fields } from './core/host.ts';
 import { loadCore } from './crawler-core.ts';
 import { makeCrawlerHost } from './crawler-host.ts';
+import { makeSessionRenewal } from './session-renewal.ts';
 import { makeSourceWindow, type SourceWindow } from './source-window.ts';
 
 export interface CaptureSurroundings {
@@ -51,9 +52,13 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
     onInterrupted,
     onChange: () => void bar?.paint(),
     onArrival: () => bar?.forgetError(),
-    prepare: (view) => pages.attach(view),
+    async prepare(view) {
+      await pages.attach(view);
+      await renewal.follow(view);
+    },
   });
   const pages = makeCrawlerHost(source, { buildFolder, rules: core, permits: core.permits, onInterrupted });
+  const renewal = makeSessionRenewal(source, core, () => void bar.paint());
   const bar = makeControlBar(source, {
     getState: async () => surroundings.status(),
     onAction: surroundings.act,
@@ -100,7 +105,7 @@ export async function setUpCapture(origin: string, surroundings: CaptureSurround
   const engine = core.createEngine(host, client satisfies CaptureClient);
   await engine.load();
   return {
-    ...{ core, source, pages, engine, bar },
+    ...{ core, source, pages, engine, bar, renewal },
     /** Where the owner signs in and hasn't pressed Start yet; empty otherwise. */
     pendingUrl: '',
     /** Where the crawl begins: kept for another try when the platform refuses the first. */

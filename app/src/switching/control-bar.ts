@@ -45,6 +45,12 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       /** What has paused the crawl is no longer true once the owner signs in again or goes on. */
       const isDealtWith = isPending || source.mode === 'login';
       const failure = status && !isDealtWith ? pauseFailure(status) : '';
+      const ofPage = source.loadFailed
+        ? 'source_load_failed'
+        : source.renewsSession && source.mode === 'login'
+          ? 'source_renews_session'
+          : '';
+      const trouble = ofPage || failure;
       const state: ControlBarState = {
         status: status?.status ?? '',
         phase: status?.phase ?? '',
@@ -56,7 +62,7 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
         pending: isPending,
         needsLogin: status?.pause_reason === 'login' && source.mode === 'scan',
         signingIn: source.mode === 'login',
-        error: error || (source.loadFailed ? 'sw_load_failed' : failure && captureFailureWord(failure)),
+        error: error || (trouble && captureFailureWord(trouble)),
         loadFailed: source.loadFailed,
         lost: status === undefined,
       };

@@ -140,6 +140,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       const frames = await pages.host.scripting.executeScript({ target, func });
       if (frames.some(({ result }) => result)) throw new Error('finish_source_login');
     }
+    if (await own.renewal.isNeeded()) throw new Error('source_renews_session');
     await source.setScanning(current);
     own.startUrl = current;
   }

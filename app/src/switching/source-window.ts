@@ -37,6 +37,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   const bar = `switching-controls-${name}`;
   const partition = shell.partition(name);
   shell.partition(bar).serve(barOrigin, options.barFiles);
+  const pageOptions = { partition: name, barrier: { script: 'capture-barrier.js' } };
   const gaps = new Set<string>();
   const refusedListeners = new Set<(request: RefusedRequest) => void>();
   let open: { window: ShellWindow; view: ShellView } | undefined;
@@ -58,6 +59,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     isOutOfSight: false,
     /** A form of the page holds values that no request may carry away. */
     isFilling: false,
+    /** Without writes it signs the owner out, so that it can't be captured. */
+    renewsSession: false,
     gaps,
     get window() {
       return open?.window;
@@ -98,12 +101,26 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     async setScanning(expected: string) {
       const { view } = source;
       if (view.isLoading || view.address !== expected) throw new Error('source_changed');
-      await seal();
+      await source.seal();
       source.mode = 'scan';
       // the page of the sign-in has open sockets and timers: it goes, and another document comes
       await view.load(EMPTY);
     },
-    seal,
+    seal: () => sealPage(source.view),
+    /** Out of sight, signed in like the owner's page, and from its first document on it can only read. */
+    async openBeside(): Promise<ShellView> {
+      if (!open) throw new Error('source_window_closed');
+      const view = open.window.addView({ ...pageOptions, muted: true });
+      view.guard({
+        mayNavigate: (address) =>
+          address === EMPTY || (isSource(address) && new URL(address).origin === source.origin),
+        wantsWindow() {},
+      });
+      view.drawUnseen({ width: 1366, height: 900 - BAR_HEIGHT });
+      await view.load(EMPTY);
+      await sealPage(view);
+      return view;
+    },
     assertReady() {
       if (source.loadFailed) throw new Error('source_load_failed');
       if (source.isLoading) throw new Error('source_loading');
@@ -127,9 +144,9 @@ export function makeSourceWindow(options: SourceWindowOptions) {
   };
 
   /** Called again for another canary, and when a form is filled. */
-  function seal() {
+  function sealPage(view: ShellView) {
     const { origin, canary, isFilling: filling } = source;
-    return source.view.seal({
+    return view.seal({
       rule: { origin, canary, filling } satisfies BarrierRule,
       origin,
       mayLeave: (request) => {
@@ -149,7 +166,7 @@ export function makeSourceWindow(options: SourceWindowOptions) {
       minHeight: 600,
       page: { partition: bar, bridge: { origin: barOrigin, script: 'capture-bar-bridge.js' } },
     });
-    const view = window.addView({ partition: name, barrier: { script: 'capture-barrier.js' } });
+    const view = window.addView(pageOptions);
     const own = (open = { window, view });
     source.loadFailed = false;
     isArriving = url !== EMPTY;

@@ -1,0 +1,91 @@
+// Some applications renew the owner's sign-in by a request that writes, whenever a page of theirs loads. A capture lets none
+// through, so they would ask for a sign-in again and again. A second page, which can only read, finds out before the start.
+import { setTimeout as pause } from 'node:timers/promises';
+import { inTime } from '../foundation/in-time.ts';
+import type { ShellView } from '../shell/index.ts';
+import type { LoadedCore } from './crawler-core.ts';
+import type { SourceWindow } from './source-window.ts';
+
+/** What a page asks for by itself within this belongs to its loading. */
+const LOADING_MS = 10_000;
+const MOST_LOADING_MS = 15_000;
+/** A page that was refused its renewal shows its sign-in within this. */
+const SIGNED_OUT_MS = 5000;
+const LOOK_MS = 250;
+
+interface Asked {
+  type?: string;
+  hasUserGesture?: boolean;
+  request: { method: string; url: string };
+}
+
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
+
+export type SessionRenewal = ReturnType<typeof makeSessionRenewal>;
+
+export function makeSessionRenewal(
+  source: SourceWindow,
+  { page }: Pick<LoadedCore, 'page'>,
+  onFound: () => void,
+) {
+  let arrivedAt = 0;
+  /** The page that stands there has sent something by itself as it loaded. */
+  let hasWritten = false;
+  let trial: Promise<boolean> | undefined;
+
+  const asksForSignIn = (view: ShellView) => view.run(`(${String(page.swIsAuthenticationPage)})()`);
+
+  async function signsOut(address: string): Promise<boolean> {
+    const beside = await source.openBeside();
+    try {
+      let quietSince = Date.now();
+      beside.on('refused', () => void (quietSince = Date.now()));
+      await inTime(MOST_LOADING_MS, beside.load(address));
+      quietSince = Date.now();
+      while (Date.now() - quietSince < SIGNED_OUT_MS) {
+        if (await asksForSignIn(beside).catch(() => false)) return true;
+        await pause(LOOK_MS);
+      }
+      return false;
+    } finally {
+      await inTime(SIGNED_OUT_MS, beside.load('about:blank'));
+      beside.remove();
+    }
+  }
+
+  const renewal = {
+    /** Before the page goes anywhere. */
+    async follow(view: ShellView) {
+      const inspector = await view.inspect();
+      inspector.on((event, values) => {
+        if (event !== 'Network.requestWillBeSent') return;
+        const { type = '', hasUserGesture, request } = values as unknown as Asked;
+        const isOwn = originOf(request.url) === originOf(view.address);
+        const isWrite = /^(?:XHR|Fetch)$/.test(type) && !/^(?:GET|HEAD|OPTIONS)$/.test(request.method);
+        if (isOwn && isWrite && !hasUserGesture && Date.now() - arrivedAt < LOADING_MS) hasWritten = true;
+      });
+      await inspector.send('Network.enable', {});
+      view.on('loading', () => {
+        arrivedAt = Date.now();
+        hasWritten = false;
+      });
+      view.on('loaded', () => void renewal.isNeeded().catch(() => {}));
+    },
+    /** Whether the page that stands there can't do without its writes. */
+    async isNeeded(): Promise<boolean> {
+      if (source.mode !== 'login' || source.renewsSession) return source.renewsSession;
+      if (trial) return trial;
+      const { view } = source;
+      const { address } = view;
+      await pause(Math.max(0, arrivedAt + 1500 - Date.now())); // it may only begin to ask once it has loaded
+      const isThere = view.address === address && originOf(address) === source.origin;
+      if (!hasWritten || !isThere || (await asksForSignIn(view))) return false;
+      trial ??= signsOut(address).finally(() => (trial = undefined));
+      if (!(await trial)) return false;
+      source.renewsSession = true;
+      onFound();
+      return true;
+    },
+  };
+  return renewal;
+}

@@ -1,0 +1,52 @@
+// Pages of a livelier kind: something pulses, turns or waits for ever, and some controls come only to the pointer.
+import { Markup } from '../server/page.ts';
+import { officePage } from './look.ts';
+import type { Pages } from './visit.ts';
+
+const desk = `<style>
+    @keyframes pulse { 50% { transform: scale(1.6); opacity: 0 } }
+    .news { display: inline-block; width: 9px; height: 9px; background: #c33; animation: pulse 0.9s infinite }
+    .row-tools { position: relative; left: -9999px }
+    tr:hover .row-tools { position: static }
+    .old-way { position: absolute; left: -5000px }
+  </style>
+  <div class="interface-skeleton">
+    <p>Messages <span class="news"></span></p>
+    <button onclick="this.nextElementSibling.hidden = false; fetch('/restless/book', { method: 'POST' })">Book the lorry</button>
+    <span class="spinner" aria-busy="true" hidden style="width: 20px; height: 20px">…</span>
+    <button onclick="document.cookie = 'menu=folded; path=/'; localStorage.menu = 'folded'; setTimeout(() => fetch('/restless/news'), 400)">Collapse menu</button>
+    <button class="old-way">The old way</button>
+    <table>
+      <tr><th>Order</th><th>Customer</th></tr>
+      <tr><td>4007 <span class="row-tools"><button onclick="quick.showModal()">Quick edit</button></span></td><td>Corner shop</td></tr>
+    </table>
+    <dialog id="quick"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
+  </div>`;
+
+const ticker = `<p>Loaves sold: <b id="sold">0</b></p>
+  <script>setInterval(() => (sold.textContent = Number(sold.textContent) + 1), 150)</script>`;
+
+/** Signed in only for as long as each page may ask for that anew. */
+const renewing = `<p id="greeting">One moment</p>
+  <script>
+    fetch('/renewing/session', { method: 'POST' }).then(
+      () => (greeting.textContent = 'Good morning, Dana'),
+      () => (location.href = '/sign-in'),
+    );
+  </script>`;
+
+export const restlessPages: Pages = {
+  'GET /restless/desk': () => officePage('Lively desk', [], new Markup(desk)),
+  'GET /restless/ticker': () => officePage('Sold today', [['/restless/desk', 'Desk']], new Markup(ticker)),
+  'GET /renewing': () => officePage('My day', [], new Markup(renewing)),
+  'POST /renewing/session': () => ({ type: 'application/json', body: '{}' }),
+  'POST /restless/book': ({ wrote }) => {
+    wrote('a booking');
+    return { body: 'Booked' };
+  },
+  // what a cookie says of the owner stays with the server
+  'GET /restless/news': ({ headers, wrote }) => {
+    if (headers.cookie?.includes('menu=folded')) wrote('a folded menu');
+    return { type: 'application/json', body: '[]' };
+  },
+};
