@@ -121,12 +121,16 @@ export interface CrawlRecord {
   filledForms?: Record<string, { at: number; screen: string }>;
   /** Items that failed before, and how: the next failure skips them. */
   failures?: Record<string, string>;
+  /** How many pages of a kind have failed of which none has come yet. */
+  failedKinds?: Record<string, number>;
   /** Pages below what may be the name of a record, and how many are the same below another. */
   named?: { pages: Record<string, { names: string[]; look: string }>; same: Record<string, number> };
   /** How many addresses of each folder were no pages but files. */
   files?: Record<string, number>;
   /** The first and the last page that came. */
   proven?: string[];
+  /** Kinds of page that never came to rest, and were captured as they stood. */
+  restless?: string[];
   /** Kinds of page that ask for a password of themselves. */
   passwordPages?: Record<string, true>;
   /** On pages of which names a link to each kind of page stands. */

@@ -46,6 +46,23 @@ test('a page that can’t be had is tried once more and passed over; when none c
   expect(await judge(item('/orders/7'), 'capture upload: 401')).toEqual({ pause: 'capture upload: 401' });
 });
 
+test('a kind of which two pages never came isn’t tried again, unless one of it comes', async () => {
+  const { judge, notePage, isHopeless, now } = judging();
+  notePage(item('/'));
+  await judge(item('/posts/1/edit'), 'source_still_loading');
+  expect(isHopeless(item('/posts/2/edit'))).toBe(false);
+  await judge(item('/posts/2/edit'), 'source_still_loading');
+  expect(isHopeless(item('/posts/3/edit'))).toBe(true);
+  notePage(item('/posts/3/edit'));
+  expect(isHopeless(item('/posts/4/edit'))).toBe(false);
+  // a record that was deleted says little of the others
+  for (const gone of [1, 2, 3]) await judge(item(`/customers/${gone}`), 'source_http_404');
+  expect(isHopeless(item('/customers/4'))).toBe(false);
+  now.alike = { [`${origin}/orders/{id}`]: { looks: [], times: 0 } };
+  for (const slow of [1, 2]) await judge(item(`/orders/${slow}`), 'source_still_loading');
+  expect(isHopeless(item('/orders/3'))).toBe(false);
+});
+
 test('a page that wants a password of its own is looked at again; a session that has ended pauses', async () => {
   const { judge, notePage, all, now } = judging();
   notePage(item('/'));

@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/error-mark.ts';
 import type { Crawl, CrawlItem } from './crawl-record.ts';
 import type { Report } from './report.ts';
 import type { Settling } from './settling.ts';
-import { folderOf, normalizeUrl } from './url-identity.ts';
+import { folderOf, kindOfPage, normalizeUrl } from './url-identity.ts';
 
 /** The platform, or the window itself, which no other page can disprove. */
 const OF_THE_CAPTURE =
@@ -12,6 +12,10 @@ const OF_THE_CAPTURE =
 
 /** The browser wanted to save it: no page comes of it, and the one before still stands. */
 const SAVED = 'ERR_ABORTED';
+
+/** After so many of a kind that has never come, no further one is tried. What the server says of one record is true of that one. */
+const ENOUGH_FAILED = 2;
+const ENOUGH_REFUSED = 5;
 
 export type FailedPages = ReturnType<typeof makeFailedPages>;
 
@@ -30,12 +34,23 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
     return failure;
   }
 
+  function noteFailedKind({ url }: CrawlItem, reason: string) {
+    const { failedKinds = {}, alike = {} } = crawl.now;
+    const kind = kindOfPage(url);
+    if (kind in alike) return; // others of it have come
+    const weight = reason.startsWith('source_http_') ? ENOUGH_FAILED / ENOUGH_REFUSED : 1;
+    crawl.now.failedKinds = { ...failedKinds, [kind]: (failedKinds[kind] ?? 0) + weight };
+  }
+
   return {
     /** The first and the last page that came: by them it shows later whether the application is still there. */
     notePage({ url }: CrawlItem) {
-      const { proven = [], passwordPages = {} } = crawl.now;
+      const { proven = [], passwordPages = {}, failedKinds } = crawl.now;
+      delete failedKinds?.[kindOfPage(url)];
       if (!passwordPages[normalizeUrl(url).template]) crawl.now.proven = [url, ...proven.slice(-1)];
     },
+    isHopeless: ({ url }: CrawlItem): boolean =>
+      (crawl.now.failedKinds?.[kindOfPage(url)] ?? 0) >= ENOUGH_FAILED,
     /** Answers why the capture must pause, or whether the page is passed over from now on. */
     async judge(item: CrawlItem, reason: string): Promise<{ pause: string } | { isPassedOver: boolean }> {
       const { normalized, template } = normalizeUrl(item.url);
@@ -62,6 +77,7 @@ export function makeFailedPages(crawl: Crawl, report: Report, settling: Settling
         crawl.now.passwordPages = { ...passwordPages, [template]: true };
         return { isPassedOver: false };
       }
+      noteFailedKind(item, reason);
       crawl.now.failures = { ...failures, [normalized]: reason, ...(isKnown && { [ofKind]: reason }) };
       if (isKnown) report.warn(`source_page_skipped:${reason}: ${item.url}`);
       return { isPassedOver: isKnown };

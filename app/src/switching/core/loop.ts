@@ -104,7 +104,13 @@ export function makeLoop(
     const [{ normalized }, template] = [normalizeUrl(item.url), kindOfPage(item.url)];
     if (record.visited[normalized]) return true;
     const isOutside = !sameOrigin(item.url, record.allowedOrigins) || queue.isUnsafeNavigation(item.url);
-    if (isOutside || queue.templateLimitReached(template) || queue.wasSeenEnough(item)) {
+    if (failedPages.isHopeless(item)) report.warn(`source_kind_skipped: ${template}`);
+    if (
+      isOutside ||
+      failedPages.isHopeless(item) ||
+      queue.templateLimitReached(template) ||
+      queue.wasSeenEnough(item)
+    ) {
       crawl.count('skipped');
       return true;
     }

@@ -177,6 +177,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
   /** Menus first, then plain addresses, views, what only repeats, and last what has failed once. */
   function groupOf(url: string): number {
     if (normalizeUrl(url).normalized in (crawl.now.failures ?? {})) return 4;
+    if (kindOfPage(url) in (crawl.now.failedKinds ?? {})) return 3;
     if (isNewInMenu(url)) return 0;
     return isRepetition(url) ? 3 : isView(url) ? VIEWS : 1;
   }
