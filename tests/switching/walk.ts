@@ -53,7 +53,7 @@ async function practiceApplication(): Promise<RunningApplication> {
     ...{ user: '', password: '', secrets: Object.values(mailSecrets), marks: /^$/ },
     menus: { pages: ['/'], links: 'nav a' },
     rows: async () => new Map([['writes', old.writes()]]),
-    stop: () => void old.stop(),
+    stop: () => old.stop(),
   };
 }
 
@@ -61,7 +61,7 @@ const runningAlready = ({ name = '', user = '', password = '', file }: Wish): Ru
   ...{ address: name, user, password, secrets: password ? [password] : [], marks: /^$/ },
   menus: { pages: [new URL(name).pathname], links: 'nav a' },
   rows: async () => new Map(file ? [[file, [digestOf(file)]]] : []),
-  stop() {},
+  stop: async () => {},
 });
 
 export async function walk(wish: Wish): Promise<boolean> {
@@ -135,8 +135,8 @@ export async function walk(wish: Wish): Promise<boolean> {
     return capture.status === 'completed' && !stops.length && !changed.length && !report.secrets.length;
   } finally {
     await app.stop();
-    old.stop();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 }); // databases take a moment to end
+    await old.stop();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 }); // some of them still write
   }
 }
 

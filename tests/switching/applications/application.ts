@@ -1,6 +1,7 @@
 // Applications of others, as they come from the system's packages, each with some data of its own: for a walk only.
 import { execFile, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -26,7 +27,7 @@ export interface RunningApplication {
   rows(): Promise<Map<string, string[]>>;
   /** Changes that a mere visitor makes, such as "sessions + …": the place comes first. */
   marks: RegExp;
-  stop(): void;
+  stop(): Promise<unknown>;
 }
 
 export const run = promisify(execFile);
@@ -44,12 +45,14 @@ export function startServer(program: string, args: string[], { cwd, env = {} }: 
     detached: true,
     stdio: 'ignore',
   });
-  const stop = () => {
-    process.off('exit', stop);
-    process.kill(-server.pid!, 'SIGKILL'); // its data go too, and what still writes would hold them
+  const kill = () => void process.kill(-server.pid!, 'SIGKILL'); // its data go too, and what still writes would hold them
+  const hasEnded = once(server, 'exit');
+  void hasEnded.then(() => process.off('exit', kill));
+  process.once('exit', kill);
+  return async () => {
+    if (server.exitCode === null) kill();
+    await hasEnded;
   };
-  process.once('exit', stop);
-  return stop;
 }
 
 /** Resolves once the address answers. */

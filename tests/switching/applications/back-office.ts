@@ -90,10 +90,7 @@ export const backOffice: ForeignApplication = {
       secrets: [password, ...Object.values(columns), ...Object.values(mailSecrets)],
       rows: database.rows,
       marks: /^$/,
-      stop() {
-        stop();
-        database.stop();
-      },
+      stop: () => Promise.all([stop(), database.stop()]),
     };
   },
 };

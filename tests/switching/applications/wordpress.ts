@@ -46,6 +46,9 @@ wp_update_post(['ID' => $post, 'post_password' => '${ownSecrets.post}']);
 foreach (['Opening hours', 'Where we are', 'Our ovens'] as $title)
   wp_insert_post(['post_title' => $title, 'post_type' => 'page', 'post_status' => 'publish', 'post_content' => 'Come and see.']);`;
 
+/** Else the first look at the editor makes them. */
+const looks = `require 'wp-load.php'; wp_set_current_user(1); WP_Theme_JSON_Resolver::get_user_global_styles_post_id();`;
+
 export const wordpress: ForeignApplication = {
   packages: [
     ...['wordpress', 'wordpress-theme-twentytwentythree', 'php-cli', 'php-mysql', 'php-xml'],
@@ -70,6 +73,7 @@ export const wordpress: ForeignApplication = {
     writeFileSync(install, data);
     await run('php', [install], { cwd: site });
     rmSync(install);
+    await run('php', ['-r', looks], { cwd: site });
     const stop = await serve(address, 'php', ['-S', `127.0.0.1:${port}`, '-t', site], {
       cwd: site,
       env: { PHP_CLI_SERVER_WORKERS: '6' },
@@ -82,10 +86,7 @@ export const wordpress: ForeignApplication = {
       // who is signed in and what they looked at last, what is kept for a while, and the empty draft of every new form
       marks:
         /^wp_options .*'(?:_site)?_transient_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
-      stop() {
-        stop();
-        database.stop();
-      },
+      stop: () => Promise.all([stop(), database.stop()]),
     };
   },
 };
