@@ -9,6 +9,7 @@ import { makeFailedPages } from './failed-pages.ts';
 import type { CaptureHost, Fields } from './host.ts';
 import { makeFormFilling } from './form-filling.ts';
 import { makeGridHarvest } from './grid-harvest.ts';
+import { makeKeptValues } from './kept-values.ts';
 import { makeKnownControls } from './known-controls.ts';
 import { makeLoop } from './loop.ts';
 import { makeNetworkEvidence } from './network-evidence.ts';
@@ -62,7 +63,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   );
   const clicks = makeClicks(calls, seal, readout);
   const filling = makeFormFilling(crawl, host, report, calls, network, seal, settling, clicks);
-  const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks);
+  const kept = makeKeptValues(crawl, calls, network, seal);
+  const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks, kept);
   const tried = [crawl, report, calls, seal, settling, queue, screens, trying] as const;
   const probing = makeProbing(...tried, makeKnownControls(crawl), makeOverlayProbing(...tried), filling);
   const harvest = makeGridHarvest(

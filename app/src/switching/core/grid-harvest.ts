@@ -168,19 +168,14 @@ export function makeGridHarvest(
     const refusals = seal.watchRefusals(trigger);
     const hasLanded = await click(sub, { attribute: SUB, frameId: pass.frameId });
     await pause(400);
-    const unrest = await settling.settle(pass.frameId).then(
-      () => undefined,
-      (failure: unknown) => failure,
-    );
+    const hasRested = await settling.settle(pass.frameId, { wasRefused: () => refusals() > 0 });
     network.trigger = undefined;
     const refused = refusals();
     walk.noteRefused(refused);
-    // a page whose request was refused may wait for it for ever
-    if (unrest && (!refused || messageOf(unrest) !== 'source_still_loading')) throw unrest;
     if (!hasLanded) return 'pager-click-failed';
     crawl.budget(pass.screen.id).pagerClicks++;
     crawl.count('probes');
-    if (unrest) return blockedBy(label);
+    if (refused && !hasRested) return blockedBy(label);
 
     const address = await settling.leftFor(pass.item);
     if (settling.takeStray() || (address && isOffLimits(address))) return 'pager-navigated-off-limits';

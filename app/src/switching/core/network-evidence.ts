@@ -30,6 +30,8 @@ export interface NetworkRecord {
   started_at: number;
   timing_ambiguous?: boolean;
   trigger?: Trigger;
+  /** When the last of its answer came. */
+  heard?: number;
   status?: number;
   content_type?: string;
   response_headers?: Record<string, string>;
@@ -108,6 +110,8 @@ export function makeNetworkEvidence(
     inFlight,
     /** Moves with every start and end, so that a request between two looks doesn't pass unseen. */
     version: 0,
+    /** The names of those that answers have set. */
+    cookiesAnswered: new Set<string>(),
     /** Stamped on every request that begins while it is set. */
     trigger: undefined as Trigger | undefined,
     statusOf: (url: string) => documentStatus.get(bare(url)) ?? 0,
@@ -168,11 +172,17 @@ export function makeNetworkEvidence(
   function answered({ requestId, response }: NetworkEvent) {
     const record = inFlight.get(requestId);
     if (!record || !response) return;
+    record.heard = Date.now();
     record.status = response.status;
     record.content_type = response.mimeType || headerOf(response.headers, 'content-type');
     record.response_headers = keptHeaders(response.headers);
     if (record.resource_type === 'Document') documentStatus.set(bare(record.url), response.status);
     if (response.status >= 400) countFailure(response.status);
+  }
+
+  function noteCookies(headers: Record<string, string>) {
+    for (const one of headerOf(headers, 'set-cookie').split('\n'))
+      if (one) network.cookiesAnswered.add(one.split('=')[0]!.trim());
   }
 
   function countFailure(status: number) {
@@ -263,6 +273,11 @@ export function makeNetworkEvidence(
     const given = values as unknown as NetworkEvent;
     if (event === 'Network.requestWillBeSent') begin(given);
     else if (event === 'Network.responseReceived') answered(given);
+    else if (event === 'Network.dataReceived') {
+      const record = inFlight.get(given.requestId);
+      if (record) record.heard = Date.now();
+    } else if (event === 'Network.responseReceivedExtraInfo')
+      noteCookies(values['headers'] as Record<string, string>);
     else if (event === 'Network.loadingFinished') void finished(given);
     else if (event === 'Network.loadingFailed') failed(given);
     else if (event.startsWith('Network.webSocket') && crawl.record?.settings.websockets)

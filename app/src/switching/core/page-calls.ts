@@ -64,14 +64,15 @@ export function makePageCalls(crawl: Crawl, host: CaptureHost) {
     execAllFrames,
     /**
      * Before a picture is taken, and before anything goes up that the page may have received with it. Where it fails, the
-     * page itself mustn't go up. Answers the words that are hidden in what is read of this page alone.
+     * page itself mustn't go up. Answers whether there are any.
      */
-    async coverSecrets(): Promise<string[]> {
+    async coverSecrets(): Promise<boolean> {
       const frames = await execAllFrames(page.swShownSecrets);
-      calls.words = hideEverywhere(frames.flatMap(({ result }) => result ?? []));
-      return calls.words;
+      const found = frames.flatMap(({ result }) => result ?? []);
+      calls.words = hideEverywhere(found);
+      return found.length > 0;
     },
-    /** Those of the page that was looked at last. What it sends and receives holds them too. */
+    /** Those secrets of the page that was looked at last that are words like others. What it sends and receives holds them too. */
     words: [] as string[],
   };
   return calls;

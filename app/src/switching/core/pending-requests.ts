@@ -6,6 +6,11 @@ import type { CompletedRequest } from './page/network.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Seal } from './seal.ts';
 
+/** Nobody reads an answer of which nothing more has come for so long. */
+const UNREAD_MS = 2500;
+/** What was once waited for in vain is given so long from then on: the same address may answer other questions. */
+const ENDLESS_MS = 4000;
+
 const HOLDING = ['XHR', 'Fetch', 'Document', 'Image', 'Font', 'Stylesheet'];
 
 /** No value, secret or record's id is in it. */
@@ -34,8 +39,17 @@ export function makePendingRequests(
   seal: Seal,
   isLoaded: () => Promise<boolean>,
 ) {
-  const holding = () =>
-    [...network.inFlight.values()].filter((one) => HOLDING.includes(one.resource_type) && !isStream(one));
+  /** Addresses whose requests may stay open for ever, as where an application waits for its news. */
+  const endless = new Set<string>();
+
+  function holds(one: NetworkRecord): boolean {
+    const now = Date.now();
+    // a page that only wants to tell its server something never reads the answer, and so that never ends
+    const isUnread = one.resource_type === 'Fetch' && now - (one.heard ?? now) > UNREAD_MS;
+    const isEndless = endless.has(diagnosticEndpoint(one.url)) && now - one.started > ENDLESS_MS;
+    return HOLDING.includes(one.resource_type) && !isStream(one) && !isUnread && !isEndless;
+  }
+  const holding = () => [...network.inFlight.values()].filter(holds);
 
   /** A document that stands there whole, though nobody told that its request had ended. */
   async function retireDocuments() {
@@ -95,5 +109,14 @@ export function makePendingRequests(
     };
   }
 
-  return { holding, retireDocuments, retireCompleted, underWay };
+  return {
+    holding,
+    /** Nobody waits as long for them again. */
+    forgetHolding() {
+      for (const { url } of holding()) endless.add(diagnosticEndpoint(url));
+    },
+    retireDocuments,
+    retireCompleted,
+    underWay,
+  };
 }

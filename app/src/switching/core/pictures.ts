@@ -18,7 +18,7 @@ export function makePictures(
   { exec, execAllFrames, coverSecrets }: PageCalls,
   network: NetworkEvidence,
   seal: Seal,
-  { settle }: Settling,
+  { settle, isMoving }: Settling,
   { withHudHidden }: Readout,
 ) {
   /** The window's own picture; one that nobody looks at gives it too. */
@@ -85,7 +85,7 @@ export function makePictures(
   async function stable(fullpage: boolean) {
     for (let attempts = 1; attempts <= 3; attempts++) {
       await settle();
-      await coverSecrets();
+      const hasSecrets = await coverSecrets();
       const before = await look();
       const data = await withHudHidden(fullpage ? fullPage : viewport);
       const captured_at = Date.now();
@@ -97,11 +97,13 @@ export function makePictures(
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
       // a full picture scrolls, and what a page loads then is part of it
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      if (second && stood && !second.loading && !second.blank) {
+      // a page that never rests is shown as it stands, unless a secret may have moved away from under its cover
+      const mayMove = isMoving() && !hasSecrets && !(await coverSecrets());
+      if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {
           data,
           quality: {
-            status: 'settled',
+            status: mayMove ? 'moving' : 'settled',
             attempts,
             captured_at,
             signature: second.signature,

@@ -26,7 +26,7 @@ interface ProbePass extends Pass {
   effects: Effects;
   /** Overlays, moves of the frame and changes in place together. */
   captures: number;
-  /** A press has led to another page, which still stands there. */
+  /** A press has led to another page, which still stands there, or the page waits for what was refused. */
   isAway: boolean;
 }
 
@@ -43,7 +43,7 @@ export function makeProbing(
   settling: Settling,
   queue: Queue,
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
-  { look, press }: Trying,
+  { look, press, wasOutside }: Trying,
   known: KnownControls,
   overlays: OverlayProbing,
   { fillScreenForms }: FormFilling,
@@ -154,15 +154,17 @@ export function makeProbing(
 
   async function tryOne(pass: ProbePass, control: InventoryEntry, before: Look): Promise<GoesOn> {
     const { screen, item, frame, effects } = pass;
-    const { label, kind, selector, swid, form_selector } = control;
+    const { label, icon, kind, selector, swid, form_selector } = control;
     const formKey = form_selector && JSON.stringify([screen.id, frame?.url ?? '', form_selector]);
     const trigger = { label, kind, selector, swid, formKey };
     const outcome = await press(trigger, pass.frameId, screen.id, before);
     if (!outcome) {
-      effects[swid] = 'missing';
+      effects[swid] = wasOutside() ? 'skipped:outside-window' : 'missing';
+      if (wasOutside()) report.warn(`control_outside_window:${label || icon}`);
       return true;
     }
-    const { after, elsewhere } = outcome;
+    const { after, elsewhere, isStuck } = outcome;
+    pass.isAway = isStuck;
     const hasChanged = after !== null && after.hash !== before.hash;
     const shown = after?.marks.filter((mark) => !before.marks.includes(mark)) ?? [];
     const note = (effect: string) => known.note(control, placeOf(pass), (effects[swid] = effect), shown);

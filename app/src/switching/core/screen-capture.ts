@@ -79,7 +79,8 @@ export function makeScreenCapture(
     await settling.settle();
     report.phase('collecting', wish.url);
     const collected = await exec(page.swPageReadiness);
-    const words = await calls.coverSecrets();
+    await calls.coverSecrets();
+    const { words } = calls;
     const answers = await withHudHidden(() =>
       execAllFrames(page.swCollectPage, [{ safety: SAFETY, stampAttr: isPage ? STAMP : SUB }]),
     );
@@ -92,6 +93,7 @@ export function makeScreenCapture(
 
     const gathered = await gatherFiles(record, others, isPage);
     const { issues } = gathered;
+    if (settling.isMoving()) issues.push({ kind: 'page_still_moving' });
     const files = withoutWords(gathered.files, words);
     const answered = [record, ...others.map(({ result }) => result)];
     const evidence_quality = qualityOf(answered, [...absentDocuments(answered), ...issues]);
@@ -100,7 +102,7 @@ export function makeScreenCapture(
     report.phase('screenshot', wish.url);
     const shot = await pictures.stable(false);
     const matches = 'signature' in shot.quality && shot.quality.signature === collected?.signature;
-    if (!matches) report.warn('visual_dom_changed_during_collection');
+    if (!matches && !settling.isMoving()) report.warn('visual_dom_changed_during_collection');
     const whole = isPage ? await wholePicture() : undefined;
     if (!shot.data && !whole?.data) throw new Error('source_screenshot_unavailable');
     Object.assign(files, { viewport: shot.data, fullpage: whole?.data });

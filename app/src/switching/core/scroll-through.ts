@@ -12,7 +12,7 @@ export function makeScrollThrough(
   crawl: Crawl,
   report: Report,
   { exec, execAllFrames }: PageCalls,
-  settle: () => Promise<void>,
+  settle: () => Promise<boolean>,
   { paintHud }: Readout,
 ) {
   async function scrollThrough() {

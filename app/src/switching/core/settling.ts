@@ -13,6 +13,12 @@ import { requestGuard } from './seal-rules.ts';
 import { kindOfPage, normalizeUrl } from './url-identity.ts';
 
 const POLL_MS = 350;
+/** What moves or loads for ever is left alone so long after its last request. */
+const RESTLESS_MS = 2500;
+/** And so long at most, where it asks without an end. */
+const MOST_RESTLESS_MS = 8000;
+/** So many kinds of page that never came to rest, and it is the application that never does. */
+const ENOUGH_RESTLESS = 3;
 
 const within = (value: number, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number(value) || usual));
@@ -43,6 +49,8 @@ export function makeSettling(
     ...{ signature: '', size: 0, version: '', stirred: -1, frameId: undefined as number | undefined },
     /** In milliseconds since 1970. */
     since: 0,
+    /** It never did: this is how it was left. */
+    isMoving: false,
   };
 
   async function ensureWindow() {
@@ -116,27 +124,42 @@ export function makeSettling(
     async () => (await tab()).status === 'complete',
   );
 
-  async function settle(frameId?: number, quietMs?: number) {
+  /** Of a kind of page that never came to rest before, nobody waits for it again. */
+  function isKnownRestless(): boolean {
+    const { restless = [], current } = crawl.now;
+    return restless.length >= ENOUGH_RESTLESS || restless.includes(kindOfPage(current));
+  }
+
+  /**
+   * Resolves when nothing new comes any more: no request, no text, no control. False for a page that never stops, which is
+   * taken as it stands. `wasRefused` tells of a press that the page may go on waiting for.
+   */
+  async function settle(
+    frameId?: number,
+    { quietMs, wasRefused = () => false }: { quietMs?: number; wasRefused?: () => boolean } = {},
+  ): Promise<boolean> {
     await assertReady();
     const { settings } = crawl.now;
-    const polls = Math.ceil(within(settings.settleTimeoutMs, 60_000, 1400, 120_000) / POLL_MS);
+    const limit = within(settings.settleTimeoutMs, 60_000, 1400, 120_000);
     const quietWanted = within(quietMs ?? settings.settleQuietMs, 1400, 700, 5000);
     const started = Date.now();
     report.phase('settling', crawl.now.current);
     crawl.now.readiness = null;
     // nothing was done since it came to rest: one more look tells whether it has changed by itself
     const isAtRest = rest.stirred === calls.stirred && rest.frameId === frameId;
-    let quiet = isAtRest ? started - rest.since : 0;
+    const isRestless = (isAtRest && rest.isMoving) || isKnownRestless();
+    let quiet = isAtRest && !rest.isMoving ? started - rest.since : 0;
     let before = isAtRest ? rest.signature : '';
-    let isBlank = false;
-    for (let poll = 0; poll < polls; poll++) {
+    /** What blinks or takes turns shows nothing new. */
+    const seen = new Set<string>();
+    let asked = { version: '', at: started };
+    for (let poll = 0; ; poll++) {
       await host.untilInSight();
       if (!crawl.isRunning()) throw new Error('capture_interrupted');
       if (poll) await pause(POLL_MS);
       const sample = await exec(page.swPageReadiness, [], frameId);
       if (!sample) throw new Error('source_readiness_unavailable');
-      const { loading, blank, document_complete, busy_reasons } = sample;
-      isBlank = blank;
+      const { loading, blank, only_loading, document_complete, busy_reasons } = sample;
       if (document_complete && !loading) await requests.retireDocuments();
       if (seal.isAttached() && poll % 4 === 0) await requests.retireCompleted();
       const { pending, count, version } = await requests.underWay();
@@ -144,10 +167,12 @@ export function makeSettling(
       const signature = JSON.stringify([sample.signature ?? size, sample.layout_signature, version]);
       // scrolled, it looks different without having changed: a head that stays in sight is elsewhere then
       const isOnlyMoved = isAtRest && !poll && size === rest.size && version === rest.version;
-      const isSame = signature === before || isOnlyMoved;
+      const isSame = signature === before || isOnlyMoved || seen.has(signature);
       quiet = !count && !loading && !blank && isSame ? quiet + POLL_MS : 0;
       before = signature;
+      seen.add(signature);
       const now = Date.now();
+      if (count || version !== asked.version) asked = { version, at: now };
       crawl.now.readiness = {
         checked_at: now,
         elapsed_ms: now - started,
@@ -157,18 +182,37 @@ export function makeSettling(
         transport: seal.isAttached() ? 'cdp' : 'page-hook',
         pending: pending.slice(0, 12).map((one) => toldOf(one, now)),
       };
+      const leave = (isMoving: boolean) => {
+        rest = { signature, size, version, stirred: calls.stirred, frameId, since: now - quiet, isMoving };
+      };
       if (quiet >= quietWanted) {
-        rest = { signature, size, version, stirred: calls.stirred, frameId, since: now - quiet };
-        return assertReady();
+        leave(false);
+        await assertReady();
+        return true;
       }
       if (poll >= 24 && blank && !loading && !count) throw new Error('source_blank');
       if (poll && poll % 20 === 0) await crawl.save();
+      const isLate = now - started >= limit;
+      const isHopeless = !blank && (isRestless || wasRefused());
+      const isLeft = now - asked.at >= RESTLESS_MS || now - started >= MOST_RESTLESS_MS;
+      if (!isLate && !(isHopeless && isLeft)) continue;
+      if (blank) throw new Error('source_blank');
+      if (isLate) noteRestless();
+      // a wheel alone is no evidence, unless it turns because of a press
+      if (only_loading && !isTrying) throw new Error('source_still_loading');
+      leave(true);
+      await assertReady();
+      return false;
     }
-    if (isBlank) throw new Error('source_blank');
+  }
+
+  function noteRestless() {
     for (const type of new Set(requests.holding().map(({ resource_type }) => resource_type)))
       report.warn(`source_pending_resource:${type}`);
     report.warn('source_still_loading');
-    throw new Error('source_still_loading');
+    requests.forgetHolding();
+    const { restless = [], current } = crawl.now;
+    if (!isTrying) crawl.now.restless = [...new Set([...restless, kindOfPage(current)])];
   }
 
   const { frameByUrl, contentFrame } = makeContentFrames(crawl, calls);
@@ -205,6 +249,8 @@ export function makeSettling(
     },
     navigate,
     settle,
+    /** Whether the page was left before it had come to rest. */
+    isMoving: () => rest.isMoving && rest.stirred === calls.stirred,
     assertReady,
     mayAskForPassword,
     scrollThrough: makeScrollThrough(crawl, report, calls, settle, readout),

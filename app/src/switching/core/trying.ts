@@ -1,6 +1,7 @@
 // One press of a control, and what came of it: on the page, and in what an earlier press has opened.
 import type { Clicks } from './clicks.ts';
 import { pause, type Crawl } from './crawl-record.ts';
+import type { KeptValues } from './kept-values.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import type { Report } from './report.ts';
@@ -32,7 +33,8 @@ export function makeTrying(
   network: NetworkEvidence,
   seal: Seal,
   settling: Settling,
-  { click }: Clicks,
+  clicks: Clicks,
+  kept: KeptValues,
 ) {
   /** Null when the document can't be read. */
   async function look(frameId?: number): Promise<Look | null> {
@@ -52,6 +54,8 @@ export function makeTrying(
 
   return {
     look,
+    /** The last control wasn't pressed because it lies outside the window. */
+    wasOutside: () => clicks.wasOutside,
     /** What the page wanted to send by it is filed under this screen. Nothing when the press didn't land. */
     async press(
       trigger: Trigger & { swid: number },
@@ -62,24 +66,35 @@ export function makeTrying(
       const { swid, label, kind, in_overlay } = trigger;
       await seal.flushRefusedWrites(screenId); // what the page wanted by itself says nothing of this press
       const { version } = network;
+      const refusals = () => crawl.now.stats.writesBlocked ?? 0;
+      const refusedBefore = refusals();
+      const putBack = await kept.remember();
       network.trigger = trigger;
-      if (!(await click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
+      if (!(await clicks.click(swid, { attribute: in_overlay ? SUB : STAMP, frameId }))) return undefined;
+      await putBack(); // at once: the next request would take it along
       crawl.count('probes');
       report.phase('probing', label || (in_overlay ? 'overlay control' : kind));
       await pause(in_overlay ? 500 : 600);
       // most controls do nothing that could still be under way; one that sends may take its time until that is refused
-      const wasRefused = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
+      const hasEnded = (await seal.flushRefusedWrites(screenId)) > 0 && !network.inFlight.size;
       const maySend = kind === 'submit' || isDestructiveLabel(label);
-      const isQuiet = wasRefused || (!maySend && network.version === version);
+      const isQuiet = hasEnded || (!maySend && network.version === version);
       const isIdle = isQuiet && (await lookAgain(before, frameId))?.hash === before.hash;
+      const wasRefused = () => refusals() > refusedBefore;
       if (!isIdle) {
-        await settling.settle(frameId, isQuiet ? DRAWN_MS : undefined);
+        await settling.settle(frameId, { quietMs: isQuiet ? DRAWN_MS : undefined, wasRefused });
         await seal.flushRefusedWrites(screenId);
       }
+      await putBack();
       if (!isIdle || network.version !== version) await network.drain(screenId, trigger);
       const after = await lookAgain(before, frameId);
-      /** The other site for which it wanted to leave. */
-      return { after, elsewhere: settling.takeStray() };
+      return {
+        after,
+        /** The other site for which it wanted to leave. */
+        elsewhere: settling.takeStray(),
+        /** It waits for what was refused, maybe for ever. */
+        isStuck: !isIdle && wasRefused() && settling.isMoving(),
+      };
     },
   };
 }

@@ -1,6 +1,6 @@
 // Pressing what an earlier call has numbered.
 import { inactive } from './record/common.ts';
-import { deepFind } from './shared/deep.ts';
+import { deepFind, upOf } from './shared/deep.ts';
 
 function numbered(stampAttr: string, swid: number | string) {
   const selector = `[${stampAttr}=${JSON.stringify(String(swid))}]`;
@@ -28,6 +28,30 @@ export function swElementCenter(stampAttr: string, swid: number | string) {
     w: Math.round(width),
     h: Math.round(height),
   };
+}
+
+/**
+ * Some controls wait far outside until the pointer stands on their row: the middle of the first thing around such a one that
+ * can be seen. Null for a control inside the window, which needs none.
+ */
+export function swPlaceAround(stampAttr: string, swid: number | string) {
+  const element = numbered(stampAttr, swid);
+  /** What of it lies in the window. */
+  const partOf = (one: Element) => {
+    const { left, right, top, bottom } = one.getBoundingClientRect();
+    const [x, width] = [Math.max(left, 0), Math.min(right, innerWidth) - Math.max(left, 0)];
+    const [y, height] = [Math.max(top, 0), Math.min(bottom, innerHeight) - Math.max(top, 0)];
+    return width > 1 && height > 1 ? { x: Math.round(x + width / 2), y: Math.round(y + height / 2) } : null;
+  };
+  if (!element) return null;
+  const { left, top, width, height } = broughtIntoView(element);
+  const [x, y] = [left + width / 2, top + height / 2];
+  if (x >= 0 && y >= 0 && x < innerWidth && y < innerHeight) return null;
+  for (let at = upOf(element); at && at !== document.body; at = upOf(at)) {
+    const place = partOf(at);
+    if (place) return place;
+  }
+  return { x: -1, y: -1 };
 }
 
 /** Where the content of this frame lies in the window by now; null when a foreign document stands around it. */

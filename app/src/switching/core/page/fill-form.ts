@@ -258,7 +258,12 @@ function restoreStore(store: Storage | undefined, before: StoredPairs): number {
   return changed;
 }
 
-export function swClearFill({ storage }: { storage?: ReturnType<typeof swStorageSnapshot> | null } = {}) {
+type StorageSnapshot = ReturnType<typeof swStorageSnapshot>;
+
+export const swRestoreStorage = ({ local, session }: StorageSnapshot): number =>
+  restoreStore(storeOf('localStorage'), local) + restoreStore(storeOf('sessionStorage'), session);
+
+export function swClearFill({ storage }: { storage?: StorageSnapshot | null } = {}) {
   let restored = 0;
   for (const { element, checked, value = '' } of world.__qve2SwOriginals?.splice(0) ?? []) {
     try {
@@ -272,9 +277,6 @@ export function swClearFill({ storage }: { storage?: ReturnType<typeof swStorage
       // it has gone with its screen
     }
   }
-  const stored = storage
-    ? restoreStore(storeOf('localStorage'), storage.local) +
-      restoreStore(storeOf('sessionStorage'), storage.session)
-    : 0;
+  const stored = storage ? swRestoreStorage(storage) : 0;
   return { restored, storage: stored, remaining_marker: /qve2sw/i.test(document.body?.outerHTML ?? '') };
 }

@@ -2,7 +2,7 @@
 // all that it uses inside: nothing else of ours is in the page.
 export { swA11yTree } from './a11y-tree.ts';
 export { swClearSubStamps } from './clear-stamps.ts';
-export { swClick, swElementCenter, swFramePlace, swIsNumbered } from './clicking.ts';
+export { swClick, swElementCenter, swFramePlace, swIsNumbered, swPlaceAround } from './clicking.ts';
 export { swFrameworkProbe, swJqueryHandlers, swScriptInventory, swStateProbe } from './code.ts';
 export { swHardenDialogs } from './dialogs.ts';
 export {
@@ -13,7 +13,7 @@ export {
   swOuterHtml,
   swVisibleText,
 } from './evidence.ts';
-export { swClearFill, swFillForm, swStorageSnapshot } from './fill-form.ts';
+export { swClearFill, swFillForm, swRestoreStorage, swStorageSnapshot } from './fill-form.ts';
 export {
   swArmSubmitGuard,
   swDisarmSubmitGuard,

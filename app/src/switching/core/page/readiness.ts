@@ -7,6 +7,9 @@ const SILENT = /^(?:SCRIPT|STYLE|LINK|META|TEMPLATE|NOSCRIPT)$/i;
 const MOST_ELEMENTS = 6000;
 const SHOWS = /^(?:IMG|CANVAS|SVG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON)$/i;
 
+/** What a page brings, beside its texts. All else is ornament, which may move for as long as it likes. */
+const BRINGS = /^(?:IMG|VIDEO|IFRAME|INPUT|SELECT|TEXTAREA|BUTTON|SUMMARY)$/i;
+
 export interface ReadinessSample {
   size: number;
   signature: number;
@@ -14,6 +17,8 @@ export interface ReadinessSample {
   loading: boolean;
   busy_reasons: Record<string, number>;
   blank: boolean;
+  /** It shows nothing yet but signs that it is loading. */
+  only_loading: boolean;
   document_complete: boolean;
 }
 
@@ -56,7 +61,18 @@ function makeSignature() {
   };
 }
 
-const LOADING_SIGNS = '[aria-busy="true"], [role="progressbar"]:not([aria-valuenow]), [class*="skeleton" i]';
+const LOADING_SIGNS = '[aria-busy="true"], [role="progressbar"]:not([aria-valuenow])';
+const LOADING_CLASS = /(?:^|[\s_-])(?:spinner|loader)(?=$|[\s_-])|skeleton/i;
+const SAYS_LOADING = /…$|\.\.\.$|\bloading\b|טוען/i;
+const MOST_SAID = 60;
+
+/** The frame of a whole editor may be called "skeleton" too: only what holds nothing, or says it, is a sign. */
+function standsForContent(element: Element): boolean {
+  if (!LOADING_CLASS.test(element.getAttribute('class') ?? '')) return false;
+  if (element.querySelector('input, select, textarea, button, a[href], iframe')) return false;
+  const said = (element.textContent ?? '').trim();
+  return !said || (said.length <= MOST_SAID && SAYS_LOADING.test(said));
+}
 
 function showsLoading(): boolean {
   return [...document.querySelectorAll(LOADING_SIGNS)].slice(0, 200).some((element) => {
@@ -66,35 +82,52 @@ function showsLoading(): boolean {
   });
 }
 
+/** What pulses or turns for ever: neither its place nor whether it shows at this moment says anything. */
+const endlesslyMoved = () =>
+  new Set(
+    (document.getAnimations?.() ?? []).flatMap(({ effect }) =>
+      effect instanceof KeyframeEffect && effect.target && effect.getComputedTiming().endTime === Infinity
+        ? effect.target
+        : [],
+    ),
+  );
+
 export function swPageReadiness(): ReadinessSample {
   const busy_reasons: Record<string, number> = {};
   const busy = (reason: string) => (busy_reasons[reason] = (busy_reasons[reason] ?? 0) + 1);
   const content = makeSignature();
   const layout = makeSignature();
+  const endless = endlesslyMoved();
   let budget = MOST_ELEMENTS;
+  let isBare = true;
 
-  function walk(element: Element) {
-    if (budget-- <= 0 || isSkipped(element) || element.getAttribute('role') === 'timer') return;
+  function walk(element: Element, isMoved = false, isInSign = false) {
+    const moves = isMoved || endless.has(element);
+    const isOut = endless.has(element) ? SILENT.test(element.tagName) : isSkipped(element);
+    if (budget-- <= 0 || isOut || element.getAttribute('role') === 'timer') return;
     const { left, top, width, height, bottom } = element.getBoundingClientRect();
+    const isSign = standsForContent(element);
     if (width > 1 && height > 1) {
       const own = element.ownerDocument.defaultView ?? window;
-      content.mix(element.tagName);
       const texts = wordsOf(element);
+      const brings = BRINGS.test(element.tagName) || texts.some(Boolean);
+      if (brings) content.mix(element.tagName);
+      if (brings && !isSign && !isInSign) isBare = false;
       const still = texts.map(withoutClock);
       const place = [left + own.scrollX, top + own.scrollY, width, height].map(Math.round);
-      if (still.join() === texts.join()) layout.mix(place.join(',')); // another digit may be wider
+      const isTicking = still.join() !== texts.join(); // another digit may be wider
+      if (brings && !moves && !isTicking) layout.mix(place.join(','));
       still.forEach(content.mix);
       for (const name of ['aria-expanded', 'aria-selected']) content.mix(element.getAttribute(name) ?? '');
       if (element.getAttribute('aria-busy') === 'true') busy('aria_busy');
       if (element.getAttribute('role') === 'progressbar' && !element.hasAttribute('aria-valuenow'))
         busy('progressbar');
-      if (/(?:^|[\s_-])(?:skeleton|spinner|loader)(?=$|[\s_-])/i.test(element.getAttribute('class') ?? ''))
-        busy('loading_class');
+      if (isSign) busy('loading_class');
       if (element.tagName === 'IMG' && bottom > 0 && top < own.innerHeight)
         checkImage(element as HTMLImageElement);
       if (element.tagName === 'IFRAME') checkFrame(element as HTMLIFrameElement);
     }
-    allBelow(element).forEach(walk);
+    for (const inner of allBelow(element)) walk(inner, moves, isSign || isInSign);
   }
 
   function checkImage(image: HTMLImageElement) {
@@ -122,6 +155,7 @@ export function swPageReadiness(): ReadinessSample {
     loading: Object.keys(busy_reasons).length > 0,
     busy_reasons,
     blank,
+    only_loading: Object.keys(busy_reasons).length > 0 && isBare,
     document_complete: document.readyState === 'complete',
   };
 }

@@ -1,0 +1,64 @@
+// What a page keeps in the browser is put back after each press: a cookie would go to the server with the next request,
+// which may remember for good what it says.
+import type { Crawl } from './crawl-record.ts';
+import type { NetworkEvidence } from './network-evidence.ts';
+import { page, type PageCalls } from './page-calls.ts';
+import type { Seal } from './seal.ts';
+
+/** As the browser tells it. */
+interface Cookie {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  expires: number;
+  httpOnly: boolean;
+  secure: boolean;
+  session: boolean;
+  sameSite?: string;
+}
+
+export type KeptValues = ReturnType<typeof makeKeptValues>;
+
+export function makeKeptValues(crawl: Crawl, { exec }: PageCalls, network: NetworkEvidence, seal: Seal) {
+  async function cookiesNow() {
+    if (!seal.isAttached()) return undefined;
+    const { cookies } = await seal.command('Network.getCookies');
+    const nameOf = ({ name, domain, path }: Cookie) => `${name} ${domain} ${path}`;
+    return new Map((cookies as Cookie[]).map((cookie) => [nameOf(cookie), cookie]));
+  }
+
+  function putCookie(cookie: Cookie) {
+    const { name, value, domain, path, expires, secure, session, sameSite } = cookie;
+    const place = domain.startsWith('.') ? { domain } : { url: crawl.now.origin + path };
+    const end = session ? {} : { expires };
+    return seal.command('Network.setCookie', {
+      ...{ name, value, path, secure, ...place, ...end, ...(sameSite && { sameSite }) },
+    });
+  }
+
+  /** Only what a script has written: the server's own cookies may be the session. */
+  async function putCookiesBack(before: Map<string, Cookie>) {
+    const after = (await cookiesNow()) ?? new Map<string, Cookie>();
+    for (const key of new Set([...before.keys(), ...after.keys()])) {
+      const [old, now] = [before.get(key), after.get(key)];
+      const { name, domain, path, httpOnly } = (now ?? old)!;
+      if (old?.value === now?.value || httpOnly || network.cookiesAnswered.has(name)) continue;
+      if (old) await putCookie(old);
+      else await seal.command('Network.deleteCookies', { name, domain, path });
+    }
+  }
+
+  return {
+    /** Answers how to put all back that has changed since; a page that is gone by then has changed nothing more. */
+    async remember() {
+      network.cookiesAnswered.clear();
+      const cookies = await cookiesNow().catch(() => undefined);
+      const stored = await exec(page.swStorageSnapshot).catch(() => null);
+      return async () => {
+        if (cookies) await putCookiesBack(cookies).catch(() => {});
+        if (stored) await exec(page.swRestoreStorage, [stored]).catch(() => null);
+      };
+    },
+  };
+}

@@ -1,0 +1,32 @@
+// Applications that are never quite still: their pages are captured all the same, and nothing that a press has left behind
+// in the browser reaches the server.
+import { expect, test } from 'vitest';
+import { startCrawl } from './crawl.ts';
+
+const SLOW = { timeout: 300_000 };
+
+test('ornaments hold up no page, a refused press ends, and controls come to the pointer', SLOW, async () => {
+  // whatever waited for a limit would wait for longer than this test
+  const crawl = await startCrawl('/restless/desk', { settleTimeoutMs: 120_000 });
+  const summary = await crawl.ended(200_000);
+  expect(await crawl.effects()).toMatchObject({
+    'Collapse menu': 'none',
+    'Quick edit': 'modal',
+    'The old way': 'skipped:outside-window',
+  });
+  expect(await crawl.refused()).toEqual(['Book the lorry: POST /restless/book']);
+  expect(crawl.application.received().map(({ path }) => path)).toContain('/restless/news');
+  expect(crawl.writes()).toEqual([]);
+  expect(Object.keys(summary['warnings'] as object)).not.toContain('source_still_loading');
+});
+
+test('a page that never comes to rest is captured as it stands, and says so', SLOW, async () => {
+  const crawl = await startCrawl('/restless/ticker', { settleTimeoutMs: 4000, probe: false });
+  const { warnings } = await crawl.ended();
+  const [first, second] = (await crawl.screens()).map(({ meta }) => meta);
+  expect([first!['title'], second!['title']].join()).toMatch(/Sold today.*Lively desk/);
+  const issuesOf = (meta: typeof first) => (meta!['evidence_quality'] as { issues: object[] }).issues;
+  expect(issuesOf(first)).toContainEqual({ kind: 'page_still_moving' });
+  expect(issuesOf(second)).toEqual([]);
+  expect(warnings).toHaveProperty('source_still_loading');
+});
