@@ -40,6 +40,16 @@ test('each row of a list has the same menu, unless it says otherwise', () => {
   const ofOrder = (id: number) => ({ ...control('⋮'), selector: `#order-${id} > a` });
   for (const id of [117, 118]) note(ofOrder(id), at('/orders'), 'menu', ['Copy', 'Edit']);
   expect(effectOf(ofOrder(119), at('/orders'))).toBe('menu');
+  const edit = (id: number) => ({
+    ...control(`Quick edit “Bread ${id}”`),
+    selector: `#post-${id} > td > div > button`,
+  });
+  for (const id of [1, 2, 3]) {
+    expect(effectOf(edit(id), at('/posts'))).toBeUndefined();
+    note(edit(id), at('/posts'), 'variant', [`Bread ${id - 1}`]);
+  }
+  expect(effectOf(edit(4), at('/posts'))).toBe('variant');
+  expect(effectOf(edit(4), at('/pages'))).toBeUndefined();
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });

@@ -4,6 +4,13 @@ import type { InventoryEntry } from './page/record/collect-page.ts';
 import { isCommitLabel, isDestructiveLabel } from './safety.ts';
 import { hashString, kindOfPage } from './url-identity.ts';
 
+/** Which record it is for, as in "Quick edit “Rye bread”". */
+const QUOTED = /“[^”]+”|„[^“”]+[“”]|«[^»]+»|"[^"]+"/g;
+
+/** Once so many rows of a list have opened something, each its own, the others need not. */
+const ENOUGH_ROWS = 3;
+const IN_ROW = /(?:^| )t[rd]\b/;
+
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
 /** "Save" sends something else from each form. */
@@ -24,10 +31,13 @@ export function makeKnownControls({ pressed }: Crawl) {
   function nameOf(control: Named): string {
     const { label, icon, kind, selector } = control;
     const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');
-    return hashString([label, icon, kind, place.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
+    const said = maySend(control) ? label : label.replace(QUOTED, '“”');
+    return hashString([said, icon, kind, place.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
   }
   const placesOf = (control: Named, { url, make }: Place) =>
     [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
+
+  const rowsOf = (control: Named, { make }: Place) => `${nameOf(control)} rows ${make}`;
 
   /** By the last control that was noted. */
   let added: string[] = [];
@@ -36,10 +46,18 @@ export function makeKnownControls({ pressed }: Crawl) {
     pressed.set(key, effect);
   }
 
+  function keepRow(control: Named, place: Place, effect: string) {
+    const rows = rowsOf(control, place);
+    let count = 1;
+    while (pressed.has(`${rows} ${effect} ${count}`)) count++;
+    keep(`${rows} ${effect} ${count}`, effect);
+    if (count >= ENOUGH_ROWS) keep(rows, effect);
+  }
+
   return {
     /** What it does, where pressing it again would tell nothing new. */
     effectOf: (control: Named, place: Place): string | undefined =>
-      [...placesOf(control, place), `${nameOf(control)} everywhere`]
+      [...placesOf(control, place), rowsOf(control, place), `${nameOf(control)} everywhere`]
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
     /** Answers whether the same control has led to just this before. */
@@ -51,6 +69,7 @@ export function makeKnownControls({ pressed }: Crawl) {
       keep(`${name} ${outcome}`, effect);
       for (const one of placesOf(control, place)) keep(one, effect);
       if (isKnown) keep(`${name} everywhere`, effect);
+      if (IN_ROW.test(control.selector)) keepRow(control, place, effect);
       return isKnown;
     },
     /** What the last control has opened wasn't captured to its end: it has to be pressed again. */
