@@ -35,8 +35,10 @@ wp_install('The bakery', 'dana', 'dana@bakery.example', false, '', '${password}'
 foreach (['News', 'Recipes', 'Offers'] as $name) $kinds[] = wp_create_category($name);
 foreach (['omar', 'noa', 'clara'] as $name)
   wp_insert_user(['user_login' => $name, 'user_pass' => wp_generate_password(), 'user_email' => "$name@bakery.example", 'role' => 'author']);
+// of one and the same second, the database would sort them anew for each page of a list
 for ($at = 1; $at <= 60; $at++) {
   $post = wp_insert_post(['post_title' => "Bread of the day $at", 'post_content' => "We baked $at loaves this morning.",
+    'post_date' => date('Y-m-d H:i:s', strtotime('2026-01-01') + $at * 86400),
     'post_status' => 'publish', 'post_author' => 1, 'post_category' => [$kinds[$at % 3]], 'tags_input' => ['bread', 'day ' . $at % 5]]);
   wp_insert_comment(['comment_post_ID' => $post, 'comment_author' => 'Ruth', 'comment_author_email' => 'ruth@shop.example',
     'comment_content' => "Is there any left of number $at?", 'comment_approved' => $at % 4 ? 1 : 0]);
