@@ -6,6 +6,7 @@ import { join, relative } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { changedFiles, isJourney, testsTouchedBy } from './changed-tests.mjs';
 import { installMissing, installPracticeDesktop } from './install.mjs';
+import { asksForOpenBusiness, lateBusinessIn } from './late-business.mjs';
 import { root, run } from './run.mjs';
 import { withSecondRun } from './second-run.mjs';
 
@@ -145,6 +146,16 @@ async function checkImports() {
       found.set(`${file} reads`, { where: file, what: 'reads a typed amount by itself: `readAmount`' });
     if (looksOnce(file))
       found.set(`${file} looks`, { where: file, what: 'looks at a page only once: `expect.poll`' });
+    if (asksForOpenBusiness(file, textOf(file)))
+      found.set(`${file} asks`, {
+        where: file,
+        what: 'asks which business is open: whoever began the work says so',
+      });
+    for (const line of file.startsWith('app/src/renderer/') ? lateBusinessIn(file, textOf(file)) : [])
+      found.set(`${file}:${line}`, {
+        where: `${file}:${line}`,
+        what: 'takes the open business after a wait, when another one may be open: `const own = qv2Here()` before it',
+      });
   }
   return { failures: [...found.values()] };
 }
@@ -154,14 +165,18 @@ function hasOwnReader(file) {
   const readers = /\/words\/figures\.ts|\/kit\/fields\.tsx|\/place-form\.ts|\.test\.tsx?$/;
   const makesPoint = /\.replace(All)?\((','|\/,\/g?|\/\[[^\]]*,[^\]]*\]\/g?), ?'\.?'\)/;
   if (!file.startsWith('app/src/renderer/') || readers.test(file)) return false;
-  return makesPoint.test(readFileSync(join(root, file), 'utf8'));
+  return makesPoint.test(textOf(file));
 }
 
 /** What a page shows may come a moment after what was done, on a fast machine as on a slow one. */
 function looksOnce(file) {
   const once =
     /expect\((?:(?!\.to[A-Z]|=>)[^;])*await (?:(?!\.to[A-Z])[^;])*\.(count|inputValue|innerText|textContent|getAttribute|all\w+s|is[A-Z]\w+)\(/;
-  return file.endsWith('.journey.ts') && once.test(readFileSync(join(root, file), 'utf8'));
+  return file.endsWith('.journey.ts') && once.test(textOf(file));
+}
+
+function textOf(file) {
+  return readFileSync(join(root, file), 'utf8');
 }
 
 function sources() {

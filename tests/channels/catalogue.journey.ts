@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { requests, type Qv2 } from '../../app/src/shared/channels.ts';
+import { requests } from '../../app/src/shared/channels.ts';
 import { readyConversations } from '../../practice-platform/index.ts';
 import { withTestCanvas } from '../support/canvas.ts';
 import { openHands } from '../support/hands.ts';
@@ -30,7 +30,7 @@ test(
     const called = new Set<string>();
     const received = () =>
       platform.requests().filter(({ path }) => !/^\/api\/desktop\/(actions|devices)\//.test(path));
-    const watching = (check?: (member: string, made: string[]) => void): Qv2 =>
+    const watching = (check?: (member: string, made: string[]) => void) =>
       bridgeOf(app.page, async (member, call) => {
         called.add(member);
         const before = received().length;

@@ -4,12 +4,12 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import type { Qv2 } from '../../app/src/shared/channels.ts';
+import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { bridgeCalls } from '../support/bridge-calls.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 
-declare const qv2: Qv2;
+declare const qv2: PublishedQv2;
 
 const MIB = 1024 * 1024;
 const PATH = '/api/contracts/bench';
@@ -60,10 +60,11 @@ async function smallCall(page: Page, platform: string): Promise<Figure> {
   const byNode = await medianTime(count, async () => (await fetch(platform + PATH)).json());
   const durations = await page.evaluate(
     async ({ path, count }) => {
+      const calls = qv2.inBusiness('default');
       const durations: number[] = [];
       for (let call = 0; call < count; call++) {
         const asked = performance.now();
-        await qv2.screen.api('GET', path);
+        await calls.screen.api('GET', path);
         durations.push(performance.now() - asked);
       }
       return durations;
@@ -84,7 +85,7 @@ async function upload(page: Page, platform: string): Promise<Figure> {
   });
   const inPage = await page.evaluateHandle((size) => new Uint8Array(size).fill(65), size);
   const value = await medianTime(3, () =>
-    inPage.evaluate((bytes, path) => qv2.create.upload(path, { bytes }), PATH),
+    inPage.evaluate((bytes, path) => qv2.inBusiness('default').create.upload(path, { bytes }), PATH),
   );
   return { name: '60 MiB up through create.upload', unit: 'ms', value, ...times(4, byNode) };
 }
@@ -93,7 +94,10 @@ async function upload(page: Page, platform: string): Promise<Figure> {
 async function besideClip(page: Page): Promise<Figure> {
   const value = await page.evaluate(async () => {
     let status = '';
-    void qv2.mediaFetch('/api/uploads/64mib.mp4').then((clip) => (status = clip.status));
+    void qv2
+      .inBusiness('default')
+      .mediaFetch('/api/uploads/64mib.mp4')
+      .then((clip) => (status = clip.status));
     let longest = 0;
     while (!status) {
       const asked = performance.now();

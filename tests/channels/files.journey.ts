@@ -2,11 +2,11 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Qv2 } from '../../app/src/shared/channels.ts';
+import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { saveAs } from '../support/chooser.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
 
-declare const qv2: Qv2;
+declare const qv2: PublishedQv2;
 
 test('private pictures show or say why not, a long clip plays, and another site learns nothing', async () => {
   const app = await sharedApp();
@@ -21,9 +21,10 @@ test('private pictures show or say why not, a long clip plays, and another site 
 
   const shown = await app.page.evaluate(async () => {
     const picture = new Image();
-    picture.src = (await qv2.mediaFetch('/api/uploads/elsewhere.png')).data_url;
+    const { mediaFetch } = qv2.inBusiness('default');
+    picture.src = (await mediaFetch('/api/uploads/elsewhere.png')).data_url;
     await picture.decode();
-    const clip = new Audio((await qv2.mediaFetch('/api/agents/files/13mib.wav')).data_url);
+    const clip = new Audio((await mediaFetch('/api/agents/files/13mib.wav')).data_url);
     clip.muted = true;
     await clip.play();
     return { width: picture.naturalWidth, minutes: Math.round(clip.duration / 60) };

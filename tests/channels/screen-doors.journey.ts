@@ -1,12 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import type { Qv2 } from '../../app/src/shared/channels.ts';
+import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import type { ScreenStreamEvent } from '../../app/src/shared/records/screen.ts';
 import { practiceAccounts } from '../../practice-platform/index.ts';
 import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
 
-declare const qv2: Qv2;
+declare const qv2: PublishedQv2;
 
 const ECHO = '/api/contracts/echo';
 
@@ -61,7 +61,7 @@ test('every member answers, in the business it was asked in, and the page never 
     ['GET /api/agent-artifacts', () => app.qv2.listArtifacts('a'), { enabled: true }],
     [
       'GET /api/agents/files/a.txt',
-      () => app.qv2.webScreenFetch({ path: '/api/agents/files/a.txt' }),
+      () => app.qv2.webScreenFetch({ path: '/api/agents/files/a.txt', business: 'business-bakery' }),
       { status: 200 },
     ],
   ];
@@ -124,7 +124,11 @@ test('no door lets a path climb, and ten calls share one token', async () => {
   ).toEqual([]);
 
   const answers = await app.page.evaluate(() =>
-    Promise.all(Array.from({ length: 10 }, () => qv2.screen.api('GET', '/api/practice/bearer-only'))),
+    Promise.all(
+      Array.from({ length: 10 }, () =>
+        qv2.inBusiness('default').screen.api('GET', '/api/practice/bearer-only'),
+      ),
+    ),
   );
   expect(answers).toEqual(Array(10).fill({ owner: 'owner-dana' }));
   expect(platform.requests('GET /api/auth/session-token')).toHaveLength(1);
@@ -137,7 +141,7 @@ test('a stream arrives in order, ends once, and ends with its page', async () =>
     const events: ScreenStreamEvent[] = [];
     await new Promise((ended) => {
       qv2.screen.onStream((event) => events.push(event) && 'done' in event && ended(null));
-      void qv2.screen.stream('s', '/api/practice/events');
+      void qv2.inBusiness('default').screen.stream('s', '/api/practice/events');
     });
     await qv2.screen.streamStop('s');
     return events;
@@ -148,14 +152,14 @@ test('a stream arrives in order, ends once, and ends with its page', async () =>
   const wholeBeforeOutcome = await page.evaluate(async () => {
     const whole: boolean[] = [];
     qv2.create.onStream((_id, _event, data) => void whole.push(data === 'x🙂'.repeat(300_000)));
-    await qv2.create.stream('long', 'POST', '/api/generate/practice-events?kind=long');
+    await qv2.inBusiness('default').create.stream('long', 'POST', '/api/generate/practice-events?kind=long');
     return [...whole];
   });
   expect(wholeBeforeOutcome).toEqual([true]);
 
   await page.evaluate(() => {
-    void qv2.screen.stream('s', '/api/practice/events?kind=open');
-    void qv2.create.stream('s', 'POST', '/api/generate/practice-events?kind=open');
+    void qv2.inBusiness('default').screen.stream('s', '/api/practice/events?kind=open');
+    void qv2.inBusiness('default').create.stream('s', 'POST', '/api/generate/practice-events?kind=open');
   });
   const connected = () => platform.requests().filter(({ query, open }) => query.kind === 'open' && open);
   await expect.poll(connected).toHaveLength(2);

@@ -13,15 +13,11 @@ function carryOut({ platform }: Journey, delay = 0) {
 }
 
 /** As a screen sends it. Answers what became of it. */
-const reply = ({ page }: Journey, text = 'We are open') =>
-  page.evaluate(async (text) => {
-    const { qv2 } = globalThis as never as Record<string, Record<string, any>>;
-    const path = '/api/content/inbox/comments/reply';
-    return qv2!['screen'].api('POST', path, { text }).then(
-      () => 'answered',
-      (failure: Error) => failure.message,
-    );
-  }, text);
+const reply = ({ qv2 }: Journey, text = 'We are open') =>
+  qv2.screen.api('POST', '/api/content/inbox/comments/reply', { text }).then(
+    () => 'answered',
+    (failure: Error) => failure.message,
+  );
 
 const question = ({ page }: Journey) => page.getByRole('dialog', { name: 'This may already be done' });
 

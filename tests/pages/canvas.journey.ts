@@ -106,7 +106,8 @@ test('the canvas keeps its place and its life until the language changes or the 
   await expect.poll(wishes).not.toEqual([]);
 
   await canvas.evaluate(`self.kept = true; localStorage.draft = 'rye'`);
-  await Promise.all([qv2.embedShow('team', rect), qv2.embedHide(), qv2.embedPlace({ ...rect, x: -3.4 })]);
+  const { embedShow } = app.qv2In('business-bakery');
+  await Promise.all([embedShow('team', rect), qv2.embedHide(), qv2.embedPlace({ ...rect, x: -3.4 })]);
   await lies().toEqual([]);
   expect(await qv2.embedBounds()).toMatchObject({ team: { ...rect, x: 0, visible: false } });
   await qv2.setLanguage('en');
@@ -119,7 +120,7 @@ test('the canvas keeps its place and its life until the language changes or the 
   await expect.poll(() => canvas.isClosed()).toBe(true);
   await qv2.embedShow('team', rect);
   const inHebrew = await canvasOf(app);
-  expect(inHebrew.url()).toMatch(/\?lang=he&desktop_device=[\w-]+&embed=desktop$/);
+  expect(inHebrew.url()).toMatch(/\?lang=he&desktop_device=[\w-]+&embed=desktop&business=business-bakery$/);
 
   expect(await Promise.all([qv2.openTeam(), qv2.openTeam()])).toEqual([true, true]);
   await qv2.openTeam();

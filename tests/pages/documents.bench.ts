@@ -1,11 +1,11 @@
 // Reading a document must not be felt anywhere else in the app.
-import type { Qv2 } from '../../app/src/shared/channels.ts';
+import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { numbers, workbook } from '../../practice-platform/documents/office-files.ts';
 import { bridgeCalls } from '../support/bridge-calls.ts';
 import { median, times, type Figure } from '../support/figure.ts';
 import { startPracticeApp } from '../support/practice-app.ts';
 
-declare const qv2: Qv2;
+declare const qv2: PublishedQv2;
 
 const PATH = '/api/agents/files/Large.xlsx';
 
@@ -18,10 +18,13 @@ export async function measure(): Promise<Figure[]> {
     const idle = median(await bridgeCalls(app.page, { count: 1000 }));
     const meanwhile = await app.page.evaluate(async (path) => {
       let outcome = '';
-      void qv2.previewDoc(path).then(
-        (answer) => (outcome = answer.ok ? 'ok' : JSON.stringify(answer)),
-        (failure) => (outcome = String(failure)),
-      );
+      void qv2
+        .inBusiness('default')
+        .previewDoc(path)
+        .then(
+          (answer) => (outcome = answer.ok ? 'ok' : JSON.stringify(answer)),
+          (failure) => (outcome = String(failure)),
+        );
       const durations: number[] = [];
       while (!outcome) {
         const asked = performance.now();

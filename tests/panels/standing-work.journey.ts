@@ -237,14 +237,14 @@ test('a right that was taken away stays away when an older reading arrives', asy
   await openPanel(app, 'btn-skills');
   const card = cardOf(app, 'Write a quote');
   await press(card, 'Share');
-  const before = await app.page.evaluate('qv2.listSkills()');
+  const before = await app.qv2.listSkills();
   const { opened, open } = gate();
   app.platform.answer('GET /api/agents/skills', { body: before, until: opened, times: 1 });
   await app.page.locator('#btn-workspace-refresh').click();
   await card.getByRole('switch', { name: 'נועה' }).click();
   await card.locator('.write-mark.saved').waitFor();
   open();
-  await app.page.evaluate('qv2.listSkills()');
+  await app.qv2.listSkills();
   await card.getByRole('switch', { name: 'Ben' }).click();
   await expect
     .poll(() => bodiesOf(app, 'PUT /api/agents/skills/{id}/grants'))

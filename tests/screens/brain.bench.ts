@@ -1,5 +1,5 @@
 // How the Business Brain keeps up: with a long recording, with letters typed in a search, and while it waits for sources.
-import type { Qv2 } from '../../app/src/shared/channels.ts';
+import type { PublishedQv2 } from '../../app/src/shared/channels.ts';
 import { times, type Figure } from '../support/figure.ts';
 import { card } from '../support/brain.ts';
 import { framesPerLetter } from '../support/frames.ts';
@@ -87,7 +87,7 @@ async function largeUpload({ page, platform }: PracticeApp): Promise<Figure> {
     page.evaluate(
       async ([notebook, size, piece]) => {
         const file = Reflect.get(window, 'largeFile') as File;
-        const { screen } = Reflect.get(window, 'qv2') as Qv2;
+        const { screen } = (Reflect.get(window, 'qv2') as PublishedQv2).inBusiness('default');
         const begun = performance.now();
         await crypto.subtle.digest('SHA-256', await file.arrayBuffer());
         const about = {

@@ -31,7 +31,10 @@ const careless: Screen['mount'] = (root, ctx) => {
   return {
     destroy() {
       void ctx.get('/api/auth/me');
-      Reflect.get(window, 'qv2').screen.api('POST', '/api/never-built').catch(console.error);
+      Reflect.get(window, 'qv2')
+        .inBusiness('default')
+        .screen.api('POST', '/api/never-built')
+        .catch(console.error);
     },
   };
 };

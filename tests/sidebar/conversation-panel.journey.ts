@@ -109,7 +109,10 @@ test('a group made while the groups cannot be read joins them once they can', as
   recover();
   await page.clock.fastForward(6000);
   const stored = (business?: string) =>
-    expect.poll(async () => (await qv2.sidebarGroups(business)).groups.map(({ name }) => name));
+    expect.poll(async () => {
+      const { groups } = await (business ? app.qv2In(business) : qv2).sidebarGroups();
+      return groups.map(({ name }) => name);
+    });
   await stored().toEqual([...groupNames, 'Winter work']);
 
   await page.locator('#btn-conversations').click();

@@ -1,7 +1,6 @@
 // The channels of the doors on a pretend computer, signed in at a fresh practice platform.
 import { onTestFinished } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
-import { selectionKey } from '../../app/src/platform/business-scope.ts';
 import { openSessionSecret, saveSessionSecret } from '../../app/src/settings/session-secret.ts';
 import { openSettings, saveConfig } from '../../app/src/settings/settings-record.ts';
 import { makeShellInMemory } from '../../app/src/shell/in-memory.ts';
@@ -20,12 +19,10 @@ export async function openDoors() {
   openSessionSecret(shell.app.folder('profile'), shell.secrets);
   saveSessionSecret(platform.sessionToken('dana@practice.example'));
   saveConfig({ api_base: platform.address, owner_id: 'owner-dana' });
-  const openBusiness = (id: string) =>
-    saveConfig({ business_selections: { [selectionKey('owner-dana')]: id } });
-  openBusiness('business-bakery');
+  shell.showBusiness('business-bakery');
   registerMediaChannels();
   registerScreenChannels();
   registerConnectionChannels();
   registerSettingsChannels();
-  return { platform, shell, ask: shell.ask, openBusiness };
+  return { platform, shell, ask: shell.ask, openBusiness: shell.showBusiness };
 }

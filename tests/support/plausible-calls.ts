@@ -2,10 +2,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
-import type { Qv2 } from '../../app/src/shared/channels.ts';
 import { practiceAccounts, readyConversations } from '../../practice-platform/index.ts';
 import { cancelChooser, chooseFolder, saveAs } from './chooser.ts';
-import type { PracticeApp } from './practice-app.ts';
+import type { AllCalls, PracticeApp } from './practice-app.ts';
 
 const { id: owner, email, password } = practiceAccounts[0]!;
 const maya = 'agent-maya';
@@ -13,19 +12,19 @@ const iris = 'agent-iris'; // works for a minute on every message
 const { agentId: omar, conversationId: campaign } = readyConversations.of120;
 const bytes = new TextEncoder().encode('Flour, 25 kg');
 
-export const signIn = (qv2: Qv2) => qv2.loginPassword(email, password);
+export const signIn = (qv2: AllCalls) => qv2.loginPassword(email, password);
 
 /** Those that only pass one call on to the platform. */
-export async function callThosePassedOn(qv2: Qv2, app: PracticeApp) {
+export async function callThosePassedOn(qv2: AllCalls, app: PracticeApp) {
   for (const family of [agents, conversations, panels, standingWork, connections]) await family(qv2, app);
 }
 
-export async function callTheOthers(qv2: Qv2, app: PracticeApp) {
+export async function callTheOthers(qv2: AllCalls, app: PracticeApp) {
   for (const family of [account, chat, outsideAccounts, doors, localHands, workPlaces, appItself])
     await family(qv2, app);
 }
 
-async function agents(qv2: Qv2) {
+async function agents(qv2: AllCalls) {
   await qv2.operations();
   await qv2.ensureManager();
   await qv2.marketingAgent();
@@ -46,7 +45,7 @@ async function agents(qv2: Qv2) {
   await qv2.attention();
 }
 
-async function conversations(qv2: Qv2, { platform }: PracticeApp) {
+async function conversations(qv2: AllCalls, { platform }: PracticeApp) {
   await qv2.listConversations(omar);
   await qv2.listMessages(omar, campaign);
   await qv2.olderMessages(omar, campaign, `${campaign}-61`);
@@ -85,7 +84,7 @@ async function conversations(qv2: Qv2, { platform }: PracticeApp) {
   );
 }
 
-async function panels(qv2: Qv2) {
+async function panels(qv2: AllCalls) {
   await qv2.listTasks(maya);
   await qv2.upcomingTasks();
   await qv2.failedTasks();
@@ -111,7 +110,7 @@ async function panels(qv2: Qv2) {
   await qv2.waLinkOwner(maya);
 }
 
-async function standingWork(qv2: Qv2) {
+async function standingWork(qv2: AllCalls) {
   await qv2.listTriggers(maya);
   await qv2.createTrigger(maya, { name: 'New review', trigger_type: 'webhook', status: 'active' });
   await qv2.runTrigger(maya, 'trigger-order');
@@ -141,7 +140,7 @@ async function standingWork(qv2: Qv2) {
   await qv2.deleteFlowStep('flow-welcome', 'step-ask');
 }
 
-async function connections(qv2: Qv2, { platform }: PracticeApp) {
+async function connections(qv2: AllCalls, { platform }: PracticeApp) {
   await qv2.listInstances();
   await qv2.connectToken('shop', { token: 'pasted' });
   await qv2.disconnectProvider('shop');
@@ -156,7 +155,7 @@ async function connections(qv2: Qv2, { platform }: PracticeApp) {
   await qv2.deleteSecret('secret-pass');
 }
 
-async function account(qv2: Qv2) {
+async function account(qv2: AllCalls) {
   await qv2.sessionState();
   await qv2.reauthorizeDevice();
   await qv2.setLanguage('en');
@@ -165,6 +164,7 @@ async function account(qv2: Qv2) {
   await qv2.listApps();
 
   await qv2.businessList();
+  await qv2.openBusiness();
   await qv2.businessSelect('business-bakery');
   await qv2.businessOverview();
   await qv2.businessAll();
@@ -189,7 +189,7 @@ async function account(qv2: Qv2) {
   await qv2.settingsStartExport();
 }
 
-async function chat(qv2: Qv2) {
+async function chat(qv2: AllCalls) {
   await qv2.cancelAttachment('an-upload');
   await qv2.draftWrite(owner, iris, '', 'Who sells');
   await qv2.draftRead(owner, iris, '');
@@ -204,7 +204,7 @@ async function chat(qv2: Qv2) {
   await qv2.unfollowRun(iris, conversation);
 }
 
-async function outsideAccounts(qv2: Qv2) {
+async function outsideAccounts(qv2: AllCalls) {
   await qv2.listConnectors();
   await qv2.connectOauth('calendar');
   const { attempt_id } = await qv2.oauthStart({ provider: 'drive' });
@@ -217,7 +217,7 @@ async function outsideAccounts(qv2: Qv2) {
   await qv2.deleteInstance('connection-calendar');
 }
 
-async function doors(qv2: Qv2, app: PracticeApp) {
+async function doors(qv2: AllCalls, app: PracticeApp) {
   await qv2.mediaFetch('/api/agent-media/shop-window.png', 1);
   await qv2.listArtifacts(maya);
   const path = join(app.computer.home, 'prices.pdf');
@@ -264,7 +264,7 @@ async function doors(qv2: Qv2, app: PracticeApp) {
   ]);
 }
 
-async function localHands(qv2: Qv2, app: PracticeApp) {
+async function localHands(qv2: AllCalls, app: PracticeApp) {
   const folder = join(app.computer.home, 'Orders');
   mkdirSync(folder);
   await qv2.permissionsGet();
@@ -310,7 +310,7 @@ async function localHands(qv2: Qv2, app: PracticeApp) {
   await qv2.localSigninClose('gone');
 }
 
-async function workPlaces(qv2: Qv2, app: PracticeApp) {
+async function workPlaces(qv2: AllCalls, app: PracticeApp) {
   const folder = join(app.computer.home, 'Campaign');
   const file = join(folder, 'plan.txt');
   mkdirSync(folder);
@@ -330,7 +330,7 @@ async function workPlaces(qv2: Qv2, app: PracticeApp) {
   await qv2.workCommandStop('gone');
 }
 
-async function appItself(qv2: Qv2) {
+async function appItself(qv2: AllCalls) {
   await qv2.localAiSetEnabled(true);
   await qv2.localAiAdd({ name: 'Echo', command: 'cat' });
   await qv2.localAiOverview();

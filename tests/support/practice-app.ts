@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { tellWindow } from '../../app/src/foundation/event-hub.ts';
 import { inTime } from '../../app/src/foundation/in-time.ts';
-import type { events, Qv2 } from '../../app/src/shared/channels.ts';
+import type { BusinessCalls, events, PublishedQv2, Qv2 } from '../../app/src/shared/channels.ts';
 import type { ApprovalView } from '../../app/src/shared/records/approval.ts';
 import {
   practiceAccounts,
@@ -78,6 +78,8 @@ export function asPracticeApp(
     computer,
     /** Asks as the main window's page does. */
     qv2: bridgeOf(page),
+    /** The same for a business that needn't be the open one. */
+    qv2In: (business: string): BusinessCalls => bridgeOf(page, undefined, business),
     /** Resolves when the agents of the open business are on screen. */
     mainView: () => page.locator('#agent-list [data-agent]').first().waitFor(),
     /** Resolves once the page has started anew, which can be before the answer would have reached it. */
@@ -118,26 +120,40 @@ export function asPracticeApp(
   };
 }
 
+/** What runs for a business is asked for the open one. */
+export type AllCalls = Qv2 & BusinessCalls;
+
 type Around = (member: string, call: () => Promise<unknown>) => Promise<unknown>;
 
 /** The page's `qv2` for use from here. Only its request members work. Each call is made through `around`. */
-export function bridgeOf(page: Page, around: Around = (_member, call) => call()): Qv2 {
+export function bridgeOf(
+  page: Page,
+  around: Around = (_member, call) => call(),
+  business?: string,
+): AllCalls {
   const memberAt = (names: string[]): unknown => {
     const member = names.join('.');
-    return new Proxy((...values: unknown[]) => around(member, () => callMember(page, member, values)), {
-      get: (_member, name) => (name === 'then' ? undefined : memberAt([...names, String(name)])),
-    });
+    return new Proxy(
+      (...values: unknown[]) => around(member, () => callMember(page, member, values, business)),
+      {
+        get: (_member, name) => (name === 'then' ? undefined : memberAt([...names, String(name)])),
+      },
+    );
   };
-  return memberAt([]) as Qv2;
+  return memberAt([]) as AllCalls;
 }
 
 /** By its name, such as "listTasks" or "screen.api". */
-function callMember(page: Page, member: string, values: unknown[]): Promise<unknown> {
+function callMember(page: Page, member: string, values: unknown[], business?: string): Promise<unknown> {
   return page.evaluate(
-    ({ names, values }) => {
-      const found = names.reduce((group, name) => Reflect.get(group, name), globalThis as object);
-      return (found as (...values: unknown[]) => unknown)(...values);
+    async ({ names, values, business }) => {
+      const { qv2 } = globalThis as unknown as { qv2: PublishedQv2 };
+      const memberOf = (calls: object) =>
+        names.reduce((group, name) => Reflect.get(group, name), calls) as unknown as
+          ((...values: unknown[]) => unknown) | undefined;
+      const member = memberOf(qv2) ?? memberOf(qv2.inBusiness(business ?? (await qv2.openBusiness())))!;
+      return member(...values);
     },
-    { names: ['qv2', ...member.split('.')], values },
+    { names: member.split('.'), values, business },
   );
 }

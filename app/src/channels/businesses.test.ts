@@ -87,7 +87,7 @@ test('what was asked ahead for the first view is not asked again by the page', a
   const { agent_id = '' } = await shell.ask('agents:manager');
   await Promise.all([
     shell.ask('agents:operations'),
-    shell.ask('sidebar:get', 'business-bakery'),
+    shell.ask('sidebar:get'),
     shell.ask('delegations:live'),
     shell.ask('wa:routed-map'),
     shell.ask('agents:conversations', agent_id),

@@ -2,6 +2,7 @@
 import {
   accountApi,
   listBusinesses,
+  openBusiness,
   readBusinessOverview,
   selectBusiness,
 } from '../session/open-business.ts';
@@ -14,6 +15,7 @@ const one = (id: string) => `${all}/${segment(id)}`;
 
 export function registerBusinessChannels() {
   answer('business:list', () => listBusinesses());
+  answer('business:open', openBusiness);
   answer('business:select', selectBusiness);
   answer('business:overview', readBusinessOverview);
   answer('business:save', (name = '', id) =>

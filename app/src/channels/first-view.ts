@@ -1,8 +1,8 @@
 // What the main window's page will ask for its first view, asked while the browser still comes up. For the page these
 // are several round trips in a row.
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
-import { businessSelection, withBusiness } from '../platform/business-scope.ts';
-import { listBusinesses } from '../session/open-business.ts';
+import { withBusiness } from '../platform/business-scope.ts';
+import { listBusinesses, openBusiness } from '../session/open-business.ts';
 import { readAccount } from '../session/session-state.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { agentRows } from './pass-through-rows/agents.ts';
@@ -12,17 +12,20 @@ import { makeEarly } from './pass-through.ts';
 
 /** Never fails: what wasn't answered, the page asks for itself, and tells what comes of it. */
 export async function askForFirstView() {
-  if (loadSessionSecret()) await withBusiness(businessSelection(), askInTurn).catch(() => {});
+  if (loadSessionSecret()) await withBusiness(openBusiness(), askInTurn).catch(() => {});
 }
 
 async function askInTurn() {
   const early = true;
-  const [, { businesses, selected }] = await Promise.all([readAccount({ early }), listBusinesses({ early })]);
+  const [, { businesses, selected }] = await Promise.all([
+    withBusiness('', () => readAccount({ early })),
+    listBusinesses({ early }),
+  ]);
   if (!businesses?.some(({ id }) => id === selected)) return; // the page chooses one first
 
   void Promise.allSettled([
     makeEarly(agentRows['agents:operations']!()),
-    makeEarly(agentRows['sidebar:get']!(selected)),
+    makeEarly(agentRows['sidebar:get']!()),
     makeEarly(agentRows['delegations:live']!()),
     makeEarly(panelRows['wa:routed-map']!()),
   ]);

@@ -1,8 +1,8 @@
-// The frame of every request channel: who may ask, for which business (mostly the one that is open), and the mark that
-// carries a failure's status and code to the page.
+// The frame of every request channel: who may ask, for which business, and the mark that carries a failure's status and
+// code to the page.
 import { setMaxListeners } from 'node:events';
 import { withAsker } from '../platform/asker.ts';
-import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import { PlatformError } from '../platform/client.ts';
 import {
   requests,
@@ -32,16 +32,19 @@ export function answerFrom<Channel extends RequestChannel>(
   channel: Channel,
   handler: (sender: Sender, ...values: SentTo<Channel>) => Answer<Channel>,
 ) {
-  const askedBy = rules.get(channel);
+  const { askedBy, ofBusiness } = rules.get(channel) ?? {};
   answered.add(channel);
   shell.channels.answer(channel, async (sender, ...values) => {
     try {
       const page = sender.isMainFrame ? ownPageAt(sender.address) : undefined;
       if (!page) throw new Error('untrusted_sender');
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
-      const business = sender.business ?? businessSelection();
+      // never the one that is open: the owner may have opened another one since the page began what it asks for
+      if (ofBusiness && !sender.business) throw new Error('business_missing');
       return await withAsker(goneWith(sender.page), () =>
-        withBusiness(business, () => handler(sender, ...(values as SentTo<Channel>))),
+        withBusiness(ofBusiness ? sender.business : '', () =>
+          handler(sender, ...(values as SentTo<Channel>)),
+        ),
       );
     } catch (failure) {
       const crossing = marked(failure);
@@ -84,10 +87,10 @@ function refuse(refusal: AskedBy['refusal']): unknown {
   return refusal.answer;
 }
 
-type Row = { channel: string; askedBy?: AskedBy };
+type Row = { channel: string; askedBy?: AskedBy; ofBusiness?: true };
 
 const rules = new Map(
   Object.values(requests)
     .flatMap((entry): Row[] => ('channel' in entry ? [entry as Row] : Object.values(entry)))
-    .map(({ channel, askedBy }) => [channel, askedBy]),
+    .map((row) => [row.channel, row]),
 );

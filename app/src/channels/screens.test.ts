@@ -314,19 +314,20 @@ describe('making screens', () => {
 describe('web screens', () => {
   const echoOf = ({ body }: { body: Uint8Array }) => JSON.parse(new TextDecoder().decode(body)) as Echo;
 
-  test('the business goes to three kinds of routes, and is never the choice of the page', async () => {
-    const { ask, platform, openBusiness } = await openDoors();
+  test('the business goes to three kinds of routes, which are refused without one', async () => {
+    const { ask, platform } = await openDoors();
     platform.answer('GET /api/{any*}', { status: 404 });
-    const businessAt = async (path: string) => {
-      expect((await ask('webscreen:fetch', { path, headers: { 'X-Business-Id': 'mine' } })).status).toBe(404);
+    const businessAt = async (path: string, business = 'business-bakery') => {
+      const headers = { 'X-Business-Id': 'mine' };
+      expect((await ask('webscreen:fetch', { path, business, headers })).status).toBe(404);
       return platform.requests().at(-1)?.businessId;
     };
     for (const path of ['/api/agents?x=1', '/api/agents/a', '/api/voice/agents-overview'])
       expect(await businessAt(path)).toBe('business-bakery');
     for (const path of ['/api/agents-x', '/api/voice/calls', '/api//a..b'])
       expect(await businessAt(path)).toBeUndefined();
-    openBusiness('');
-    expect(await businessAt('/api/agents')).toBe('default');
+    expect(await businessAt('/api/agents', '')).toBe('');
+    await expect(ask('webscreen:fetch', { path: '/api/agents' })).rejects.toThrow('business_missing');
   });
 
   test('each form of a body goes out with its type', async () => {

@@ -25,7 +25,7 @@ export const ownerSettled =
   news<[what: { id: string } | { conversationId: string; missionRequestId: string }]>();
 
 /** The owner has opened another business. */
-export const businessChanged = news();
+export const businessChanged = news<[id: string]>();
 
 /** Every message for the main window's page; the window's own module delivers them. */
 export const windowMessages = news<[channel: EventChannel, values: unknown[]]>();

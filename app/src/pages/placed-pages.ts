@@ -2,6 +2,7 @@
 // or not, so that coming back to it starts nothing anew.
 import { allowance } from '../foundation/allowance.ts';
 import { businessChanged, tellWindow } from '../foundation/event-hub.ts';
+import { businessOfWork } from '../platform/business-scope.ts';
 import { cut } from '../shared/cut.ts';
 import { messageOf } from '../shared/error-mark.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
@@ -19,8 +20,8 @@ import { canvasPath, canvasQuery, isCanvas, websiteFor } from './team-canvas.ts'
 interface Canvas {
   readonly host: ShellWindow;
   readonly view: ShellView;
-  /** Holds the language that the owner had when it was made. */
-  readonly url: string;
+  /** Names the business that it shows, and the language that the owner had when it was made. */
+  url: string;
   readonly stops: Stop[];
   /** The page rests while nobody can see it. */
   readonly tellVisibility: () => void;
@@ -40,6 +41,7 @@ export async function showPlacedPage(name: string, rect?: PageRect): Promise<tru
   const ownTurn = ++turn;
   latest = rect ?? latest;
   canvas ??= makeCanvas();
+  loadFor(canvas, businessOfWork());
   canvas.view.show(placeOf(canvas));
   canvas.tellVisibility();
   await (canvas.loaded ??= load(canvas)).catch((failure: unknown) => {
@@ -84,7 +86,7 @@ export function currentPlace(): string {
   const shown = shownCanvas();
   if (!shown) return '';
   const address = new URL(addressOf(shown));
-  for (const ours of ['lang', 'desktop_device', 'embed']) address.searchParams.delete(ours);
+  for (const ours of ['lang', 'desktop_device', 'embed', 'business']) address.searchParams.delete(ours);
   return cut(address.pathname + address.search, 300);
 }
 
@@ -127,7 +129,7 @@ function makeCanvas(): Canvas {
   const made: Canvas = {
     host,
     view,
-    url: teamOrigin + canvasPath + canvasQuery({ embed: 'desktop' }),
+    url: addressFor(businessOfWork()),
     tellVisibility,
     stops: [
       host.on('hidden', tellVisibility),
@@ -137,16 +139,30 @@ function makeCanvas(): Canvas {
       host.on('closed', resetPlacedPages),
       // a window's page that starts anew knows nothing of what lies over it
       host.page.on('loading', resetPlacedPages),
-      businessChanged.listen(() => view.reload()),
+      businessChanged.listen((business) => loadFor(made, business)),
       view.on('gone', () => (mayRepair() ? view.reload() : delete made.loaded)),
     ],
   };
   return made;
 }
 
+const addressFor = (business: string) =>
+  teamOrigin + canvasPath + canvasQuery({ embed: 'desktop', ...(business && { business }) });
+
+/** What the page of another business has begun still goes there, to its end. */
+function loadFor(own: Canvas, business: string) {
+  const url = addressFor(business);
+  if (url === own.url) return;
+  own.url = url;
+  own.loaded = load(own);
+  own.loaded.catch(() => {}); // told by the show that waits for it; the next one tries again
+}
+
 async function load(own: Canvas) {
-  const outcome = await own.view.load(own.url);
+  const { url } = own;
+  const outcome = await own.view.load(url);
   if (outcome.loaded && outcome.status < 400) return;
+  if (url !== own.url) return own.loaded; // another business's page took its place
   delete own.loaded;
   throw new Error(outcome.loaded ? `${canvasPath} -> ${outcome.status}` : outcome.reason);
 }

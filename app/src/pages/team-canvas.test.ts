@@ -69,7 +69,19 @@ test('a request is sent on with our session and business and none of the page; i
     ['set-cookie', 'content-encoding', 'cache-control', 'etag'].map((name) => answer.headers.get(name)),
   ).toEqual([null, null, 'no-store', '"1"']);
 
+  seen.length = 0;
+  await ask('/api/agents', { headers: { referer: `${teamOrigin}/agents-live?lang=en&business=garden` } });
+  await ask('/of/bakery/api/agents/files/a.png');
+  await ask('/of/bakery/api/uploads/a.png');
+  expect(seen.map(({ url, headers }) => [url, headers['x-business-id']])).toEqual([
+    ['/api/agents', 'garden'],
+    ['/api/agents/files/a.png', 'bakery'],
+    ['/api/uploads/a.png', undefined],
+  ]);
+
   const statuses = {
+    '/of/bakery/agents-live': 404,
+    '/of/bakery/api/../admin': 404,
     '/agents-live/?a=1': 200,
     '/agents-live/more': 404,
     '/api': 404,

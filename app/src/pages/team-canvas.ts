@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
-import { businessSelection, canvasHeaders } from '../platform/business-scope.ts';
+import { canvasHeaders } from '../platform/business-scope.ts';
 import { abortable, request } from '../platform/request.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -50,6 +50,9 @@ const neverStored = { 'cache-control': 'no-store' };
 /** The page's script, style, fonts and words, and no way out of their folder. */
 const pageParts = /^\/agents-live\/[\w-][\w.-]*\.(js|css|woff2)$/;
 
+/** How the app's own screens ask for a file, see `mediaAddress`. */
+const ofBusiness = /^\/of\/([\w%-]{1,80})(\/.*)$/;
+
 let hasPage = false;
 
 export const hasTeamCanvas = () => hasPage;
@@ -61,8 +64,9 @@ export function serveTeamCanvas(pageFile: string) {
     const { pathname } = new URL(asked.url);
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
     if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
-    if (!checkedPath(pathname)?.startsWith('/api/')) return notFound();
-    return forward(asked).catch((failure: unknown) =>
+    const [, business = businessOfPage(asked), path = pathname] = ofBusiness.exec(pathname) ?? [];
+    if (!checkedPath(path)?.startsWith('/api/')) return notFound();
+    return forward(asked, path, decodeURIComponent(business)).catch((failure: unknown) =>
       Response.json({ detail: noAnswerIn(failure) ?? 'network' }, { status: 502 }),
     );
   });
@@ -100,10 +104,16 @@ async function canvasPage(file: string): Promise<Response> {
   return readFile(file).then((page) => new Response(page, { headers }), notFound);
 }
 
-async function forward(asked: Request): Promise<Response> {
+/** The page's address names the business that it was loaded for, also while it runs on after another one was opened. */
+function businessOfPage({ headers }: Request): string {
+  const page = headers.get('referer');
+  return (page && new URL(page).searchParams.get('business')) || '';
+}
+
+async function forward(asked: Request, pathname: string, business: string): Promise<Response> {
   const { method, signal } = asked;
-  const { pathname, search } = new URL(asked.url);
-  const headers = canvasHeaders(without(HOP, asked.headers), pathname, businessSelection());
+  const { search } = new URL(asked.url);
+  const headers = canvasHeaders(without(HOP, asked.headers), pathname, business);
   const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
   const send = (signal: AbortSignal) =>
     request(pathname + search, { method, headers, body, signal, business: false });

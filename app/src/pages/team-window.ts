@@ -1,4 +1,5 @@
 // The team at work as the platform's website shows it, in a viewer of which there is only one.
+import { businessOfWork } from '../platform/business-scope.ts';
 import type { ShellWindow } from '../shell/index.ts';
 import { canvasPath, canvasQuery } from './team-canvas.ts';
 import { openViewer } from './viewer-windows.ts';
@@ -12,7 +13,9 @@ let teamWindow: Promise<ShellWindow> | undefined;
 export async function openTeam() {
   if (teamWindow) return (await teamWindow).show();
   const forget = () => (teamWindow = undefined);
-  teamWindow = openViewer(canvasPath + canvasQuery(), size, (window) => window.maximise());
+  teamWindow = openViewer(canvasPath + canvasQuery({ business: businessOfWork() }), size, (window) =>
+    window.maximise(),
+  );
   teamWindow.then((window) => window.on('closed', forget), forget);
   await teamWindow;
 }

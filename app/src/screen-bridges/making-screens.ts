@@ -1,6 +1,5 @@
 /** The door for the screens that make something: a fixed list of routes, with files, uploads and streamed answers. */
 import { api, apiDataUrl, parsed, PlatformError, readData, textOf } from '../platform/client.ts';
-import { withBusiness } from '../platform/business-scope.ts';
 import { readEvents, type StreamRules } from '../platform/event-stream.ts';
 import type { FormPart } from '../platform/request-body.ts';
 import { request, type RequestOptions } from '../platform/request.ts';
@@ -17,7 +16,7 @@ import type {
 } from '../shared/records/screen.ts';
 import { isWebAddress } from '../shared/web-address.ts';
 import { shell, type ShellPage } from '../shell/index.ts';
-import { answerHeaders, headersNamed, methodName, refusal, textEntries } from './door-rules.ts';
+import { answerHeaders, methodName, refusal, textEntries } from './door-rules.ts';
 import { allowedMethod, cleanHeaders } from './making-routes.ts';
 import { fetchBytes } from './private-media.ts';
 import { relayedStreams } from './relayed-streams.ts';
@@ -38,20 +37,14 @@ const streams = relayedStreams('create:stream');
 /** A `body` of null is none. */
 type Call = [method: Method, path: string, body: unknown, headers: HeaderValues];
 
-/** A call may name the business that its screen was opened for, since another may be open by the time it arrives. */
-function inNamedBusiness<Answer>(headers: HeaderValues | undefined, ask: () => Answer): Answer {
-  const [[, business] = []] = headersNamed(['x-business-id'], headers);
-  return business ? withBusiness(business, ask) : ask();
-}
-
 export async function makingCall(...call: Call): Promise<unknown> {
   const { method, path, json, headers } = checked(call);
-  return inNamedBusiness(call[3], () => api(method, path, json, { headers, timeoutMs: CALL_WAIT }));
+  return api(method, path, json, { headers, timeoutMs: CALL_WAIT });
 }
 
 export async function makingBinary(...call: Call): Promise<FileAnswer> {
   const { path, ...options } = checked(call);
-  const answer = await inNamedBusiness(call[3], () => requestOk(path, options, `${options.method} ${path}`));
+  const answer = await requestOk(path, options, `${options.method} ${path}`);
   return {
     bytes: new Uint8Array(await answer.arrayBuffer()),
     type: answer.headers.get('content-type') || 'application/octet-stream',
@@ -78,9 +71,7 @@ export async function makingUpload(
     ],
     ...textEntries(fields).map(([name, value]): FormPart => [cut(name, 60), cut(value, 4000)]),
   ];
-  const answer = await inNamedBusiness(headers, () =>
-    requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`),
-  );
+  const answer = await requestOk(path, { method, form, headers: cleanHeaders(headers) }, `upload ${path}`);
   return parsed(await textOf(answer), {});
 }
 

@@ -1,5 +1,4 @@
 /** The door for screens that are written to make plain requests: every answer of the platform is an answer, never a failure. */
-import { businessSelection } from '../platform/business-scope.ts';
 import type { Content } from '../platform/request-body.ts';
 import { abortable, request } from '../platform/request.ts';
 import { checkedPath } from '../shared/platform-path.ts';
@@ -51,7 +50,10 @@ export async function webScreenFetch(asked: WebScreenFetchRequest): Promise<WebS
     headersNamed(PASS, asked.headers).map(([name, value]) => [name.toLowerCase(), value]),
   );
   if (type) headers['content-type'] ||= type;
-  if (OF_ONE_BUSINESS.test(bare)) headers['X-Business-Id'] = businessSelection() || 'default';
+  if (OF_ONE_BUSINESS.test(bare)) {
+    if (typeof asked.business !== 'string') throw new Error('business_missing');
+    headers['X-Business-Id'] = asked.business;
+  }
   return abortable({ timeoutMs: Number(asked.timeoutMs) || 0 }, async (signal) =>
     forPage(await request(path, { method, headers, business: false, signal, ...content }), method),
   );

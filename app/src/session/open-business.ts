@@ -1,10 +1,10 @@
 /** Which of the owner's businesses is open here, and what its overview shows. */
 import { businessChanged } from '../foundation/event-hub.ts';
-import { businessSelection, selectionKey } from '../platform/business-scope.ts';
+import { apiBase } from '../platform/address.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { Method } from '../shared/records/screen.ts';
-import type { BusinessList, BusinessOverview } from '../shared/records/basics.ts';
+import { MAIN_BUSINESS, type BusinessList, type BusinessOverview } from '../shared/records/basics.ts';
 
 const wholeAccount = { 'X-Business-Id': '' };
 
@@ -18,6 +18,9 @@ export function accountApi<Answer = unknown>(
   return api<Answer>(method, path, body, { headers: wholeAccount, timeoutMs });
 }
 
+/** Its id. Whoever goes on after a wait asks before it. */
+export const openBusiness = () => selection() || MAIN_BUSINESS;
+
 export async function listBusinesses({ early = false } = {}): Promise<BusinessList> {
   const options = { headers: wholeAccount, early };
   const answer = await api<Omit<BusinessList, 'selected'>>(
@@ -26,7 +29,7 @@ export async function listBusinesses({ early = false } = {}): Promise<BusinessLi
     undefined,
     options,
   );
-  return { ...answer, selected: businessSelection() };
+  return { ...answer, selected: selection() };
 }
 
 /** From its answer on, every call belongs to this business; those under way stay in theirs. */
@@ -37,14 +40,17 @@ export async function selectBusiness(id: string): Promise<{ id: string }> {
     throw new Error('business_not_found');
   }
   saveConfig({ business_selections: { ...loadConfig().business_selections, [place]: id } });
-  businessChanged.tell();
+  businessChanged.tell(id);
   return { id };
 }
+
+/** Empty when none was chosen or nobody is signed in. */
+const selection = () => loadConfig().business_selections?.[placeOfChoice()] ?? '';
 
 /** Each owner and each platform has its own; empty while nobody is signed in. */
 function placeOfChoice(): string {
   const { owner_id } = loadConfig();
-  return owner_id ? selectionKey(owner_id) : '';
+  return owner_id ? `${apiBase()}:${owner_id}` : '';
 }
 
 export async function readBusinessOverview(): Promise<BusinessOverview> {

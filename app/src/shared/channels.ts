@@ -5,7 +5,7 @@ import * as chat from './channels/chat.ts';
 import * as connections from './channels/connections.ts';
 import * as localHands from './channels/local-hands.ts';
 import * as panels from './channels/panels.ts';
-import type { EventRow, RequestRow } from './channels/row.ts';
+import type { EventRow, OfBusiness, RequestRow } from './channels/row.ts';
 import * as screens from './channels/screens.ts';
 import * as session from './channels/session.ts';
 import * as settings from './channels/settings.ts';
@@ -64,13 +64,32 @@ export type EventValues<Channel extends EventChannel> =
 type Member<Row> =
   Row extends RequestRow<string, infer Args, infer _Sent, infer Answer>
     ? (...args: Args) => Promise<Answer>
-    : { readonly [Name in keyof Row]: Member<Row[Name]> };
+    : never;
 type Subscription<Row> =
   Row extends EventRow<string, infer Values, infer Removable>
     ? (listener: (...values: Values) => void) => Removable extends true ? () => void : void
     : { readonly [Name in keyof Row]: Subscription<Row[Name]> };
 
-/** The object that the app's own pages find as `qv2`. */
-export type Qv2 = { readonly [Name in keyof typeof requests]: Member<(typeof requests)[Name]> } & {
+/** The tables hold rows and groups of rows. */
+type IsRow = { readonly channel: string };
+type AccountCalls<Rows> = {
+  readonly [Name in keyof Rows as Rows[Name] extends OfBusiness ? never : Name]: Rows[Name] extends IsRow
+    ? Member<Rows[Name]>
+    : AccountCalls<Rows[Name]>;
+};
+type CallsOfBusiness<Rows> = {
+  readonly [
+    Name in keyof Rows as Rows[Name] extends IsRow ? (Rows[Name] extends OfBusiness ? Name : never) : Name
+  ]: Rows[Name] extends IsRow ? Member<Rows[Name]> : CallsOfBusiness<Rows[Name]>;
+};
+
+/** The object that the app's own pages find as `qv2`: what is about the whole account or this computer, and the events. */
+export type Qv2 = AccountCalls<typeof requests> & {
   readonly [Name in keyof typeof events]: Subscription<(typeof events)[Name]>;
 };
+
+/** What runs for a business. Each object holds the calls of one, from the first to the last. */
+export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
+
+/** What the bridge publishes. Our code takes the calls of a business from `qv2In`, which also tells of them. */
+export type PublishedQv2 = Qv2 & { inBusiness(id: string): BusinessCalls };

@@ -84,8 +84,8 @@ function fromBase64(text: string): Uint8Array {
 // What the bridge script and the main process say to each other.
 
 /**
- * Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. Without
- * a `business` the open one is meant.
+ * Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. What
+ * runs for a business names it.
  */
 export type FromPage =
   | { kind: 'ask'; call: number; channel: string; text: string; long: string[]; business?: string }

@@ -43,6 +43,9 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     return found;
   }
 
+  /** The one that the main window's page has opened. */
+  let shownBusiness = 'default';
+
   /** Asks as some page would, as the main window's when nothing else is said. */
   async function askFrom<Channel extends RequestChannel>(
     from: Partial<Sender>,
@@ -52,10 +55,12 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     const page = from.page ?? makePage(ownPageAddress('main-window'), partition(ownPartition));
     const sender: Sender = { page, isMainFrame: true, address: page.address, ...from };
     const reply = await new Promise<ToPage>((resolve, reject) => {
-      const question: FromPage = { kind: 'ask', call: 0, channel, ...close(values) };
+      const business = from.business ?? shownBusiness;
+      const question: FromPage = { kind: 'ask', call: 0, channel, ...close(values), business };
       channels.arrived(sender, question, resolve).catch(reject);
     });
     if (reply.kind === 'failure') throw Object.assign(new Error(reply.message), reply.refusal);
+    if (channel === 'business:select') shownBusiness = String(values[0]);
     return unpack(reply.text, reply.long.map(takeBytes)) as AnswerOf<Channel>;
   }
 
@@ -84,6 +89,7 @@ export function makeShellInMemory(options: Partial<Computer> = {}) {
     giveAgentsInput: (input) => input(),
     windowProcess: async () => 1,
     askFrom,
+    showBusiness: (id: string) => void (shownBusiness = id),
     ask: <Channel extends RequestChannel>(channel: Channel, ...values: SentTo<Channel>) =>
       askFrom({}, channel, ...values),
   } satisfies Shell & Record<string, unknown>;

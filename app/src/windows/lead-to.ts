@@ -1,7 +1,7 @@
 // A notice may be clicked long after it was shown. By then the owner may have opened another business, and that one
 // doesn't know the agent.
 import { tellWindow } from '../foundation/event-hub.ts';
-import { businessSelection } from '../platform/business-scope.ts';
+import { openBusiness } from '../session/open-business.ts';
 
 /** `businessId` is that of the conversation; with `approvalId` the window also points at that card. */
 export function leadTo(
@@ -10,7 +10,7 @@ export function leadTo(
   approvalId?: string,
 ) {
   const { agentId, conversationId } = place;
-  if (businessId && businessId !== businessSelection())
+  if (businessId && businessId !== openBusiness())
     tellWindow('open-in-business', { ...place, businessId, agentName: '' });
   else if (approvalId)
     tellWindow('open-approval', {

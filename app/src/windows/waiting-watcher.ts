@@ -1,8 +1,8 @@
 // Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
 import { businessChanged, ownerSettled, tellWindow } from '../foundation/event-hub.ts';
-import { businessSelection, withBusiness } from '../platform/business-scope.ts';
+import { withBusiness } from '../platform/business-scope.ts';
 import { api, PlatformError } from '../platform/client.ts';
-import { accountApi } from '../session/open-business.ts';
+import { accountApi, openBusiness } from '../session/open-business.ts';
 import { tm } from '../settings/main-words.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -32,7 +32,7 @@ let watch: Watch | undefined;
 export function startApprovalsWatcher(everyMs = watchEveryMs()) {
   if (watch) return;
   // A beat that fails is simply made again at the next period.
-  const beatHere = () => void withBusiness(businessSelection(), () => watchOpenBusiness(run)).catch(() => {});
+  const beatHere = () => void withBusiness(openBusiness(), () => watchOpenBusiness(run)).catch(() => {});
   const beatElsewhere = () => void watchOtherBusinesses(run).catch(() => {});
   const timers = [setInterval(beatHere, everyMs), setInterval(beatElsewhere, 4 * everyMs)];
   const stopListening = businessChanged.listen(beatHere);
@@ -51,7 +51,7 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
     attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
-    counted: nothingCounted(businessSelection()),
+    counted: nothingCounted(openBusiness()),
     settled: new Map(),
     stop() {
       timers.forEach(clearInterval);
@@ -90,8 +90,8 @@ function whileSameOwner(run: Watch) {
 async function watchOpenBusiness(run: Watch) {
   if (!loadSessionSecret()) return;
   const isSameOwner = whileSameOwner(run);
-  const business = businessSelection();
-  const isWanted = () => isSameOwner() && businessSelection() === business;
+  const business = openBusiness();
+  const isWanted = () => isSameOwner() && openBusiness() === business;
   if (run.counted.business !== business) {
     run.counted = nothingCounted(business);
     countServerWaiting(0);
@@ -144,7 +144,7 @@ function announceNeeds(run: Watch, { requests, questions }: Attention) {
 /** Also while the owner looks at the app. */
 function announceApproval({ id, agent_id, _human: words, _context: context }: PendingApproval) {
   const title = tm('notify_approval', { agent: context?.agent?.name || tm('agent') });
-  const businessId = businessSelection();
+  const businessId = openBusiness();
   const place = {
     agentId: agent_id || context?.agent?.id || '',
     conversationId: context?.conversation?.id ?? '',
@@ -155,7 +155,7 @@ function announceApproval({ id, agent_id, _human: words, _context: context }: Pe
 function announceNeed(run: Watch, need: Need, item: WaitingRequest, body: string) {
   const wasToldLive = takeLiveMark(need, item.conversation_id);
   if (!isNews(`${need}:${item.id}`) || wasToldLive || !run.attentionPrimed || !windowHidden()) return;
-  const businessId = businessSelection();
+  const businessId = openBusiness();
   notify(item.agent_name, body, () => leadTo(businessId, placeOf(item)));
 }
 
@@ -173,7 +173,7 @@ async function watchOtherBusinesses(run: Watch) {
   if (!isWanted()) return;
 
   // The answer is the whole account's, so it holds whichever business is open by now.
-  const open = businessSelection() || 'default';
+  const open = openBusiness();
   for (const item of waiting) {
     if (item.business_id === open) continue; // the other beat announces it, under the same key
     if (isNews(keyOf(item)) && run.elsewherePrimed) announceInBusiness(item);

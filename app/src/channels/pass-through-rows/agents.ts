@@ -26,28 +26,19 @@ export const agentRows: Rows = {
   'agents:set-manager': (agent, manager) =>
     PUT(route`/api/agents/${agent}/manager`, { manager_agent_id: textOrJson(manager) }),
 
-  'sidebar:get': (business) => GET(route`/api/agents/sidebar-layout`, inBusiness(business)),
-  'sidebar:save': (layout, business) =>
-    PUT(
-      route`/api/agents/sidebar-layout`,
-      { layout: layout && typeof layout === 'object' ? layout : {} },
-      inBusiness(business),
-    ),
-  'sidebar:groups': (business) =>
+  'sidebar:get': () => GET(route`/api/agents/sidebar-layout`),
+  'sidebar:save': (layout) =>
+    PUT(route`/api/agents/sidebar-layout`, { layout: layout && typeof layout === 'object' ? layout : {} }),
+  'sidebar:groups': () =>
     GET(route`/api/agents/sidebar-groups`, {
-      ...inBusiness(business),
       older: { on: [404, 405], answer: { groups: [] } },
     }),
-  'sidebar:set-groups': (groups, business) =>
-    PUT(
-      route`/api/agents/sidebar-groups`,
-      {
-        groups: (Array.isArray(groups) ? groups : [])
-          .slice(0, 30)
-          .map((group) => ({ id: cut(group?.id, 40), name: cut(group?.name, 60) })),
-      },
-      inBusiness(business),
-    ),
+  'sidebar:set-groups': (groups) =>
+    PUT(route`/api/agents/sidebar-groups`, {
+      groups: (Array.isArray(groups) ? groups : [])
+        .slice(0, 30)
+        .map((group) => ({ id: cut(group?.id, 40), name: cut(group?.name, 60) })),
+    }),
   'delegations:live': () =>
     GET(route`/api/agents/delegations/live?hours=24&limit=120`, {
       older: { on: [404, 405], answer: { delegations: [] } },
@@ -55,7 +46,3 @@ export const agentRows: Rows = {
   'attention:list': () =>
     GET(route`/api/agents/attention`, { older: { on: [404], answer: { requests: [], questions: [] } } }),
 };
-
-/** Without an id, the open one. */
-const inBusiness = (id: unknown) =>
-  id && typeof id === 'string' ? { headers: { 'X-Business-Id': id } } : {};

@@ -16,7 +16,12 @@ import {
   type ToPage,
 } from '../../shared/wire.ts';
 
-type Row = { channel: string; send?: (...args: never[]) => unknown[]; removable?: boolean };
+type Row = {
+  channel: string;
+  ofBusiness?: true;
+  send?: (...args: never[]) => unknown[];
+  removable?: boolean;
+};
 type Rows = { [name: string]: Row | Rows };
 type Question = { channel: string; resolve(value: unknown): void; reject(failure: Error): void };
 type Listener = (...values: unknown[]) => void;
@@ -98,8 +103,9 @@ function publish(send: (message: FromPage) => void) {
   }
   const qv2 = merge(
     {
-      ...build(requests as unknown as Rows, memberFor()),
-      inBusiness: (id: string) => build(requests as unknown as Rows, memberFor(id)),
+      ...build(requests as unknown as Rows, memberFor(), ({ ofBusiness }) => !ofBusiness),
+      inBusiness: (id: string) =>
+        build(requests as unknown as Rows, memberFor(id), ({ ofBusiness }) => Boolean(ofBusiness)),
     },
     build(events as unknown as Rows, subscription),
   );
@@ -146,11 +152,13 @@ async function takeBytes(name: string): Promise<Long> {
 
 type Built = { [name: string]: unknown };
 
-function build(rows: Rows, make: (row: Row) => unknown): Built {
-  const entries = Object.entries(rows).map(([name, row]) => {
-    return [name, typeof row.channel === 'string' ? make(row as Row) : build(row as Rows, make)];
-  });
-  return Object.fromEntries(entries) as Built;
+function build(rows: Rows, make: (row: Row) => unknown, isWanted: (row: Row) => boolean = () => true): Built {
+  const built: Built = {};
+  for (const [name, row] of Object.entries(rows)) {
+    if (typeof row.channel !== 'string') built[name] = build(row as Rows, make, isWanted);
+    else if (isWanted(row as Row)) built[name] = make(row as Row);
+  }
+  return built;
 }
 
 /** The groups hold questions and events alike. */

@@ -1,7 +1,9 @@
 // Whom the message goes to: the manager first, then the agents of the open business.
+import type { BusinessCalls } from '../../shared/channels.ts';
+import type { ChatStartInput } from '../../shared/records/chat.ts';
 import { plainAgentName } from '../shared/agent-name.ts';
 import { $, el } from '../shared/element.ts';
-import { qv2 } from '../shared/qv2.ts';
+import { qv2, qv2In } from '../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../shared/stored-choices.ts';
 import { t } from '../words/lookup.ts';
 
@@ -11,9 +13,14 @@ const picker = () => $<HTMLSelectElement>('launcher-agent');
 let reading: Promise<void> | undefined;
 /** Another one for each that is opened. */
 let business = {};
+/** For the listed agents. */
+let calls: BusinessCalls | undefined;
 
 /** Empty while no agent is listed. */
 export const pickedAgent = () => picker().value;
+
+/** Begins a conversation with an agent of the list, in its business. */
+export const sendTo = (agentId: string, message: ChatStartInput) => calls!.sendChat(agentId, message);
 
 export const rememberAgent = (agentId: string) => storeChoice(lastAgentKey, agentId);
 
@@ -30,11 +37,13 @@ export function forgetAgents() {
 }
 
 async function readAgents(asked: object) {
+  const own = qv2In(await qv2.openBusiness());
   const [{ agents: rows }, manager] = await Promise.all([
-    qv2.operations(),
-    qv2.ensureManager().catch(() => null),
+    own.operations(),
+    own.ensureManager().catch(() => null),
   ]);
   if (asked !== business) return;
+  calls = own;
   const options = (rows ?? []).flatMap(({ agent }) =>
     agent && agent.id !== manager?.agent_id ? [option(agent.id, () => agent.name || agent.id)] : [],
   );

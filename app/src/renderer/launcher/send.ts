@@ -4,7 +4,7 @@ import { qv2 } from '../shared/qv2.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { chosenLang } from '../words/language-choice.ts';
 import { t } from '../words/lookup.ts';
-import { loadAgents, pickedAgent, rememberAgent } from './agent-picker.ts';
+import { loadAgents, pickedAgent, rememberAgent, sendTo } from './agent-picker.ts';
 import { say, sayNothing } from './status-line.ts';
 
 const sentStandsFor = 1400;
@@ -23,7 +23,7 @@ export async function send() {
     const agentId = pickedAgent();
     if (!agentId) return giveBack(message, () => t('launcher_no_agents'));
     rememberAgent(agentId);
-    await qv2.sendChat(agentId, { message, ui_language: chosenLang() });
+    await sendTo(agentId, { message, ui_language: chosenLang() });
   } catch (failure) {
     return giveBack(message, () => friendlyError(failure));
   }

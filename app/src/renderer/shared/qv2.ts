@@ -1,4 +1,4 @@
-import type { Qv2 } from '../../shared/channels.ts';
+import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
 import { listeners } from './listeners.ts';
 
 type Member = (...values: unknown[]) => unknown;
@@ -19,13 +19,22 @@ export const onCall = called.add;
 
 const bridge = () => globalThis as unknown as { qv2: Group & { inBusiness(id: string): Group } };
 
-/** The page's only way to the main process. The bridge publishes it before the first script of the page. */
+/**
+ * The page's only way to the main process, for what is about the whole account or this computer. The bridge publishes it
+ * before the first script of the page.
+ */
 export const qv2 = told(() => bridge().qv2) as unknown as Qv2;
 
-/** The same calls for one business, whichever is open by then. */
-export function qv2In(business: string) {
-  const calls = bridge().qv2.inBusiness(business);
-  return told(() => calls) as unknown as Qv2;
+const calls = new Map<string, BusinessCalls>();
+
+/** All that is asked about one business. Whoever holds it goes on with that business, whichever is open by then. */
+export function qv2In(business: string): BusinessCalls {
+  const known = calls.get(business);
+  if (known) return known;
+  const members = bridge().qv2.inBusiness(business);
+  const made = told(() => members) as unknown as BusinessCalls;
+  calls.set(business, made);
+  return made;
 }
 
 function told(group: () => Group): Group {

@@ -29,61 +29,60 @@ type Hits = OrUnsupported<{ hits?: ConversationSearchHit[] }>;
 type SavedLayout = { layout?: Record<string, unknown> };
 
 export const requests = {
-  operations: asks<[], { agents?: AgentSummary[] }>().on('agents:operations'),
-  agentGet: asks<[agentId: string], Agent | { agent: Agent }>().on('agents:get'),
-  archivedAgents: asks<[], { agents: Agent[] }>().on('agents:archived'),
-  ensureManager: asks<[], ManagerRef>().on('agents:manager'),
-  marketingAgent: asks<[], { id: string; name: string } | null>().on('agents:marketing'),
-  createAgent: asks<[payload: NewAgent], Agent>().on('agents:create'),
-  generateAgent: asks<[prompt: string, answers?: { q: string; a: string }[]], AgentProposal>().on(
+  operations: asks<[], { agents?: AgentSummary[] }>().inBusiness('agents:operations'),
+  agentGet: asks<[agentId: string], Agent | { agent: Agent }>().inBusiness('agents:get'),
+  archivedAgents: asks<[], { agents: Agent[] }>().inBusiness('agents:archived'),
+  ensureManager: asks<[], ManagerRef>().inBusiness('agents:manager'),
+  marketingAgent: asks<[], { id: string; name: string } | null>().inBusiness('agents:marketing'),
+  createAgent: asks<[payload: NewAgent], Agent>().inBusiness('agents:create'),
+  generateAgent: asks<[prompt: string, answers?: { q: string; a: string }[]], AgentProposal>().inBusiness(
     'agents:generate',
   ),
-  agentIdentity: asks<[agentId: string], AgentIdentity>().on('agents:identity'),
-  agentTeam: asks<[agentId: string], AgentTeam>().on('agents:team'),
-  agentCapabilities: asks<[agentId: string], AgentCapabilities>().on('agents:capabilities'),
-  updateAgent: asks<[agentId: string, payload: AgentChanges]>().on('agents:update'),
-  setAgentManager: asks<[agentId: string, managerId?: string]>().on('agents:set-manager'),
+  agentIdentity: asks<[agentId: string], AgentIdentity>().inBusiness('agents:identity'),
+  agentTeam: asks<[agentId: string], AgentTeam>().inBusiness('agents:team'),
+  agentCapabilities: asks<[agentId: string], AgentCapabilities>().inBusiness('agents:capabilities'),
+  updateAgent: asks<[agentId: string, payload: AgentChanges]>().inBusiness('agents:update'),
+  setAgentManager: asks<[agentId: string, managerId?: string]>().inBusiness('agents:set-manager'),
 
-  listConversations: asks<[agentId: string], { conversations?: ConversationSummary[] }>().on(
+  listConversations: asks<[agentId: string], { conversations?: ConversationSummary[] }>().inBusiness(
     'agents:conversations',
   ),
-  listMessages: asks<InConversation, ConversationMessages>().on('agents:messages'),
-  olderMessages: asks<[...InConversation, beforeId?: string], MessagePage>().on('agents:messages-page'),
-  searchConversations: asks<[agentId: string, query: string], Hits>().on('agents:search'),
-  searchAllConversations: asks<[query: string], Hits>().on('conversations:search-all'),
-  updateConversation: asks<[...InConversation, patch: ConversationPatch], ConversationSummary>().on(
+  listMessages: asks<InConversation, ConversationMessages>().inBusiness('agents:messages'),
+  olderMessages: asks<[...InConversation, beforeId?: string], MessagePage>().inBusiness(
+    'agents:messages-page',
+  ),
+  searchConversations: asks<[agentId: string, query: string], Hits>().inBusiness('agents:search'),
+  searchAllConversations: asks<[query: string], Hits>().inBusiness('conversations:search-all'),
+  updateConversation: asks<[...InConversation, patch: ConversationPatch], ConversationSummary>().inBusiness(
     'conversations:update',
   ),
   branchConversation: asks<
     [...InConversation, messageId: string],
     OrUnsupported<{ conversation?: { id?: string } }>
-  >().on('conversations:branch'),
+  >().inBusiness('conversations:branch'),
   rewindConversation: asks<
     [...InConversation, messageId: string],
     OrUnsupported<{ rewind_id?: string; hidden?: number }>
-  >().on('conversations:rewind'),
-  restoreConversation: asks<[...InConversation, rewindId: string], OrUnsupported<object>>().on(
+  >().inBusiness('conversations:rewind'),
+  restoreConversation: asks<[...InConversation, rewindId: string], OrUnsupported<object>>().inBusiness(
     'conversations:restore',
   ),
-  archivedConversations: asks<[], OrUnsupported<{ conversations?: ArchivedConversation[] }>>().on(
+  archivedConversations: asks<[], OrUnsupported<{ conversations?: ArchivedConversation[] }>>().inBusiness(
     'conversations:archived',
   ),
 
-  /** These four may name the business: a change is saved for the one it was made in, whichever is open by then. */
-  sidebarLayout: asks<[businessId?: string], SavedLayout>().on('sidebar:get'),
-  sidebarSave: asks<[layout: object | null, businessId?: string], SavedLayout>().on('sidebar:save'),
-  sidebarGroups: asks<[businessId?: string], OrUnsupported<{ groups: ConversationGroup[] }>>().on(
-    'sidebar:groups',
+  sidebarLayout: asks<[], SavedLayout>().inBusiness('sidebar:get'),
+  sidebarSave: asks<[layout: object | null], SavedLayout>().inBusiness('sidebar:save'),
+  sidebarGroups: asks<[], OrUnsupported<{ groups: ConversationGroup[] }>>().inBusiness('sidebar:groups'),
+  setSidebarGroups: asks<[groups: ConversationGroup[]], { groups?: ConversationGroup[] }>().inBusiness(
+    'sidebar:set-groups',
   ),
-  setSidebarGroups: asks<
-    [groups: ConversationGroup[], businessId?: string],
-    { groups?: ConversationGroup[] }
-  >().on('sidebar:set-groups'),
-  liveDelegations: asks<[], OrUnsupported<{ delegations?: Delegation[] }>>().on('delegations:live'),
-  attention: asks<[], OrUnsupported<Attention>>().on('attention:list'),
-  activityLog: asks<InConversation, { runs?: ActivityLogRun[]; delegations?: { status?: string }[] }>().on(
-    'agents:activity-log',
-  ),
+  liveDelegations: asks<[], OrUnsupported<{ delegations?: Delegation[] }>>().inBusiness('delegations:live'),
+  attention: asks<[], OrUnsupported<Attention>>().inBusiness('attention:list'),
+  activityLog: asks<
+    InConversation,
+    { runs?: ActivityLogRun[]; delegations?: { status?: string }[] }
+  >().inBusiness('agents:activity-log'),
 
   draftRead: asks<
     [account: string, agent: string, conversation?: string],

@@ -23,7 +23,7 @@ import { asks, tells } from './row.ts';
 type InConversation = [agentId: string, conversationId: string];
 
 export const requests = {
-  sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().on('chat:send'),
+  sendChat: asks<[agentId: string, payload: ChatStartInput], ChatStartResult>().inBusiness('chat:send'),
   uploadAttachment: asks<
     [
       agentId: string,
@@ -33,7 +33,7 @@ export const requests = {
       options?: { forMessage?: unknown; uploadId?: string },
     ],
     AttachResult
-  >().on('attach:upload', {
+  >().inBusiness('attach:upload', {
     send: (agentId, filename, mime, buf, options) => [
       agentId,
       filename,
@@ -47,20 +47,24 @@ export const requests = {
   /** An image data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 
-  steerRun: asks<[agentId: string, runId: string, note: string], SteerResult>().on('runs:steer'),
-  cancelRun: asks<[agentId: string, runId: string]>().on('runs:cancel'),
-  followRun: asks<[...InConversation, runId?: string, reason?: FollowReason], FollowView>().on('runs:follow'),
+  steerRun: asks<[agentId: string, runId: string, note: string], SteerResult>().inBusiness('runs:steer'),
+  cancelRun: asks<[agentId: string, runId: string]>().inBusiness('runs:cancel'),
+  followRun: asks<[...InConversation, runId?: string, reason?: FollowReason], FollowView>().inBusiness(
+    'runs:follow',
+  ),
   unfollowRun: asks<InConversation, boolean>().on('runs:unfollow'),
   activeRuns: asks<[], FollowView[]>().on('runs:active'),
-  runningWork: asks<[agentIds: string[]], { runs: RunSummary[]; failed: string[] }>().on('runs:running'),
+  runningWork: asks<[agentIds: string[]], { runs: RunSummary[]; failed: string[] }>().inBusiness(
+    'runs:running',
+  ),
 
-  listApprovals: asks<[agentId?: string, lang?: string], { approvals?: PendingApproval[] }>().on(
+  listApprovals: asks<[agentId?: string, lang?: string], { approvals?: PendingApproval[] }>().inBusiness(
     'approvals:list',
   ),
   decideApproval: asks<
     [approvalId: string, decision: 'approve' | 'reject', note?: string, anyBusiness?: unknown],
     { live_run_id?: string }
-  >().on('approvals:decide', {
+  >().inBusiness('approvals:decide', {
     send: (approvalId, decision, note, anyBusiness) => [approvalId, decision, note, anyBusiness === true],
   }),
 
@@ -73,33 +77,37 @@ export const requests = {
       surface?: 'core' | '',
     ],
     { suggestions: string[] }
-  >().on('composer:suggest'),
+  >().inBusiness('composer:suggest'),
   composerMentions: asks<
     [query: string, agentId?: string],
     {
       docs: { id: string; title: string; notebook: string }[];
       contacts: { id: string; name: string; detail: string }[];
     }
-  >().on('composer:mentions'),
-  composerModel: asks<[agentId: string], ModelChoice>().on('composer:model'),
-  composerSetModel: asks<[agentId: string, model?: string], ModelChoice>().on('composer:set-model'),
-  composerSetDepth: asks<[agentId: string, depth?: Depth], ModelChoice>().on('composer:set-depth'),
-  composerUsage: asks<InConversation, ConversationUsage>().on('composer:usage'),
-  composerContinueNew: asks<InConversation, { conversation_id?: string }>().on('composer:continue-new'),
+  >().inBusiness('composer:mentions'),
+  composerModel: asks<[agentId: string], ModelChoice>().inBusiness('composer:model'),
+  composerSetModel: asks<[agentId: string, model?: string], ModelChoice>().inBusiness('composer:set-model'),
+  composerSetDepth: asks<[agentId: string, depth?: Depth], ModelChoice>().inBusiness('composer:set-depth'),
+  composerUsage: asks<InConversation, ConversationUsage>().inBusiness('composer:usage'),
+  composerContinueNew: asks<InConversation, { conversation_id?: string }>().inBusiness(
+    'composer:continue-new',
+  ),
   composerSkills: asks<
     [agentId: string, lang: string],
     {
       abilities: { label: string; prompt: string; icon: string }[];
       services: { label: string; provider: string }[];
     }
-  >().on('composer:skills'),
+  >().inBusiness('composer:skills'),
 
-  browserTakeover: asks<[agentId: string, on: boolean]>().on('browser:takeover'),
-  browserInput: asks<[agentId: string, action: BrowserInputAction]>().on('browser:input'),
+  browserTakeover: asks<[agentId: string, on: boolean]>().inBusiness('browser:takeover'),
+  browserInput: asks<[agentId: string, action: BrowserInputAction]>().inBusiness('browser:input'),
 
-  mediaFetch: asks<[livePath: string, epoch?: unknown], MediaResult>().on('media:fetch'),
-  listArtifacts: asks<[agentId: string, conversationId?: string], ArtifactList>().on('artifacts:list'),
-  downloadArtifact: asks<[payload: DownloadRequest], DownloadResult>().on('artifact:download'),
+  mediaFetch: asks<[livePath: string, epoch?: unknown], MediaResult>().inBusiness('media:fetch'),
+  listArtifacts: asks<[agentId: string, conversationId?: string], ArtifactList>().inBusiness(
+    'artifacts:list',
+  ),
+  downloadArtifact: asks<[payload: DownloadRequest], DownloadResult>().inBusiness('artifact:download'),
   openArtifact: asks<[savedPath: string], Opened>().on('artifact:open'),
   showArtifact: asks<[savedPath: string], Opened>().on('artifact:show'),
 };

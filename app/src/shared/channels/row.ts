@@ -22,14 +22,29 @@ export interface RequestRow<
   readonly answer?: Answer;
 }
 
-/** `asks<[id: string], Business>().on('business:get')`: arguments, answer, channel. */
+/** One that runs for a business. Pages have it only on the calls of that business. */
+export interface OfBusiness {
+  readonly ofBusiness: true;
+}
+
+/**
+ * `asks<[id: string], Business>().on('business:get')`: arguments, answer, channel. That is a question about the whole
+ * account or this computer; `inBusiness` in place of `on` makes it one about a business.
+ */
 export function asks<Args extends unknown[] = [], Answer = unknown>() {
+  type Options<Sent> = { askedBy?: AskedBy<Answer>; send?: (...args: Args) => Sent };
   return {
     on<const Channel extends string, Sent extends unknown[] | [] = Args>(
       channel: Channel,
-      options: { askedBy?: AskedBy<Answer>; send?: (...args: Args) => Sent } = {},
+      options: Options<Sent> = {},
     ): RequestRow<Channel, Args, Sent, Answer> {
       return { channel, ...options };
+    },
+    inBusiness<const Channel extends string, Sent extends unknown[] | [] = Args>(
+      channel: Channel,
+      options: Options<Sent> = {},
+    ): RequestRow<Channel, Args, Sent, Answer> & OfBusiness {
+      return { channel, ...options, ofBusiness: true };
     },
   };
 }

@@ -28,42 +28,44 @@ const sendCall = (
 
 export const requests = {
   screen: {
-    api: asks<Call>().on('screen:api', {
+    api: asks<Call>().inBusiness('screen:api', {
       send: (method, path, body, headers) => [{ method, path, body, headers }],
     }),
-    upload: asks<[path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues]>().on(
-      'screen:upload',
-      {
-        send: (path, files, fields, headers) => [{ path, files, fields, headers }],
-      },
-    ),
-    putChunk: asks<[path: string, data: Uint8Array, range: string, headers?: HeaderValues], ChunkAnswer>().on(
-      'screen:put-chunk',
-      {
-        send: (path, data, range, headers) => [{ path, data, range, headers }],
-      },
-    ),
-    stream: asks<[id: string, path: string], { id: string }>().on('screen:stream', {
+    upload: asks<
+      [path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues]
+    >().inBusiness('screen:upload', {
+      send: (path, files, fields, headers) => [{ path, files, fields, headers }],
+    }),
+    putChunk: asks<
+      [path: string, data: Uint8Array, range: string, headers?: HeaderValues],
+      ChunkAnswer
+    >().inBusiness('screen:put-chunk', {
+      send: (path, data, range, headers) => [{ path, data, range, headers }],
+    }),
+    stream: asks<[id: string, path: string], { id: string }>().inBusiness('screen:stream', {
       send: (id, path) => [{ id, path }],
     }),
     streamStop: asks<[id: string], boolean>().on('screen:stream-stop'),
     mediaReady: asks<[], string>().on('screen:media-ready'),
     openWeb: asks<[path: string], void>().on('screen:open-web'),
     saveBytes: asks<[name: string, bytes: Uint8Array], SaveOutcome>().on('screen:save-bytes'),
-    realtimeSdp: asks<[model: string, sdp: string, ephemeral: string], string>().on('screen:realtime-sdp', {
-      send: (model, sdp, ephemeral) => [{ model, sdp, ephemeral }],
-    }),
-    meetingTts: asks<[text: string, voice?: string], SpokenAudio>().on('screen:meeting-tts', {
+    realtimeSdp: asks<[model: string, sdp: string, ephemeral: string], string>().inBusiness(
+      'screen:realtime-sdp',
+      {
+        send: (model, sdp, ephemeral) => [{ model, sdp, ephemeral }],
+      },
+    ),
+    meetingTts: asks<[text: string, voice?: string], SpokenAudio>().inBusiness('screen:meeting-tts', {
       send: (text, voice) => [{ text, voice }],
     }),
-    coreLive: asks<[], CoreLiveTicket>().on('screen:core-live'),
-    coreSpeak: asks<[text: string, lang?: string], SpokenAudio>().on('screen:core-speak', {
+    coreLive: asks<[], CoreLiveTicket>().inBusiness('screen:core-live'),
+    coreSpeak: asks<[text: string, lang?: string], SpokenAudio>().inBusiness('screen:core-speak', {
       send: (text, lang) => [{ text, lang }],
     }),
   },
   create: {
-    call: asks<Call>().on('create:call', { send: sendCall }),
-    binary: asks<Call, FileAnswer>().on('create:binary', {
+    call: asks<Call>().inBusiness('create:call', { send: sendCall }),
+    binary: asks<Call, FileAnswer>().inBusiness('create:binary', {
       send: sendCall,
     }),
     upload: asks<
@@ -75,7 +77,7 @@ export const requests = {
         fieldName?: string,
         method?: Method,
       ]
-    >().on('create:upload', {
+    >().inBusiness('create:upload', {
       send: (path, file, fields = {}, headers = {}, fieldName = '', method = 'ASK') => [
         path,
         file,
@@ -87,15 +89,18 @@ export const requests = {
     }),
     base: asks<[], string>().on('create:base'),
     /** Answers where the file was saved; empty when the owner cancelled. */
-    saveFile: asks<[path: string, filename: string, body?: unknown], string>().on('create:save-file', {
-      send: (path, filename, body = null) => [path, filename, body],
-    }),
+    saveFile: asks<[path: string, filename: string, body?: unknown], string>().inBusiness(
+      'create:save-file',
+      {
+        send: (path, filename, body = null) => [path, filename, body],
+      },
+    ),
     /** One file asks for its place, several for a folder. Null when the owner cancelled. */
     saveFiles: asks<[files: MadeFile[]], SavedFiles | null>().on('create:save-files'),
-    picture: asks<[path: string, mime?: string], string>().on('create:picture', {
+    picture: asks<[path: string, mime?: string], string>().inBusiness('create:picture', {
       send: (path, mime = '') => [path, mime],
     }),
-    stream: asks<[streamId: string, ...Call], StreamOutcome>().on('create:stream', {
+    stream: asks<[streamId: string, ...Call], StreamOutcome>().inBusiness('create:stream', {
       send: (streamId, ...call) => [streamId, ...sendCall(...call)],
     }),
     streamStop: asks<[streamId: string], boolean>().on('create:stream-stop'),

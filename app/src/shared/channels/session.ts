@@ -25,6 +25,8 @@ import { asks, tells, type Nothing } from './row.ts';
 
 export const requests = {
   businessList: asks<[], BusinessList>().on('business:list'),
+  /** The one that the main window shows, for a window beside it. */
+  openBusiness: asks<[], string>().on('business:open'),
   businessSelect: asks<[id: string], { id: string }>().on('business:select'),
   businessSave: asks<[name: string, id?: string], Business>().on('business:save'),
   businessMove: asks<[agent: string, id: string]>().on('business:move'),
@@ -38,7 +40,7 @@ export const requests = {
     [id: string, matterId: string, changes?: { title?: string; status?: 'done' }],
     BusinessMatter
   >().on('business:matter-save'),
-  businessOverview: asks<[], BusinessOverview>().on('business:overview'),
+  businessOverview: asks<[], BusinessOverview>().inBusiness('business:overview'),
 
   sessionState: asks<[], SessionState>().on('session:state'),
   startConnect: asks<[opts?: { signup?: unknown }], ConnectStarted>().on('connect:start', {
@@ -50,7 +52,7 @@ export const requests = {
   reauthorizeDevice: asks<[], Reauthorized>().on('device:reauthorize'),
 
   setLanguage: asks<[lang: string]>().on('auth:set-language'),
-  accountPlan: asks<[], AccountPlanSummary>().on('account:plan'),
+  accountPlan: asks<[], AccountPlanSummary>().inBusiness('account:plan'),
   accountReferral: asks<[], InviteCard>().on('account:referral'),
   openShare: asks<[target: string, text: string, link: string, subject?: string], boolean>().on(
     'app:open-share',

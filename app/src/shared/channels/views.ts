@@ -14,7 +14,7 @@ export const requests = {
   /** The window's keys go to that page from now on. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 
-  embedShow: asks<[name: string, bounds?: PageRect], boolean>().on('embed:show'),
+  embedShow: asks<[name: string, bounds?: PageRect], boolean>().inBusiness('embed:show'),
   embedPlace: asks<[bounds?: PageRect], void>().on('embed:place'),
   embedHide: asks<[], void>().on('embed:hide'),
   embedReload: asks<[], void>().on('embed:reload'),
@@ -27,11 +27,11 @@ export const requests = {
   previewHide: asks<[], void>().on('preview:hide'),
   previewGo: asks<[action: PreviewAction], PreviewState>().on('preview:go'),
   /** `name` is that of a download, for an address that doesn't tell the kind of its file. */
-  previewDoc: asks<[url: string, name?: string], DocumentBlocks>().on('preview:doc'),
+  previewDoc: asks<[url: string, name?: string], DocumentBlocks>().inBusiness('preview:doc'),
   pageThumb: asks<[url: string, age?: number], PagePicture | null>().on('preview:thumb'),
 
   openAuthed: asks<[urlPath: string], boolean>().on('web:open-authed'),
-  openTeam: asks<[], boolean>().on('team:open'),
+  openTeam: asks<[], boolean>().inBusiness('team:open'),
   teamFeedOpen: asks<[key: string], boolean>().on('team:feed-open'),
 
   launcherHide: asks<[], boolean>().on('launcher:hide'),

@@ -5,6 +5,9 @@ export interface Business {
   name: string;
 }
 
+/** The one that is meant while none was chosen. The platform knows it by this id beside its own. */
+export const MAIN_BUSINESS = 'default';
+
 export interface BusinessList {
   businesses?: Business[];
   /** Empty until the owner has chosen one. */

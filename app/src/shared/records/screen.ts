@@ -114,6 +114,8 @@ export interface WebScreenFetchRequest {
   path: string;
   headers?: HeaderValues;
   body?: WebScreenFetchBody | null;
+  /** Needed for routes of agents, which belong to one; "" for what is about the whole account. */
+  business?: string;
   /** A change that takes longer counts as unanswered. There is no limit without one. */
   timeoutMs?: number;
 }

@@ -2,7 +2,6 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import { needsAttention, pluginsCatalog, type CatalogEntry } from '../../shared/plugins-catalog.ts';
 import type { LiveRow } from '../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -140,7 +139,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
       const name = length ? `${service} ${length + 1}` : service;
       const typed = Object.fromEntries(extra.map(({ key, input }) => [key, input.value]));
       try {
-        await qv2.connectToken(provider, { token: value, name, connect_fields: typed });
+        await ctx.qv2.connectToken(provider, { token: value, name, connect_fields: typed });
       } catch (failure) {
         const words = extra.length
           ? 'connectorsCard.errConnectTokenFields'

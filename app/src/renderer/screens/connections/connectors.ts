@@ -1,6 +1,5 @@
 // The platform's own connectors, and MCP servers by their address: connected, shared, disconnected.
 import { isolated } from '../../words/isolated.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import { button } from '../../shared/element.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { fill, h, loadedView } from '../host/index.ts';
@@ -42,7 +41,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       if (!(await ctx.confirm(question, { ok: t('connectorsCard.disconnect'), danger: true }))) return;
       clear();
       try {
-        await qv2.deleteInstance(id);
+        await ctx.qv2.deleteInstance(id);
         await view.reload();
       } catch (failure) {
         say(connectorWhy(failure, t('connectorsCard.errDisconnect', { name })));
@@ -73,7 +72,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
   const content = h('.ns-stack.conn-wide-gaps', h('div', partial, list, end, nothing), servers.node);
 
   const view = loadedView(ctx, {
-    load: () => qv2.listConnectors(),
+    load: () => ctx.qv2.listConnectors(),
     paint({ connectors, incomplete }) {
       const all = pluginsCatalog.entries(connectors);
       const own = all.filter(

@@ -1,6 +1,5 @@
 // The MCP servers that agents get their tools from, and the form that adds one.
 import { button } from '../../shared/element.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import type { ConnectionInstance } from '../../../shared/records/connection.ts';
 import { asNumber, badge, fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
@@ -65,7 +64,7 @@ export function mcpServers({ ctx }: Tab, around: ConnectorActions) {
       return status(line, t('connectorsCard.errNoMcpUrl'), 'error');
     }
     try {
-      const { tool_count = 0 } = await qv2.connectMcp(server);
+      const { tool_count = 0 } = await ctx.qv2.connectMcp(server);
       close();
       ctx.toast(`${t('connectorsCard.mcpConnected', { count: tool_count })} ✓`, 'ok');
       await around.reload();

@@ -1,6 +1,5 @@
 // A step of connecting, or a payment, that goes on in the owner's browser: the row that says so, and how it ends.
 import { busyButton } from '../../controls/busy-button.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import type { OAuthAttempt } from '../../../shared/records/connection.ts';
 import { errorText, fill, h, type ScreenContext } from '../host/index.ts';
 import { status } from '../kits/account/index.ts';
@@ -78,7 +77,7 @@ export function signInWait(
     async signIn(provider: string, service: string, input = '') {
       status(line);
       try {
-        const attempt = await qv2.connectOauth(provider, input);
+        const attempt = await ctx.qv2.connectOauth(provider, input);
         if (!ctx.signal.aborted) follow(attempt, service);
       } catch (failure) {
         status(line, errorText(failure, t('connect_failed')), 'error');

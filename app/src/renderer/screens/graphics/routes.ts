@@ -1,4 +1,4 @@
-// All that the studio asks of the platform. Each call names the business that the screen was opened for.
+// All that the studio asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
@@ -18,11 +18,9 @@ export interface ImageRequest {
 }
 
 export function graphicsRoutes(ctx: MakingContext) {
-  const own = { 'x-business-id': ctx.business };
-
   return {
-    usage: () => ctx.get(route`/api/creative-generator/usage`, own),
-    analyze: (url: string) => ctx.call('ASK', route`/api/creative-generator/analyze-landing`, { url }, own),
+    usage: () => ctx.get(route`/api/creative-generator/usage`),
+    analyze: (url: string) => ctx.call('ASK', route`/api/creative-generator/analyze-landing`, { url }),
     /** Answers the id under which the platform keeps the picture. */
     async keepReference(file: File) {
       const { id } = asRecord(await ctx.upload(route`/api/slideshow-automations/reference-assets`, file));
@@ -37,31 +35,27 @@ export function graphicsRoutes(ctx: MakingContext) {
         onEvent,
       ),
     concepts: (brief: Brief, count: number) =>
-      ctx.post(route`/api/creative-generator/generate-blocks`, conceptRequest(brief, count), own),
+      ctx.post(route`/api/creative-generator/generate-blocks`, conceptRequest(brief, count)),
     makeImage: ({ prompt, source, language, isQuiet }: ImageRequest) =>
-      ctx.post(
-        route`/api/creative-generator/generate-image`,
-        {
-          prompt,
-          model: MODEL,
-          ...sentSource(source),
-          language,
-          suppress_result_email: isQuiet,
-        },
-        own,
-      ),
+      ctx.post(route`/api/creative-generator/generate-image`, {
+        prompt,
+        model: MODEL,
+        ...sentSource(source),
+        language,
+        suppress_result_email: isQuiet,
+      }),
 
     planBulk: (request: Record<string, unknown>) =>
-      ctx.post(route`/api/creative-generator/batch-plan`, request, own),
+      ctx.post(route`/api/creative-generator/batch-plan`, request),
 
     async workspace(): Promise<{ revision: number; saved?: Workspace }> {
       const { state, revision, references } = asRecord(
-        await ctx.get(route`/api/creative-generator/workspace`, own),
+        await ctx.get(route`/api/creative-generator/workspace`),
       );
       return { revision: Number(revision) || 0, saved: state ? readWorkspace(state, references) : undefined };
     },
     async saveWorkspace(revision: number, state: unknown) {
-      const answer = await ctx.put(route`/api/creative-generator/workspace`, { revision, state }, own);
+      const answer = await ctx.put(route`/api/creative-generator/workspace`, { revision, state });
       return Number(asRecord(answer).revision) || 0;
     },
   };

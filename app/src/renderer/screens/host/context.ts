@@ -1,6 +1,7 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
 import { toast } from '../../controls/toast.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
+import { qv2In } from '../../shared/qv2.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
 import { fmtDate } from '../../words/relative-time.ts';
 import { errorText } from './failed-call.ts';
@@ -46,7 +47,7 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     saveFile,
     ...lifeOf(signal),
     ...platformCalls(opening, signal),
-    ...screenStreams(name, signal),
+    ...screenStreams(name, qv2In(business), signal),
     ...rememberedAnswers(opening, signal),
     ...screenDialogs(signal),
   };

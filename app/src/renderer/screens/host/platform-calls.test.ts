@@ -2,12 +2,14 @@ import { expect, test, vi } from 'vitest';
 import { platformCalls } from './platform-calls.ts';
 import type { ScreenOpening } from './screen.ts';
 
-const { api, upload, tellUnfinished } = vi.hoisted(() => ({
+const { api, upload, qv2In, tellUnfinished } = vi.hoisted(() => ({
   api: vi.fn(),
+  qv2In: vi.fn(),
   upload: vi.fn(),
   tellUnfinished: vi.fn(),
 }));
-vi.mock('../../shared/qv2.ts', () => ({ qv2: { screen: { api, upload } } }));
+qv2In.mockReturnValue({ screen: { api, upload } });
+vi.mock('../../shared/qv2.ts', () => ({ qv2In }));
 vi.mock('../../controls/unfinished.ts', () => ({ tellUnfinished }));
 
 test('what a screen has begun isn’t sent once more while it is under way, when it was left and opened again', async () => {
@@ -44,6 +46,7 @@ test('what a screen has begun isn’t sent once more while it is under way, when
   expect([await ordered, await again]).toEqual(['order 0', 'order 1']);
   void open().send({ loaves: 3 }); // another order by now
   expect(api).toHaveBeenCalledTimes(8);
+  expect(qv2In.mock.calls).toEqual([['bakery'], ['bakery'], ['garden'], ['bakery']]);
 });
 
 test('a part that is left before its screen is one more visit, and the screen itself stays in sight', () => {

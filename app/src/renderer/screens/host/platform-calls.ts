@@ -1,9 +1,9 @@
-// A screen's calls to the platform. The main process adds the session and the business.
-import { teamOrigin } from '../../../shared/own-origin.ts';
+// A screen's calls to the platform, all in the business that it was opened for. The main process adds the session.
+import { mediaAddress } from '../../../shared/own-origin.ts';
 import type { FormFields, HeaderValues, Method, ScreenUploadFile } from '../../../shared/records/screen.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { filesOf } from '../../shared/page-files.ts';
-import { qv2 } from '../../shared/qv2.ts';
+import { qv2In } from '../../shared/qv2.ts';
 import { t } from '../../words/lookup.ts';
 import { errorText } from './failed-call.ts';
 import type { ScreenOpening } from './screen.ts';
@@ -30,18 +30,18 @@ export interface LeftPlace {
 
 export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: Partial<LeftPlace> = {}) {
   const { business } = opening;
+  const qv2 = qv2In(business);
   const left = { title: () => t(opening.title), why: errorText, ...own };
   const tell = (failure: unknown) => tellUnfinished(left.title(), left.why(failure));
   /**
    * Timers and listeners end at the leave, so what calls after it is the next step of something that the owner began. It
-   * goes out, to the business that the screen was opened for. A change that fails then is told here: the screen can't.
+   * goes out too. A change that fails then is told here: the screen can't.
    * Opened again, the screen doesn't know what it has begun: the same change, with the same `body`, isn't sent once more
    * while the first is under way, and gets its answer. Pressed yet another time, it is meant as another one.
    */
   function send<Answer>(
     call: string,
-    headers: HeaderValues | undefined,
-    go: (headers?: HeaderValues) => Promise<Answer>,
+    go: () => Promise<Answer>,
     body?: unknown,
     files: Uint8Array[] = [],
   ): Promise<Answer> {
@@ -55,7 +55,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: 
       return begun.answer as Promise<Answer>;
     }
 
-    const answer = go(signal.aborted ? { 'x-business-id': business, ...headers } : headers);
+    const answer = go();
     if (call.startsWith('GET ')) return answer;
     const change: Change = { sent, files, visit: signal, answer };
     underWay.add(change);
@@ -66,7 +66,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: 
   const isLeft = ({ visit }: Change) => visit.aborted && visit !== signal;
 
   const api = (method: Method, path: string, body?: unknown, headers?: HeaderValues) =>
-    send(`${method} ${path}`, headers, (sent) => qv2.screen.api(method, path, body, sent), body);
+    send(`${method} ${path}`, () => qv2.screen.api(method, path, body, headers), body);
 
   /** A part that is left before its screen, and opened again, doesn't know what it has begun either. */
   function callsOfPart(ended: AbortSignal, place?: Partial<LeftPlace>) {
@@ -75,6 +75,8 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: 
   }
 
   return {
+    /** What isn't about the whole account or this computer, see `shared/channels/`. */
+    qv2,
     callsOfPart,
     /** Make every path that holds an id with `route`. */
     api,
@@ -82,8 +84,7 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: 
     upload: (path: string, files: ScreenUploadFile[], fields?: FormFields, headers?: HeaderValues) =>
       send(
         `POST ${path}`,
-        headers,
-        (sent) => qv2.screen.upload(path, files, fields, sent),
+        () => qv2.screen.upload(path, files, fields, headers),
         { fields, names: files.map(({ name }) => name) },
         files.map(({ data = new Uint8Array() }) => data),
       ),
@@ -92,7 +93,9 @@ export function platformCalls(opening: ScreenOpening, signal: AbortSignal, own: 
     /** For what failed in a part that was left. Once the whole screen was left, `send` has told it. */
     partFailed: (failure: unknown) => signal.aborted || tell(failure),
     filesOf,
-    media,
+    /** An address under which the page can show a file of the platform. Any other address stays as it is. */
+    media: (path: string | null | undefined) =>
+      path?.startsWith('/') ? mediaAddress(business, path) : (path ?? ''),
   };
 }
 
@@ -102,6 +105,3 @@ const areSame = (some: Uint8Array[], others: Uint8Array[]) =>
     const other = others[at]!;
     return one.length === other.length && one.every((byte, place) => byte === other[place]);
   });
-
-/** An address under which the page can show a file of the platform. Any other address stays as it is. */
-const media = (path: string | null | undefined) => (path?.startsWith('/') ? teamOrigin + path : (path ?? ''));

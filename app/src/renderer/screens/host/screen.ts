@@ -103,7 +103,6 @@ export interface ScreenOpening {
   /** As the owner knows it. */
   title: WordKey;
   owner: string;
-  /** "default" while none is selected. */
   business: string;
   /** What its opener passed. A screen that is built anew, for a language or a business, gets none. */
   argument: unknown;

@@ -1,4 +1,5 @@
 // The platform's event streams, as the main process relays them.
+import type { BusinessCalls } from '../../../shared/channels.ts';
 import type { ScreenStreamEvent } from '../../../shared/records/screen.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { lifeOf } from './life.ts';
@@ -15,13 +16,13 @@ function openStreams() {
   return listeners;
 }
 
-export function screenStreams(screen: string, signal: AbortSignal) {
+export function screenStreams(screen: string, own: BusinessCalls, signal: AbortSignal) {
   /** The last message has `done`, and `error` when the stream failed. After the answer is called, nothing more comes. */
   function stream(path: string, onEvent: Listener): () => void {
     if (signal.aborted) return () => {};
     const id = `${screen}:${Math.random().toString(36).slice(2)}`;
     const listeners = openStreams().set(id, onEvent);
-    qv2.screen.stream(id, path).catch((failure: unknown) => {
+    own.screen.stream(id, path).catch((failure: unknown) => {
       listeners.get(id)?.({ id, done: true, error: String(Object(failure).message ?? failure) });
     });
     return lifeOf(signal).onLeave(() => {

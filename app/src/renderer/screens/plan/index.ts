@@ -3,7 +3,6 @@ import './plan.css';
 import type { AccountPlanSummary } from '../../../shared/records/basics.ts';
 import { busyButton, whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import { fill, h, loadedView, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { status, statusLine, tabs } from '../kits/account/index.ts';
 import { openPortal, portalRefusal } from '../kits/plan-rules/index.ts';
@@ -49,7 +48,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const head = planHead(ctx, openPortalFrom);
   const summary = loadedView(ctx, {
     key: 'account',
-    load: () => qv2.accountPlan(),
+    load: () => ctx.qv2.accountPlan(),
     paint(answer, remembered) {
       account = answer;
       if (!remembered) ctx.window.showPlan(answer);

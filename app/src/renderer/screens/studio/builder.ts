@@ -103,7 +103,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   }
 
   async function readApps() {
-    apps = await ctx.fresh(APPS_KEY, listApps);
+    apps = await ctx.fresh(APPS_KEY, () => listApps(ctx));
     if (ctx.alive && open) paintHead();
   }
 

@@ -2,7 +2,6 @@
 // is about, so an answer or a change never reaches another one.
 import { route, type Route } from '../../../shared/platform-path.ts';
 import type { HeaderValues, Method } from '../../../shared/records/screen.ts';
-import { qv2 } from '../../shared/qv2.ts';
 import { asRecord, asText, listIn } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 
@@ -49,8 +48,8 @@ export interface Publication {
   version: string;
 }
 
-export const listApps = async (): Promise<ListedApp[]> =>
-  listIn(await qv2.listApps(), 'apps').flatMap((entry) => {
+export const listApps = async (ctx: MakingContext): Promise<ListedApp[]> =>
+  listIn(await ctx.host.qv2.listApps(), 'apps').flatMap((entry) => {
     const { id, name } = asRecord(entry);
     return asText(id) ? [{ id: asText(id), name: asText(name) || asText(id) }] : [];
   });

@@ -97,7 +97,7 @@ export function tokenSub(token = getToken()): string {
   }
 }
 
-/** Whose agents are shown. In the app the request is sent on for the business that is open there, whatever this says. */
+/** Whose agents are shown. In the app the address names them, and the main process reads it there. */
 export function openBusiness(): string {
   if (businessFallback) return HOME;
   const account = tokenSub();
@@ -166,7 +166,14 @@ async function call(
   if (value === UNCHANGED || value === LET_GO) return value;
 
   const detail = detailOf(value);
-  if (status === 404 && business && business !== HOME && !repeat.home && detail === 'business_not_found') {
+  if (
+    !desktop && // there the address alone tells the business
+    status === 404 &&
+    business &&
+    business !== HOME &&
+    !repeat.home &&
+    detail === 'business_not_found'
+  ) {
     businessFallback = true;
     return call(path, options, { ...repeat, home: true });
   }

@@ -41,14 +41,16 @@ async function postClientEvent(event: AudienceClientEvent): Promise<boolean> {
 /** An answer that isn't JSON counts as none. `owner` keeps the report of it until it can be sent. */
 async function trackedRequest(
   path: Route,
-  { method = 'GET', body, headers, signal }: RequestOptions = {},
-  owner = '',
+  { method = 'GET', body, headers, signal }: RequestOptions,
+  business: string,
+  owner: string,
 ) {
   const client_request_id = crypto.randomUUID();
   const isForm = body instanceof FormData;
   let phase: AudienceClientEvent['phase'] = 'network';
   try {
     const response = await platformFetch(path, {
+      business,
       method,
       signal,
       headers: {
@@ -86,7 +88,7 @@ export function platformErrorText(answer: unknown, fallback: string): string {
 
 /** For whole "/api/" paths. Reports that wait leave with the next request, and never while the owner is elsewhere. */
 export function useRequester(): Requester {
-  const { owner, signal: left } = useScreen();
+  const { owner, business, signal: left } = useScreen();
   const { say, localizeError } = useI18n();
 
   const { request, flush } = useMemo(() => {
@@ -94,13 +96,15 @@ export function useRequester(): Requester {
 
     const request: Requester = async (path, options = {}) => {
       flush();
-      const { response, data } = await trackedRequest(path, options, owner).catch((failure: unknown) => {
-        flush();
-        if (Object(failure).name === 'AbortError') throw failure;
-        const { code, text = say('Couldn’t reach Zevovozo. Check your connection and try again.') } =
-          unansweredText(failure) ?? {};
-        throw Object.assign(new Error(text), { code });
-      });
+      const { response, data } = await trackedRequest(path, options, business, owner).catch(
+        (failure: unknown) => {
+          flush();
+          if (Object(failure).name === 'AbortError') throw failure;
+          const { code, text = say('Couldn’t reach Zevovozo. Check your connection and try again.') } =
+            unansweredText(failure) ?? {};
+          throw Object.assign(new Error(text), { code });
+        },
+      );
       const refusal = say('That didn’t work. Try again.');
       // what a server says of its own failure helps nobody
       const why = response.status < 500 ? platformErrorText(data, refusal) : refusal;
@@ -112,7 +116,7 @@ export function useRequester(): Requester {
       return data;
     };
     return { request, flush };
-  }, [owner, left, say]);
+  }, [owner, business, left, say]);
 
   useLife(
     ({ listen }) => {

@@ -9,11 +9,13 @@ interface Asked extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   signal?: AbortSignal | null;
   /** After this time a change counts as unanswered, and the next one like it waits for the owner. */
   timeoutMs?: number;
+  /** For routes of agents, which belong to one; "" for what is about the whole account. */
+  business?: string;
 }
 
 /** `path` is made with `route`, or has no value in it. Fails when no answer came, and with an `AbortError`. */
 export async function platformFetch(path: Route | `/api/${string}`, asked: Asked = {}): Promise<Response> {
-  const { signal, timeoutMs } = asked;
+  const { business, signal, timeoutMs } = asked;
   const method = (asked.method ?? 'GET').toUpperCase();
   const request = {
     method,
@@ -21,6 +23,7 @@ export async function platformFetch(path: Route | `/api/${string}`, asked: Asked
     headers: Object.fromEntries(new Headers(asked.headers)),
     body: await serializeFetchBody(asked.body),
     ...(timeoutMs && { timeoutMs }),
+    ...(business !== undefined && { business }),
   };
   if (signal?.aborted) throw abortError();
   const { status, statusText, headers, body } = await untilAborted(qv2.webScreenFetch(request), signal);

@@ -13,6 +13,7 @@ export interface RequestOptions {
   headers?: Record<string, string>;
   signal?: AbortSignal;
   timeoutMs?: number;
+  business?: string;
 }
 
 /** Why a request failed. `phoneErrorText` makes a sentence of it. */
@@ -33,11 +34,12 @@ export class PhoneError extends Error {
 
 /** Answers the JSON of a good answer, and a record without anything where there is none. */
 async function phoneApiRequest(path: Route, options: RequestOptions = {}): Promise<unknown> {
-  const { method, body, headers, signal, timeoutMs } = options;
+  const { method, body, headers, signal, timeoutMs, business } = options;
   const answer = await platformFetch(path, {
     method,
     signal,
     timeoutMs,
+    business,
     headers: { 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
   }).catch((failure: unknown) => {
@@ -72,7 +74,11 @@ const readBusiness = (value: unknown): BusinessRow => ({
 
 async function businessesRequest(body?: object) {
   try {
-    return await phoneApiRequest(route`/api/agents/businesses`, { method: body ? 'POST' : 'GET', body });
+    return await phoneApiRequest(route`/api/agents/businesses`, {
+      method: body ? 'POST' : 'GET',
+      body,
+      business: '',
+    });
   } catch (failure) {
     throw isUnsure(failure) ? failure : new PhoneError('business_unavailable');
   }

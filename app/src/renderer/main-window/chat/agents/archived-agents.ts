@@ -1,9 +1,10 @@
 // Taking an agent out of the owner's lists without deleting it, and bringing it back.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { showDialog } from '../../../controls/dialogs.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { t } from '../../../words/lookup.ts';
 import { destinations, isDialogOpen, openPanel, VIEW_REFRESH } from '../../ground/layout/index.ts';
 import { moveTo, place, stillHere } from '../../ground/place/index.ts';
@@ -21,6 +22,7 @@ export function startAgentArchive() {
 
 /** Asks first. The manager can't be archived. */
 export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name'>) {
+  const own = qv2Here();
   if (!id || isManager(id) || isDialogOpen()) return;
   const here = stillHere('business');
   const { dialog, fields, actions, cancel, action } = formDialog(
@@ -35,7 +37,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
     'primary',
     () => t('archive_agent'),
     async () => {
-      if (here()) await qv2.updateAgent(id, { status: 'archived' });
+      if (here()) await own.updateAgent(id, { status: 'archived' });
       dialog.close();
       if (here()) await dropAgent(id);
     },
@@ -65,6 +67,7 @@ export async function dropAgent(agentId: string) {
 }
 
 export async function openAgentArchive() {
+  const own = qv2Here();
   const list = el('div');
   list.append(loadingNote('archived_agents'));
   openPanel('archived_agents').append(
@@ -72,21 +75,21 @@ export async function openAgentArchive() {
     list,
   );
   try {
-    const rows = (await qv2.archivedAgents()).agents.map(restorable);
+    const rows = (await own.archivedAgents()).agents.map((agent) => restorable(own, agent));
     list.replaceChildren(...(rows.length ? rows : [el('p', 'empty', () => t('archive_empty'))]));
   } catch (failure) {
     list.replaceChildren(failedNote(failure, openAgentArchive));
   }
 }
 
-function restorable({ id, name, role = '' }: Agent) {
+function restorable(own: BusinessCalls, { id, name, role = '' }: Agent) {
   const { row, control } = archiveRow({
     title: name || id,
     sub: role,
     restoreLabel: () => t('restore_agent'),
     async restore() {
       // paused, so that it takes up no work that the owner doesn't expect
-      await qv2.updateAgent(id, { status: 'paused' });
+      await own.updateAgent(id, { status: 'paused' });
       await loadSidebar({ quiet: true });
       if (row.isConnected) await openAgentArchive();
     },

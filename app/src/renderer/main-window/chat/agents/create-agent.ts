@@ -1,8 +1,8 @@
 // The dialog in which the owner adds an agent to the open business.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { alertDialog, showDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -66,7 +66,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
 }
 
 /** Answers the failure, if there is one. */
-const putUnder = (own: typeof qv2, managerId: string, agentId: string) =>
+const putUnder = (own: BusinessCalls, managerId: string, agentId: string) =>
   own.setAgentManager(agentId, managerId).then(
     () => null,
     (failure: unknown) => failure,

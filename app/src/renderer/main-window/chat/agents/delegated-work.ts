@@ -2,7 +2,7 @@
 import type { Delegation } from '../../../../shared/records/agent.ts';
 import { ownDirection } from '../../../controls/row-parts.ts';
 import { button, el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -36,7 +36,9 @@ export function startDelegatedWork(redraw: () => void) {
 /** After a failed reading the rows stay as they were. */
 export async function loadDelegations() {
   const here = stillHere('business');
-  const answer = await qv2.liveDelegations().catch(() => undefined);
+  const answer = await qv2Here()
+    .liveDelegations()
+    .catch(() => undefined);
   if (!here()) return;
   if (answer) handedOn().all = Array.isArray(answer.delegations) ? answer.delegations : [];
   scheduleRefresh();

@@ -1,7 +1,7 @@
 // The owner proves a phone number by a code. The platform alone judges number, code and attempts.
 import { showDialog } from '../../../controls/dialogs.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
@@ -12,6 +12,7 @@ let typedPhone = '';
 
 /** Resolves when the dialog has closed: true when a number was proved. */
 export async function openVerifyModal(): Promise<boolean> {
+  const own = qv2Here();
   const { dialog, fields, say, action } = formDialog(
     { title: () => t('verify_phone_title'), body: () => t('verify_phone_hint') },
     'phone-check',
@@ -33,7 +34,7 @@ export async function openVerifyModal(): Promise<boolean> {
 
   async function sendCode() {
     if (!phone.value.trim()) return phone.focus();
-    await qv2.waVerifyStart(phone.value.trim());
+    await own.waVerifyStart(phone.value.trim());
     say(() => t('code_sent'), 'muted');
     codeStep.hidden = false;
     code.focus();
@@ -42,7 +43,7 @@ export async function openVerifyModal(): Promise<boolean> {
   async function checkCode() {
     const missing = [phone, code].find(({ value }) => !value.trim());
     if (missing) return missing.focus();
-    await qv2.waVerifyCheck(phone.value.trim(), typedCode(code.value));
+    await own.waVerifyCheck(phone.value.trim(), typedCode(code.value));
     dialog.close('proved');
   }
 

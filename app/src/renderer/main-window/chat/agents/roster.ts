@@ -2,7 +2,7 @@
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { businesses } from '../../ground/businesses/index.ts';
+import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -57,6 +57,7 @@ export function readWithRoster(read: () => Promise<unknown>) {
  * to succeed.
  */
 export async function loadSidebar({ quiet = false } = {}): Promise<void> {
+  const ours = qv2Here();
   if (!businesses.ready) return;
   const here = stillHere('business');
   const { roster } = state;
@@ -64,7 +65,7 @@ export async function loadSidebar({ quiet = false } = {}): Promise<void> {
   if (!quiet && !roster.read) showRosterLoading();
   try {
     const [{ agents }, manager] = await Promise.all([
-      qv2.operations(),
+      ours.operations(),
       roster.manager ?? readManager(),
       ...besideReads.map((read) => read().catch(reportError)),
     ]);
@@ -104,7 +105,9 @@ function paintRoster() {
 
 /** The others are listed without it, and the next load asks again. */
 async function readManager() {
-  const manager = await qv2.ensureManager().catch(() => null);
+  const manager = await qv2Here()
+    .ensureManager()
+    .catch(() => null);
   return manager?.agent_id ? { ...manager, name: plainAgentName(manager.name ?? '') } : null;
 }
 

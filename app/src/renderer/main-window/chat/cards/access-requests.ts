@@ -8,6 +8,7 @@ import type {
 } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
@@ -55,7 +56,9 @@ export async function loadRequests(): Promise<boolean> {
   const askedIn = visit();
   const turn = ++askedIn.asked;
   refreshLater();
-  const answer = await qv2.listRequests(place.agentId, place.conversationId).catch(() => undefined);
+  const answer = await qv2Here()
+    .listRequests(place.agentId, place.conversationId)
+    .catch(() => undefined);
   if (!answer || askedIn !== visit()) return false;
   if (turn > askedIn.painted) paintList(answer.requests);
   askedIn.painted = Math.max(turn, askedIn.painted);
@@ -134,16 +137,17 @@ function end(shown: Shown, note: Note) {
 
 function grant(shown: Shown, instanceId: string) {
   const { agent_id, id } = shown.view.request;
-  return decide(shown, qv2.grantRequest(agent_id, id, instanceId), (continuation) => {
+  return decide(shown, qv2Here().grantRequest(agent_id, id, instanceId), (continuation) => {
     const goesOn: WordKey = continuation?.followup ? 'request_granted' : 'request_granted_queued';
     return { words: () => t(continuation?.queued ? goesOn : 'request_granted_no_continuation'), tone: 'ok' };
   });
 }
 
 async function dismiss(shown: Shown) {
+  const own = qv2Here();
   const { agent_id, id } = shown.view.request;
   const decidedIn = visit();
-  await decide(shown, qv2.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
+  await decide(shown, own.dismissRequest(agent_id, id), () => ({ words: () => t('request_dismissed') }));
   if (shown.view.stage !== 'ended') return;
   // the platform may list it again, and then it is open again; a list that was on its way already doesn't count
   decidedIn.shown.delete(id);
@@ -170,7 +174,7 @@ async function decide(
 async function connect(shown: Shown) {
   const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
   try {
-    const attempt = await qv2.oauthStart({
+    const attempt = await qv2Here().oauthStart({
       provider,
       requestId,
       agentId: agent_id,

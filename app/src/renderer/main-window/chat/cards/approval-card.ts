@@ -1,9 +1,9 @@
 // The platform's pending approvals of the open conversation, a card each.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -68,7 +68,7 @@ export async function decideAwayFromCard(
   decidedHere.add(id);
   visit().cards.get(id)?.rest(true);
   try {
-    const result = await qv2.decideApproval(id, decision, '', anyBusiness);
+    const result = await qv2Here().decideApproval(id, decision, '', anyBusiness);
     const card = visit().cards.get(id);
     if (card) removeCard(card.element);
     visit().cards.delete(id);
@@ -103,7 +103,9 @@ async function refreshApprovals(): Promise<void> {
   const askedIn = visit();
   const reading = ++askedIn.readings;
   const drawnBefore = [...askedIn.cards];
-  const answer = await qv2.listApprovals(place.agentId, lookupLanguage()).catch(() => undefined);
+  const answer = await qv2Here()
+    .listApprovals(place.agentId, lookupLanguage())
+    .catch(() => undefined);
   const listed = answer?.approvals;
   if (askedIn !== visit() || reading !== askedIn.readings || !Array.isArray(listed)) return;
 
@@ -234,7 +236,7 @@ function approvalCard(id: string, agentId: string) {
 }
 
 /** Only after the decision: a rule must not outlive an approval that failed. */
-async function saveRule(own: typeof qv2, tool: string, agentId: string): Promise<Note> {
+async function saveRule(own: BusinessCalls, tool: string, agentId: string): Promise<Note> {
   try {
     await own.settingsAddAutoApprove({ tool, scope: 'agent', agentId });
     return { words: () => t('approve_always_saved'), tone: 'ok' };

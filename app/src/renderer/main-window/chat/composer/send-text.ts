@@ -2,7 +2,7 @@
 import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
@@ -58,7 +58,7 @@ export async function sendText(
   setActivity(() => t('thinking'));
 
   try {
-    const answer = await qv2.sendChat(agentId, await payload(message, options));
+    const answer = await qv2Here().sendChat(agentId, await payload(message, options));
     if (answer.error) {
       if (here() && !intoLiveRun) endUnsent();
       return { ok: false, stale: true, error: answer.detail };
@@ -112,7 +112,9 @@ function endUnsent() {
 /** The conversation itself tells whether the message is there. */
 async function showWhatArrived() {
   const here = stillHere('conversation');
-  const answer = await qv2.listMessages(place.agentId, place.conversationId).catch(() => undefined);
+  const answer = await qv2Here()
+    .listMessages(place.agentId, place.conversationId)
+    .catch(() => undefined);
   if (!answer || !here() || state.run.busy) return; // it stays as it was
   transcript().paint(answer.messages ?? []);
   restoreActiveRun(answer.active_run);

@@ -1,8 +1,9 @@
 // The archived conversations of the whole business, and the way back into their agents' lists.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { ArchivedConversation } from '../../../../shared/records/chat.ts';
 import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -14,14 +15,17 @@ import { archiveRow } from './archive-row.ts';
 import { refreshConversationPanel } from './conversation-panel.ts';
 
 export async function openConversationArchive() {
+  const own = qv2Here();
   const status = el('p', 'muted archive-note');
   status.role = 'status';
   const list = el('div', 'conv-archive');
   list.append(loadingNote('arch_title'));
   openPanel('arch_title').append(status, list);
   try {
-    const { conversations } = await qv2.archivedConversations();
-    const rows = (Array.isArray(conversations) ? conversations : []).map((conv) => restorable(conv, takeOut));
+    const { conversations } = await own.archivedConversations();
+    const rows = (Array.isArray(conversations) ? conversations : []).map((conv) =>
+      restorable(own, conv, takeOut),
+    );
     list.replaceChildren(...(rows.length ? rows : [emptyNote()]));
   } catch (failure) {
     list.replaceChildren(failedNote(failure, openConversationArchive, 'arch_failed'));
@@ -39,14 +43,14 @@ export async function openConversationArchive() {
 
 const emptyNote = () => el('p', 'empty', () => t('arch_empty'));
 
-function restorable(conv: ArchivedConversation, takeOut: (row: HTMLElement) => void) {
+function restorable(own: BusinessCalls, conv: ArchivedConversation, takeOut: (row: HTMLElement) => void) {
   const { row, control } = archiveRow({
     title: () => conv.title?.trim() || t('no_title'),
     // a name in the other direction of writing would draw the time's digits to its side
     sub: () => joined(conv.agent_name ? isolated(conv.agent_name) : '', relTime(conv.archived_at)),
     restoreLabel: () => t('arch_restore'),
     async restore() {
-      await qv2.updateConversation(conv.agent_id, conv.id, { archived: false });
+      await own.updateConversation(conv.agent_id, conv.id, { archived: false });
       takeOut(row);
       if (conv.agent_id === place.agentId) void refreshConversationPanel();
     },

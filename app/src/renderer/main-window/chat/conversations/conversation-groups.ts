@@ -1,9 +1,8 @@
 // The owner's groups of conversations. They belong to the business, so every agent's list shows the same ones.
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { businesses } from '../../ground/businesses/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { keptFor } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import { makeGroupKeeper, type GroupChange } from './group-keeper.ts';
@@ -14,10 +13,10 @@ const changed = listeners();
 
 // a change is stored for the business it was made in, whichever is open by then
 const keeper = keptFor('business', () => {
-  const businessId = businesses.selected;
+  const own = qv2Here();
   return makeGroupKeeper({
-    read: () => qv2.sidebarGroups(businessId),
-    write: (groups) => qv2.setSidebarGroups(groups, businessId),
+    read: own.sidebarGroups,
+    write: own.setSidebarGroups,
     onChanged: changed.tell,
     onRefused: (failure) => sayAside(() => friendlyError(failure)),
   });

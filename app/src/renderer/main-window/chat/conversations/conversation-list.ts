@@ -1,7 +1,7 @@
 // The open agent's conversations as the window knows them: read from the platform, and changed there.
 import type { ConversationPatch, ConversationSummary } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { conversationWaitsHere } from '../../ground/notices/index.ts';
 import { keptFor, place, stillHere } from '../../ground/place/index.ts';
@@ -39,7 +39,7 @@ export async function readConversations(): Promise<ConversationSummary[]> {
   const here = stillHere('agent');
   const { changesAnswered, readMarks } = traffic();
   const marked = [...readMarks];
-  const conversations = (await qv2.listConversations(place.agentId)).conversations ?? [];
+  const conversations = (await qv2Here().listConversations(place.agentId)).conversations ?? [];
   for (const conv of conversations) if (marked.includes(conv.id)) conv.unread = false;
   if (!here()) return conversations;
   // a list from before a change would take that change off the screen again
@@ -49,11 +49,17 @@ export async function readConversations(): Promise<ConversationSummary[]> {
   return conversations;
 }
 
+/** Whose conversations are listed. Take it before a wait: the owner may go on to another agent. */
+export const listedOf = () => ({ own: qv2Here(), agentId: place.agentId, here: stillHere('agent') });
+
 /** Shows once the platform has answered. Whether it took the change; a refusal is said on the activity line. */
-export async function changeConversation(id: string, patch: ConversationPatch): Promise<boolean> {
-  const here = stillHere('agent');
+export async function changeConversation(
+  id: string,
+  patch: ConversationPatch,
+  { own, agentId, here } = listedOf(),
+): Promise<boolean> {
   try {
-    const answer = await qv2.updateConversation(place.agentId, id, patch);
+    const answer = await own.updateConversation(agentId, id, patch);
     if (here()) takeAnswer(id, answer);
     return true;
   } catch (failure) {
@@ -69,7 +75,7 @@ export async function changeConversation(id: string, patch: ConversationPatch): 
 export function markRead(conv: string) {
   const { readMarks } = traffic();
   readMarks.add(conv);
-  qv2
+  qv2Here()
     .updateConversation(place.agentId, conv, { read: true })
     .catch(() => {})
     .finally(() => readMarks.delete(conv));

@@ -6,7 +6,7 @@ import { failedNote, loadingNote } from '../../../controls/load-notes.ts';
 import { ownDirection, pressableRow } from '../../../controls/row-parts.ts';
 import { $, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { relTime } from '../../../words/relative-time.ts';
@@ -85,10 +85,11 @@ async function search() {
 }
 
 async function findRows() {
+  const own = qv2Here();
   const { agentId } = place;
   const { hits, unsupported } = await (convSearchAll
-    ? qv2.searchAllConversations(query())
-    : qv2.searchConversations(agentId, query()));
+    ? own.searchAllConversations(query())
+    : own.searchConversations(agentId, query()));
   if (unsupported) return [conversationLoadError(null, searchAgain)];
   if (!hits?.length) return [el('p', 'empty', () => t('conv_search_empty'))];
   return hits.map((hit) => hitRow(hit, hit.agent_id || agentId));

@@ -1,6 +1,6 @@
 // The one way into a conversation. A later opening always wins over one that still waits for the platform.
 import { $ } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
 import { isOpen, moveTo, place, stillHere, whenOpened } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -60,11 +60,12 @@ export async function goToConversation(agentId: string, conversationId = ''): Pr
  * Draft and place in the text stay.
  */
 export async function catchUpWith(agentId: string, conversationId: string): Promise<void> {
+  const own = qv2Here();
   const wasOpen = conversationId !== '' && isOpen(agentId, conversationId);
   await goToConversation(agentId, conversationId);
   if (!wasOpen) return;
   const here = stillHere('conversation');
-  const answer = await qv2.listMessages(agentId, conversationId).catch(() => undefined);
+  const answer = await own.listMessages(agentId, conversationId).catch(() => undefined);
   if (!answer || !here()) return; // it stays as it was
   transcript().paint(answer.messages ?? []);
   const runId = answer.active_run?.id;
@@ -107,7 +108,7 @@ async function openNewest() {
 async function readAndPaint() {
   const here = stillHere('conversation');
   try {
-    const answer = await qv2.listMessages(place.agentId, place.conversationId);
+    const answer = await qv2Here().listMessages(place.agentId, place.conversationId);
     if (here()) whenOpened.run(answer);
   } catch (failure) {
     if (here()) paintFailure(failure);

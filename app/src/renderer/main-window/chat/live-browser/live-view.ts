@@ -1,7 +1,8 @@
 // One picture a second of what the agent sees, and an honest word on how current it is.
 import './live-view.css';
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf, type WordKey } from '../../../words/lookup.ts';
@@ -54,10 +55,12 @@ const live = {
   pulling: false,
 };
 
+/** By agent: the wheel is given back where it was taken, also once another business is open. */
+const callsFor = new Map<string, BusinessCalls>();
 const wheel = makeWheel(
   {
-    takeover: (agentId, on) => qv2.browserTakeover(agentId, on),
-    input: (agentId, action) => qv2.browserInput(agentId, action),
+    takeover: async (agentId, on) => callsFor.get(agentId)?.browserTakeover(agentId, on),
+    input: async (agentId, action) => callsFor.get(agentId)?.browserInput(agentId, action),
   },
   () => void pullLiveFrame(),
 );
@@ -79,6 +82,7 @@ export function openLiveBrowse(
   { lane, runId }: { lane: Lane; runId: string },
 ) {
   if (!path) return;
+  callsFor.set(agentId, qv2Here());
   const sameSource = agentId === live.agentId && path === live.path && lane === live.lane;
   const otherRun = runId && live.runId && runId !== live.runId;
   if (!sameSource || otherRun || isOver()) {
@@ -133,9 +137,10 @@ function setShown(shown: boolean) {
 
 async function pullLiveFrame() {
   if (isOver() || live.pulling || document.hidden || !sidePane.shows('browser')) return;
-  const { epoch, path } = live;
+  const { agentId, epoch, path } = live;
   live.pulling = true;
-  const { status, data_url } = await qv2
+  const { status, data_url } = await callsFor
+    .get(agentId)!
     .mediaFetch(path, epoch)
     .catch(() => ({ status: 'offline' as const, data_url: '' }));
   if (epoch !== live.epoch) return;

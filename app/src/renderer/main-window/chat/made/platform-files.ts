@@ -1,7 +1,7 @@
 // Files behind the session. The main process fetches and saves them; the page only names them.
 import { checkedPath } from '../../../../shared/platform-path.ts';
 import type { MediaResult } from '../../../../shared/records/media.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -16,7 +16,9 @@ const sliceLength = 2 ** 21;
 /** Never fails. A path that could lead elsewhere than it reads is not asked for. */
 export async function fetchMedia(path: string): Promise<Fetched> {
   if (!checkedPath(path)) return { status: 'refused', data_url: '' };
-  return qv2.mediaFetch(path).catch((): Fetched => ({ status: 'error', data_url: '' }));
+  return qv2Here()
+    .mediaFetch(path)
+    .catch((): Fetched => ({ status: 'error', data_url: '' }));
 }
 
 /** The bytes of a data address, which the page then no longer needs to hold as text. */
@@ -38,7 +40,7 @@ export async function blobOf(dataUrl: string): Promise<Blob> {
 export async function saveAs(url: string, title: string): Promise<Saved> {
   const failed = (reason: () => string) => ({ whyNot: () => tf('download_failed', { status: reason() }) });
   try {
-    const result = await qv2.downloadArtifact({ url, title, save_as: true });
+    const result = await qv2Here().downloadArtifact({ url, title, save_as: true });
     if (result.ok) return { path: result.saved_path };
     if (result.status === 'cancelled') return undefined;
     if (result.status === 'too_large') return failed(() => t('download_too_large'));

@@ -10,6 +10,7 @@ import type {
   RunPhase,
 } from '../../../../shared/run-events.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -76,7 +77,7 @@ export function followContinuedRun(runId: string) {
 async function follow(reason: FollowReason) {
   const asked = visit();
   try {
-    await qv2.followRun(place.agentId, place.conversationId, state.run.runId, reason);
+    await qv2Here().followRun(place.agentId, place.conversationId, state.run.runId, reason);
   } catch (failure) {
     console.error('A run is not followed', failure);
   }

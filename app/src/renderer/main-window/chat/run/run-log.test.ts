@@ -4,7 +4,7 @@ import { forgetRunLog, readLoggedRuns } from './run-log.ts';
 
 const asked = vi.hoisted((): { resolve(log: unknown): void; reject(failure: Error): void }[] => []);
 vi.mock('../../../shared/qv2.ts', () => ({
-  qv2: { activityLog: () => new Promise((resolve, reject) => asked.push({ resolve, reject })) },
+  qv2In: () => ({ activityLog: () => new Promise((resolve, reject) => asked.push({ resolve, reject })) }),
 }));
 afterEach(() => void (asked.length = 0));
 

@@ -2,19 +2,19 @@
 // answers, so each is asked once per opening and once per settle, by whoever needs it first.
 import type { ActivityLogRun } from '../../../../shared/records/chat.ts';
 import type { ArtifactList } from '../../../../shared/records/media.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { keptFor, place, stillHere, whenSettled } from '../../ground/place/index.ts';
 
 /** `id` is the run's own, whichever field the platform named it in. */
 export type LoggedRun = ActivityLogRun & { id: string };
 
 const loggedRuns = sharedAnswer(async (agentId, conversationId): Promise<LoggedRun[]> => {
-  const { runs } = await qv2.activityLog(agentId, conversationId);
+  const { runs } = await qv2Here().activityLog(agentId, conversationId);
   return (Array.isArray(runs) ? runs : [])
     .map((run) => ({ ...run, id: String(run.run_id || run.id || '') }))
     .filter(({ id }) => id);
 });
-const artifacts = sharedAnswer((agentId, conversationId) => qv2.listArtifacts(agentId, conversationId));
+const artifacts = sharedAnswer((agentId, conversationId) => qv2Here().listArtifacts(agentId, conversationId));
 
 export function startRunLog() {
   whenSettled.fill('runLog', forgetRunLog);

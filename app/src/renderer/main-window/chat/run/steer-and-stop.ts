@@ -1,6 +1,6 @@
 // Staying in control of a run: a note that corrects it while it works, and the request to stop it.
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
@@ -26,7 +26,7 @@ export async function steerRun(note: string): Promise<Steered> {
   }
   const here = stillHere('conversation');
   try {
-    const taken = (await qv2.steerRun(place.agentId, runId, note)).steered !== false;
+    const taken = (await qv2Here().steerRun(place.agentId, runId, note)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
     return taken ? 'taken' : 'refused';
   } catch (failure) {
@@ -44,7 +44,7 @@ export async function stopRun() {
   asking.underWay = true;
   stopAsked.tell();
   try {
-    await qv2.cancelRun(place.agentId, runId);
+    await qv2Here().cancelRun(place.agentId, runId);
     // the run may have settled before this answer came
     if (here() && state.run.runId === runId) showStopping();
   } catch (failure) {

@@ -1,7 +1,7 @@
 // The button above the first row, which fetches the page of messages before it.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import type { TranscriptPlace } from './message-row.ts';
@@ -14,6 +14,7 @@ interface Rows {
 }
 
 export function earlierMessages(place: TranscriptPlace, rows: Rows) {
+  const own = qv2Here();
   const control = el('button', 'earlier-control ghost hidden');
   /** What is known above the oldest row. It is replaced when the rows are, and a late page finds itself unwanted. */
   let above: { loading: boolean; hasMore?: boolean } = { loading: false };
@@ -37,7 +38,7 @@ export function earlierMessages(place: TranscriptPlace, rows: Rows) {
     asked.loading = true;
     paint();
     try {
-      const page = await qv2.olderMessages(place.agentId, place.conversationId, oldestId);
+      const page = await own.olderMessages(place.agentId, place.conversationId, oldestId);
       if (asked !== above) return false;
       asked.hasMore = Boolean(page.has_more);
       // a page that brings nothing new ends it too, or the owner would go in circles

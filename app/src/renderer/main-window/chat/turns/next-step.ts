@@ -3,7 +3,7 @@
 import type { NextStep, RunPlan } from '../../../../shared/records/chat.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOpen, place, whenSettled } from '../../ground/place/index.ts';
@@ -79,6 +79,7 @@ function answerWith(message: string) {
 }
 
 function watchForNextStep() {
+  const own = qv2Here();
   const { agentId, conversationId } = place;
   const { lastRunId } = state.run;
   const isIdleHere = () => isOpen(agentId, conversationId) && !state.run.busy;
@@ -87,7 +88,7 @@ function watchForNextStep() {
     if (!isIdleHere()) return;
     const [last, mine] = [lastMessage(), looks];
     // nobody asked for a look, so one that fails has nothing to tell; the next one tries again
-    const answer = await qv2.listMessages(agentId, conversationId).catch(() => null);
+    const answer = await own.listMessages(agentId, conversationId).catch(() => null);
     if (!answer || !isIdleHere() || looks !== mine) return;
     if (answer.active_run?.id && String(answer.active_run.id) !== lastRunId) {
       endLooks();

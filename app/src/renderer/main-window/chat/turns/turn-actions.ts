@@ -1,12 +1,12 @@
 // Going on from an earlier message: in a new conversation, or in the same one by taking back what followed. Nothing asks
 // first: the platform keeps what is hidden, and the notice offers to bring it back.
-import type { Qv2 } from '../../../../shared/channels.ts';
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -37,7 +37,9 @@ export interface ChatView {
   send(message: string): Promise<{ ok: boolean }>;
 }
 
-type Answer<Name extends 'rewindConversation' | 'restoreConversation'> = Awaited<ReturnType<Qv2[Name]>>;
+type Answer<Name extends 'rewindConversation' | 'restoreConversation'> = Awaited<
+  ReturnType<BusinessCalls[Name]>
+>;
 
 interface TakenBack {
   agentId: string;
@@ -55,8 +57,9 @@ interface TakenBack {
 const takingBack = new WeakSet<ChatView>();
 
 export async function branchFrom({ place: { agentId, conversationId }, message }: MessageRow) {
+  const own = qv2Here();
   const withAgent = stillHere('agent');
-  const answer = await ask(qv2.branchConversation(agentId, conversationId, idOf(message)));
+  const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
   if (!branchId || !withAgent()) return;
   await goToConversation(agentId, branchId);
@@ -128,12 +131,13 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
 
 /** With a lost answer the way back is lost too, but what is hidden doesn't stay in sight as if nothing had happened. */
 function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMessage) {
+  const own = qv2Here();
   const writtenAt = serverMs(message.created_at);
   return orFound<Answer<'rewindConversation'>>(
     route`/api/agents/${agentId}/conversations/${conversationId}/rewind`,
-    () => qv2.rewindConversation(agentId, conversationId, idOf(message)),
+    () => own.rewindConversation(agentId, conversationId, idOf(message)),
     async () => {
-      const { messages = [] } = await qv2.listMessages(agentId, conversationId);
+      const { messages = [] } = await own.listMessages(agentId, conversationId);
       // it may have stood on an earlier page: only what came after it tells
       const isHidden = writtenAt > 0 && messages.every((other) => serverMs(other.created_at) < writtenAt);
       return isHidden ? {} : undefined;
@@ -157,13 +161,14 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
 }
 
 async function restore(view: ChatView, done: TakenBack) {
+  const own = qv2Here();
   const { agentId, conversationId, rewindId, messageId } = done;
   try {
     const answer = await orFound<Answer<'restoreConversation'>>(
       route`/api/agents/${agentId}/conversations/${conversationId}/rewind/restore`,
-      () => qv2.restoreConversation(agentId, conversationId, rewindId),
+      () => own.restoreConversation(agentId, conversationId, rewindId),
       async () => {
-        const { messages = [] } = await qv2.listMessages(agentId, conversationId);
+        const { messages = [] } = await own.listMessages(agentId, conversationId);
         return messages.some((message) => idOf(message) === messageId) ? {} : undefined;
       },
     );

@@ -3,7 +3,7 @@ import type { ConnectionInstance } from '../../../../shared/records/connection.t
 import type { Artifact } from '../../../../shared/records/media.ts';
 import type { RunSummary } from '../../../../shared/run-events.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { sidePane } from '../../ground/layout/index.ts';
 import { keptFor, onPlace, place } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
@@ -32,6 +32,7 @@ export function startSurroundings() {
 }
 
 async function look() {
+  const ours = qv2Here();
   clearTimeout(next);
   const own = ++newestLook;
   const { agentId, conversationId } = place;
@@ -44,12 +45,12 @@ async function look() {
   }
   // a part that can't be read is left out of the pane
   await Promise.allSettled([
-    qv2.listInstances().then(({ instances = [] }) => take({ connections: instances })),
-    qv2.runningWork([agentId]).then(({ runs }) => {
+    ours.listInstances().then(({ instances = [] }) => take({ connections: instances })),
+    ours.runningWork([agentId]).then(({ runs }) => {
       take({ runs: runs.filter((run) => !conversationId || run.conversation_id !== conversationId) });
     }),
     conversationId &&
-      qv2
+      ours
         .listArtifacts(agentId, conversationId)
         .then(({ artifacts }) => take({ made: distinctArtifacts(artifacts) })),
   ]);

@@ -2,11 +2,11 @@
 import { iconEl } from '../../../look/icons.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { destinations, onPanel, type DestinationId } from '../../ground/layout/index.ts';
-import { onPlace } from '../../ground/place/index.ts';
+import { onPlace, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { findRows, type DestinationRow } from './destination-rows.ts';
 import { stepInGrid } from './grid-steps.ts';
@@ -168,8 +168,11 @@ function drawnLines() {
 /** The menu never waits for the answer. */
 async function refreshTimeClockFeature() {
   if (!destinations.has('btn-time-clock')) return;
-  const enabled = await qv2.timeClockEnabled().catch(() => false);
-  if (enabled === timeClockEnabled) return;
+  const here = stillHere('business');
+  const enabled = await qv2Here()
+    .timeClockEnabled()
+    .catch(() => false);
+  if (!here() || enabled === timeClockEnabled) return;
   timeClockEnabled = enabled;
   if (isOpen()) paintRows();
 }

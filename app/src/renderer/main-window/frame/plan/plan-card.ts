@@ -4,7 +4,7 @@ import { iconButton } from '../../../controls/icon-button.ts';
 import { meter } from '../../../controls/meter.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { creditLevel } from '../../../shared/credit-level.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -51,7 +51,7 @@ async function askAndShow() {
     lookIfDue();
   }, freshFor);
   try {
-    const summary = await qv2.accountPlan();
+    const summary = await qv2Here().accountPlan();
     showPlan(summary);
     return summary;
   } catch (failure) {

@@ -1,11 +1,13 @@
 // The team canvas as a screen: a page of its own, kept on the pane's rectangle.
+import type { PageRect } from '../../../../shared/page-rect.ts';
 import type { Screen } from '../../../screens/registry.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { agentById, renderSidebar } from '../../chat/agents/index.ts';
 import { catchUpWith } from '../../chat/conversations/index.ts';
 import { isOverlayOpen, placedPage } from '../../ground/layout/index.ts';
-import { stillHere } from '../../ground/place/index.ts';
+import { onPlace, stillHere } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { embedFailed, screens } from './screen-pane.ts';
@@ -13,12 +15,17 @@ import { embedFailed, screens } from './screen-pane.ts';
 /** The owner has just opened it: its page gets their keys as soon as it is in sight. */
 let takesKeys = false;
 
+const show = (rect?: PageRect) =>
+  qv2Here()
+    .embedShow('team', rect)
+    .catch((failure: unknown) => embedFailed('team', failure));
+
 const page = placedPage({
   show(rect) {
-    const shown = qv2.embedShow('team', rect);
+    const shown = show(rect);
     if (takesKeys) void qv2.focusPage('team');
     takesKeys = false;
-    return shown.catch((failure: unknown) => embedFailed('team', failure));
+    return shown;
   },
   move: (rect) => qv2.embedPlace(rect),
   hide: () => qv2.embedHide(),
@@ -40,6 +47,7 @@ export function startLiveTeam() {
     wait: false,
   });
   qv2.onEmbedReplace(page.sendAgain);
+  onPlace('business', () => page.isShown() && void show());
   qv2.onTeamOpenAgent((agentId, conversationId) => void openFromCanvas(agentId, conversationId));
 }
 
@@ -53,7 +61,9 @@ async function openFromCanvas(agentId: string, conversationId: string) {
 /** The canvas also shows agents that the sidebar doesn't. One that can't be read opens without its name. */
 async function addToList(agentId: string) {
   const { roster } = state;
-  const answer = await qv2.agentGet(agentId).catch(() => undefined);
+  const answer = await qv2Here()
+    .agentGet(agentId)
+    .catch(() => undefined);
   const agent = answer && 'agent' in answer ? answer.agent : answer;
   if (!agent?.id || agentById(agent.id)) return;
   roster.agents.push({ agent });

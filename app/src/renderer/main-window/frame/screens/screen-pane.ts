@@ -197,7 +197,7 @@ async function mount(opening: Opening) {
       name,
       title: SCREENS[name].title,
       owner: state.user?.id ?? state.user?.email ?? '',
-      business: businesses.selected || 'default',
+      business: businesses.selected,
       argument: opening.argument,
       paths: SCREENS[name].paths,
       webBase: platform_origin,

@@ -1,5 +1,7 @@
 // What rows show is read anew at every opening. Until a read has answered, its rows can't be changed.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 
 export type ReadState = { is: 'waiting' | 'known' } | { is: 'failed'; failure: unknown };
 
@@ -17,6 +19,11 @@ export interface Reading<Value> {
 }
 
 const all: { state(): ReadState; readAgain(): Promise<void>; doubt(): void }[] = [];
+
+let own: BusinessCalls | undefined;
+
+/** The rows are built once, and show the business that was open when the owner opened the settings. */
+export const ownCalls = () => (own ??= qv2Here());
 
 /** One answer that any number of rows show. */
 export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
@@ -59,6 +66,7 @@ export function reading<Value>(read: () => Promise<Value>): Reading<Value> {
 
 /** Whatever was known may have been changed elsewhere since. */
 export function doubtAll() {
+  own = qv2Here();
   for (const one of all) one.doubt();
 }
 

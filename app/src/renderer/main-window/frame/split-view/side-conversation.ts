@@ -5,7 +5,7 @@ import type { ConversationMessages } from '../../../../shared/records/chat.ts';
 import { KEEP_EV, type Followed, type RunEvent, type RunSettled } from '../../../../shared/run-events.ts';
 import { failedNote } from '../../../controls/load-notes.ts';
 import { el, type Words } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { listedConversation } from '../../chat/conversations/index.ts';
@@ -29,6 +29,7 @@ export function visitSideConversation(
   { agentId, conversationId }: Omit<Followed, 'runId'>,
   { transcript, onActivity, retry }: SideSurroundings,
 ) {
+  const ours = qv2Here();
   const replies = makeReplyStream(transcript);
   const seen = new Set<string>();
   /** The rows of a message that wasn't sent; they go when the next one is tried. */
@@ -48,7 +49,7 @@ export function visitSideConversation(
   async function read() {
     say(() => t('working'));
     try {
-      const { messages = [], active_run } = await qv2.listMessages(agentId, conversationId);
+      const { messages = [], active_run } = await ours.listMessages(agentId, conversationId);
       if (ended) return;
       transcript.open(messages);
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
@@ -66,7 +67,7 @@ export function visitSideConversation(
   async function follow(activeRun: ConversationMessages['active_run']) {
     if (activeRun?.id) {
       say(() => t('run_active_restored'), true);
-      await qv2
+      await ours
         .followRun(agentId, conversationId, String(activeRun.id), 'split')
         .catch(() => ended || say(contactLost));
     }
@@ -81,7 +82,7 @@ export function visitSideConversation(
     listening = true;
     try {
       const payload = { message, conversation_id: conversationId, ui_language: lookupLanguage() };
-      const answer = await qv2.sendChat(agentId, payload);
+      const answer = await ours.sendChat(agentId, payload);
       if (answer.error) throw new Error(answer.detail || answer.error);
       return true;
     } catch (failure) {
@@ -114,10 +115,10 @@ export function visitSideConversation(
   /** What waited may have been answered elsewhere. Then the conversation has gone on since. */
   async function lookAgain() {
     if (busy || words !== needsYou) return;
-    const { conversations = [] } = await qv2.listConversations(agentId);
+    const { conversations = [] } = await ours.listConversations(agentId);
     const now = conversations.find(({ id }) => id === conversationId)?.live_state;
     if (now === undefined || now === 'waiting') return;
-    const { messages = [], active_run } = await qv2.listMessages(agentId, conversationId);
+    const { messages = [], active_run } = await ours.listMessages(agentId, conversationId);
     if (ended || busy || words !== needsYou) return;
     transcript.paint(messages);
     say('');

@@ -1,4 +1,4 @@
-import type { Business } from '../../../../shared/records/basics.ts';
+import { MAIN_BUSINESS, type Business } from '../../../../shared/records/basics.ts';
 import { tellBusinessOpened } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { mayRebuildScreens } from '../../../shared/unsaved-work.ts';
@@ -29,7 +29,7 @@ async function loadBusinesses(): Promise<void> {
     const open = items.find(({ id }) => id === selected) ?? items[0];
     // the main process sends the open business with every call, so it has to know which one the window shows
     if (open && open.id !== selected) await qv2.businessSelect(open.id);
-    Object.assign(businesses, { items, selected: open?.id ?? '', ready: true });
+    Object.assign(businesses, { items, selected: open?.id ?? MAIN_BUSINESS, ready: true });
     paintSwitcher(switchBusiness);
   } catch (failure) {
     paintFailedRead(failure, () => loadBusinesses().then(openAgents));
@@ -56,8 +56,7 @@ async function open(id: string) {
   } finally {
     markSwitching(false);
   }
-  businesses.selected = id;
-  moveToBusiness();
+  moveToBusiness(() => (businesses.selected = id));
   tellBusinessOpened(id);
   paintSwitcher(switchBusiness);
   await openAgents();

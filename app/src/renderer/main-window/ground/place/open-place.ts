@@ -48,9 +48,10 @@ export function nameConversation(conversationId: string) {
   events.named.tell();
 }
 
-/** Another business opens: no agent of it is open yet. */
-export function moveToBusiness() {
+/** `change` makes another business the open one. No agent of it is open yet. */
+export function moveToBusiness(change: () => void) {
   events.left.tell();
+  change();
   visits.business++;
   visits.agent++;
   visits.conversation++;

@@ -19,7 +19,7 @@ test.each<[string, (place: Place) => void, string[]]>([
   ['the same place is opened again', (p) => p.moveTo('ben'), ['business', 'agent']],
   ['another conversation opens', (p) => p.moveTo('ben', 'c2'), ['business', 'agent']],
   ['the owner goes to another agent and back', (p) => [p.moveTo('iris'), p.moveTo('ben')], ['business']],
-  ['another business opens', (p) => p.moveToBusiness(), []],
+  ['another business opens', (p) => p.moveToBusiness(() => {}), []],
 ])('which visits go on when %s, and with them what was kept', async (_, move, lasting) => {
   const p = await freshPlace();
   p.moveTo('ben');
@@ -52,13 +52,14 @@ test('listeners see the old place when it is left and the new one after; one tha
   nameConversation('c2');
   nameConversation('c2');
   expect([isOpen('iris', 'c2'), isOpen('iris', ''), isOpen('ben', 'c2')]).toEqual([true, false, false]);
-  moveToBusiness();
+  moveToBusiness(() => heard.push(`opened ${place.agentId}`));
 
   expect(heard).toEqual([
     'left ben/c1',
     'entered iris/',
     'named iris/c2',
     'left iris/c2',
+    'opened iris',
     'business /',
     'entered /',
   ]);

@@ -5,6 +5,7 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { button, el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../businesses/index.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { showPassingNotice } from '../layout/index.ts';
 
@@ -32,7 +33,9 @@ export function fileCard(url: string, title: string, small: boolean, whyNot?: Wo
 
 /** Saves the file among the downloads and opens it, or shows it there when it could be a program. Answers whether it was saved. */
 export async function openFile(url: string, title = ''): Promise<boolean> {
-  const saved = await qv2.downloadArtifact({ url, title, save_as: false }).catch(() => undefined);
+  const saved = await qv2Here()
+    .downloadArtifact({ url, title, save_as: false })
+    .catch(() => undefined);
   if (!saved?.ok) {
     sayOfFile('preview_file_not_saved', title || url);
     return false;

@@ -1,6 +1,5 @@
 // The way into a business: first it becomes the open one, then its agent and conversation open.
-import { route } from '../../../../shared/platform-path.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2In } from '../../../shared/qv2.ts';
 import { agentById, listAgent } from '../../chat/agents/index.ts';
 import { boxDraft, editBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
@@ -20,7 +19,7 @@ export interface Way {
 
 /** After a switch that failed nothing moves, and the switcher says why. */
 export async function goTo({ businessId, agentId, agentName = '', conversationId, draft }: Way) {
-  if (businessId && businessId !== (businesses.selected || 'default')) {
+  if (businessId && businessId !== businesses.selected) {
     await switchBusiness(businessId);
     if (businessId !== businesses.selected) return;
   }
@@ -46,11 +45,12 @@ async function businessOf(agentId: string): Promise<string> {
   const { selected, items } = businesses;
   if (!agentId || items.length < 2 || agentById(agentId)) return selected;
   for (const id of new Set([selected, ...items.map((business) => business.id)])) {
-    const headers = { 'x-business-id': id };
-    const isThere = await qv2.screen.api('GET', route`/api/agents/${agentId}`, undefined, headers).then(
-      () => true,
-      () => false,
-    );
+    const isThere = await qv2In(id)
+      .agentGet(agentId)
+      .then(
+        () => true,
+        () => false,
+      );
     if (isThere) return id;
   }
   return selected;

@@ -4,7 +4,7 @@ import { askingButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { needsAttention } from '../../../shared/plugins-catalog.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -15,6 +15,7 @@ export function accountRow(
   account: ConnectionInstance,
   readAgain: () => Promise<void>,
 ): LiveRow<ConnectionInstance> {
+  const own = qv2Here();
   const { row, actions, show } = panelCard();
   const tag = h('span');
   row.querySelector('.card-standing')?.after(tag);
@@ -24,7 +25,7 @@ export function accountRow(
       'ghost',
       () => t('remove'),
       () => t('plugins_remove_confirm'),
-      () => qv2.deleteInstance(account.id).then(readAgain),
+      () => own.deleteInstance(account.id).then(readAgain),
     ),
   );
 
@@ -37,6 +38,7 @@ export function accountRow(
 }
 
 function accountGrants(instanceId: string) {
+  const own = qv2Here();
   const switches = h('div');
   const notEnabled = h('p.connector-note.bad', { role: 'alert' });
 
@@ -44,10 +46,10 @@ function accountGrants(instanceId: string) {
     /** Laid over what the platform holds now: who was taken off elsewhere meanwhile doesn't come back. */
     async function save(_all: string[], agentId: string, isWanted: boolean) {
       fill(notEnabled);
-      const { agent_ids: now = granted } = await qv2.instanceGrants(instanceId);
+      const { agent_ids: now = granted } = await own.instanceGrants(instanceId);
       const others = now.filter((id) => id !== agentId);
       const sent = isWanted ? [...others, agentId] : others;
-      const { agent_ids, capability_enabled_for: enabled } = await qv2.setInstanceGrants(instanceId, sent);
+      const { agent_ids, capability_enabled_for: enabled } = await own.setInstanceGrants(instanceId, sent);
       granted = Array.isArray(agent_ids) ? agent_ids : sent;
       if (Array.isArray(enabled) && granted.some((id) => !enabled.includes(id)))
         fill(notEnabled, () => `${t('connect_failed')}: ${t('grant_not_enabled')}`);
@@ -57,7 +59,7 @@ function accountGrants(instanceId: string) {
 
   const reading = panelRead({
     content: [switches, notEnabled],
-    load: () => Promise.all([qv2.instanceGrants(instanceId), readTeam()]),
+    load: () => Promise.all([own.instanceGrants(instanceId), readTeam()]),
     paint: ([grants]) => paint(grants),
   });
   void reading.read();

@@ -5,7 +5,7 @@ import { isRefusal } from '../../../controls/one-write.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { fill, h } from '../../../shared/h.ts';
 import type { CatalogEntry } from '../../../shared/plugins-catalog.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { entryName } from './plugin-card.ts';
 import { t } from './words.ts';
@@ -18,6 +18,7 @@ const whyNotConnected = (refusal: 'token_refused' | 'mcp_refused') => (failure: 
     : failedBecause(`${t('connect_failed')}:`, failure);
 
 export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: () => Promise<void>) {
+  const own = qv2Here();
   const token = h('input', { type: 'password', ...unremembered });
   const typed: Record<string, string> = {};
   const extraFields = Object.entries(entry.connect_fields ?? {}).map(([key, { label, placeholder }]) => {
@@ -39,7 +40,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
     explain: whyNotConnected('token_refused'),
     async send() {
       const name = entryName(entry);
-      await qv2.connectToken(entry.provider, { token: token.value.trim(), name, connect_fields: typed });
+      await own.connectToken(entry.provider, { token: token.value.trim(), name, connect_fields: typed });
       token.value = '';
       await readAgain();
       close();
@@ -50,6 +51,7 @@ export function tokenForm(entry: CatalogEntry, opener: HTMLElement, readAgain: (
 
 /** Once a server is added, the number of its tools takes the form's place. */
 export function mcpForm(afterVerified: () => Promise<void>) {
+  const own = qv2Here();
   const url = h('input', { type: 'url', required: true, placeholder: 'https://', ...unremembered });
   const label = h('input', { ...unremembered, dir: 'auto' });
   const token = h('input', { type: 'password', ...unremembered });
@@ -67,7 +69,7 @@ export function mcpForm(afterVerified: () => Promise<void>) {
     explain: whyNotConnected('mcp_refused'),
     async send() {
       const server = { url: url.value.trim(), label: label.value.trim(), token: token.value.trim() };
-      const count = (await qv2.connectMcp(server)).tool_count ?? 0;
+      const count = (await own.connectMcp(server)).tool_count ?? 0;
       token.value = '';
       await afterVerified();
       const words = () => t(count === 1 ? 'plugins_mcp_verified_one' : 'plugins_mcp_verified', { count });

@@ -6,7 +6,7 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../../shared/plugins-catalog.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { destinations, openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -34,6 +34,7 @@ const unfiltered = { tab: 'all' as Tab, category: 'all' as Category | 'all', que
 const pluginPreferences = { ...unfiltered };
 
 export function openPlugins() {
+  const ours = qv2Here();
   const body = openPanel('plugins_title', { view: 'connections_title' });
   const left = new AbortController();
   const partial = h('p.plugins-partial', { role: 'status', hidden: true }, () => t('connections_partial'));
@@ -44,7 +45,7 @@ export function openPlugins() {
     name: 'plugins_title',
     content: [partial, catalogue.nodes],
     load: () =>
-      qv2.listConnectors().catch((failure: unknown) => {
+      ours.listConnectors().catch((failure: unknown) => {
         details?.markOld();
         throw failure;
       }),

@@ -1,7 +1,7 @@
 // The sign-ins that were started from the catalogue. They are kept by service, and outlast dialog and panel. No view.
 import type { OAuthAttempt } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { cancelSignIn, checkSignIn, isUnderWay, signInWords, whenConnected } from '../../chat/cards/index.ts';
 import { keptFor } from '../../ground/place/index.ts';
@@ -42,7 +42,7 @@ export async function startSignInAt(provider: string, service: string, input: st
 
   set(provider, { isStarting: true });
   try {
-    follow(await qv2.connectOauth(provider, input));
+    follow(await qv2Here().connectOauth(provider, input));
   } catch (failure) {
     set(provider, { words: () => failedBecause(`${t('connect_failed')}:`, failure), isBad: true }, held);
   }

@@ -3,7 +3,7 @@ import { actionButton, askingButton, panelCard, startOf } from '../../../control
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { h } from '../../../shared/h.ts';
 import { localize, nameControl } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
@@ -13,6 +13,7 @@ import { t } from './words.ts';
 export const stepOf = (text: string) => ({ title: text.trim(), instructions: text.trim() });
 
 export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Flow> {
+  const own = qv2Here();
   let steps: FlowStep[] = [];
   let lastMove: Promise<unknown> = Promise.resolve();
   const list = h('ol.flow-steps');
@@ -26,7 +27,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     fields: next,
     submit: () => t('add'),
     check: () => !next.value.trim() && [next, () => t('flow_needs_step')],
-    send: () => sendAndClear([next], () => qv2.addFlowStep(flow.id, stepOf(next.value))).then(readAgain),
+    send: () => sendAndClear([next], () => own.addFlowStep(flow.id, stepOf(next.value))).then(readAgain),
   });
   const rows = rowsById(list, stepRow, next);
   const { row, actions, show } = panelCard(list, adding.form);
@@ -35,7 +36,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       'ghost',
       () => t('flow_archive'),
       () => t('flow_archive_ask'),
-      () => qv2.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
+      () => own.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
     ),
   );
 
@@ -45,7 +46,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       const ids = steps.map(({ id }) => id);
       const from = ids.indexOf(stepId);
       if (from < 0 || !ids[from + delta]) return;
-      await qv2.reorderFlowSteps(flow.id, ids.toSpliced(from, 1).toSpliced(from + delta, 0, stepId));
+      await own.reorderFlowSteps(flow.id, ids.toSpliced(from, 1).toSpliced(from + delta, 0, stepId));
       await readAgain();
     });
     lastMove = Promise.allSettled([moved]);
@@ -67,7 +68,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       'ghost tiny-btn',
       '✕',
       () => t('flow_step_remove_ask'),
-      () => qv2.deleteFlowStep(flow.id, id).then(readAgain),
+      () => own.deleteFlowStep(flow.id, id).then(readAgain),
       () => t('flow_step_remove'),
     );
 

@@ -7,7 +7,7 @@ import { focusFirstField, panelForm } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { agentName, place } from '../../ground/place/index.ts';
@@ -20,6 +20,7 @@ export { words } from './words.ts';
 export const openFlows = () => openWithTeam('flows_title', showFlows);
 
 function showFlows() {
+  const own = qv2Here();
   const body = openPanel('flows_title');
   const readAgain = (): Promise<void> => reading.read();
   const add = button('', () => t('new_flow'), openComposer);
@@ -40,7 +41,7 @@ function showFlows() {
   const reading = panelRead({
     name: 'flows_title',
     content: [top, composer, list.node],
-    load: () => qv2.listFlows(),
+    load: () => own.listFlows(),
     paint: ({ flows }) => list.show((flows ?? []).filter(({ status }) => status !== 'archived')),
   });
 
@@ -57,6 +58,7 @@ function showFlows() {
 }
 
 function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
+  const own = qv2Here();
   const title = h('input', { dir: 'auto' });
   const objective = h('textarea', { dir: 'auto', rows: 2 });
   const firstStep = h('input', { dir: 'auto' });
@@ -72,7 +74,7 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     opener,
     check: () => !title.value.trim() && [title, () => t('flow_needs_title')],
     async send() {
-      await qv2.createFlow(place.agentId, {
+      await own.createFlow(place.agentId, {
         title: title.value.trim(),
         objective: objective.value.trim(),
         steps: firstStep.value.trim() ? [stepOf(firstStep.value)] : [],

@@ -1,12 +1,13 @@
 // The panel: the goals that every agent sees, then those of the open agent.
 import './goals.css';
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { Goal, Written } from '../../../../shared/records/panel.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import type { Words } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
@@ -20,6 +21,7 @@ export { words } from './words.ts';
 export const openGoals = () => openWithTeam('goals_title', showGoals);
 
 function showGoals() {
+  const ours = qv2Here();
   const { agentId } = place;
   const name = agentName();
   const body = openPanel('goals_title', { sub: name });
@@ -27,19 +29,19 @@ function showGoals() {
   const company = goalSection(
     () => t('company_goals'),
     () => t('no_company_goals'),
-    companyLayer,
+    companyLayer(ours),
     readAgain,
   );
   const own = goalSection(
     () => joined(t('agent_goals'), name && isolated(name)),
     () => t('no_agent_goals'),
-    agentLayer(agentId),
+    agentLayer(ours, agentId),
     readAgain,
   );
   const reading = panelRead({
     name: 'goals_title',
     content: [company.section, agentId ? own.section : null],
-    load: () => Promise.all([qv2.listOrgGoals(), agentId ? qv2.listAgentGoals(agentId) : null]),
+    load: () => Promise.all([ours.listOrgGoals(), agentId ? ours.listAgentGoals(agentId) : null]),
     paint([ofCompany, ofAgent]) {
       company.show(ofCompany.goals ?? []);
       own.show(ofAgent?.goals ?? []);
@@ -50,16 +52,16 @@ function showGoals() {
   return reading.read();
 }
 
-const companyLayer: GoalLayer = {
-  create: (goal) => qv2.createOrgGoal(goal),
-  change: (id, patch) => qv2.updateOrgGoal(id, patch),
-};
+const companyLayer = (ours: BusinessCalls): GoalLayer => ({
+  create: (goal) => ours.createOrgGoal(goal),
+  change: (id, patch) => ours.updateOrgGoal(id, patch),
+});
 
-const agentLayer = (agentId: string): GoalLayer => ({
-  create: (goal) => qv2.createAgentGoal(agentId, goal),
-  change: (id, patch) => qv2.updateAgentGoal(agentId, id, patch),
-  run: (id) => qv2.runAgentGoal(agentId, id),
-  remove: (id) => qv2.deleteAgentGoal(agentId, id),
+const agentLayer = (ours: BusinessCalls, agentId: string): GoalLayer => ({
+  create: (goal) => ours.createAgentGoal(agentId, goal),
+  change: (id, patch) => ours.updateAgentGoal(agentId, id, patch),
+  run: (id) => ours.runAgentGoal(agentId, id),
+  remove: (id) => ours.deleteAgentGoal(agentId, id),
 });
 
 function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {

@@ -1,6 +1,6 @@
 // The unread mail of the whole business, on the side link.
 import type { MailboxListing } from '../../../../shared/records/panel.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { onPlace } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 
@@ -30,6 +30,8 @@ export const lowerMailBadge = () => paintMailBadge({ unread: unread - 1 });
 /** A failure leaves the badge as it was. */
 export async function refreshMailBadge() {
   const asked = ++changes;
-  const listing = await qv2.listMailbox('', { folder: 'unread' }).catch(() => null);
+  const listing = await qv2Here()
+    .listMailbox('', { folder: 'unread' })
+    .catch(() => null);
   if (listing && asked === changes) paintMailBadge(listing.counts);
 }

@@ -4,7 +4,7 @@ import { toast } from '../../../controls/toast.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { mailButton, type Reading } from './mail-parts.ts';
 import type { MailFields } from './mail-prefill.ts';
@@ -120,7 +120,7 @@ async function sendMail(compose: Compose) {
   Object.assign(compose, { isSending: true, failure: undefined });
   mailEvents.changed.tell();
   try {
-    await qv2.sendMail(compose.agentId, { ...compose.fields });
+    await qv2Here().sendMail(compose.agentId, { ...compose.fields });
   } catch (failure) {
     Object.assign(compose, { isSending: false, failure });
     // the owner has gone on, believing it sent

@@ -1,6 +1,6 @@
 // Hands an email to its agent: the chat opens with the request in the message box, for the owner to complete and send.
 import type { MailMessage } from '../../../../shared/records/panel.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { agentById, firstAgentId, listAgent } from '../../chat/agents/index.ts';
 import { drafts, editBox } from '../../chat/composer/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
@@ -15,7 +15,9 @@ export async function replyThroughAgent(mail: MailMessage) {
   if (!agentById(agentId)) {
     const here = stillHere('agent');
     // it only gives the name; the agent opens without it too
-    const answer = await qv2.agentGet(agentId).catch(() => null);
+    const answer = await qv2Here()
+      .agentGet(agentId)
+      .catch(() => null);
     if (!here()) return;
     const agent = answer && 'agent' in answer ? answer.agent : answer;
     if (agent?.id) listAgent(agent);

@@ -1,6 +1,6 @@
 // An app's picture is asked for once, when its card comes near the visible part of the panel.
 import { h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 
 export function watchPictures(panel: HTMLElement) {
   const appOf = new WeakMap<Element, string>();
@@ -27,7 +27,9 @@ export function watchPictures(panel: HTMLElement) {
 
 /** Without one, the card keeps its icon and name. */
 async function showPicture(area: Element, appId: string) {
-  const answer = await qv2.appThumbnail(appId).catch(() => undefined);
+  const answer = await qv2Here()
+    .appThumbnail(appId)
+    .catch(() => undefined);
   if (answer?.status !== 'ok') return;
   const picture = h('img', { alt: '', src: answer.data_url, decoding: 'async' });
   picture.draggable = false;

@@ -6,7 +6,6 @@ import { takeDrops } from '../../../controls/dragging.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { failureTitle, friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -89,10 +88,11 @@ export function openHierarchy() {
 
 /** Any agent's team answer lists the whole business. */
 async function readAgents(): Promise<Agent[]> {
+  const own = qv2Here();
   const team = await readTeam();
   const seed = team.find(({ id }) => id === place.agentId) ?? team[0];
   if (!seed) return [];
-  const { all_agents } = await qv2.agentTeam(seed.id);
+  const { all_agents } = await own.agentTeam(seed.id);
   return (all_agents ?? []).filter((agent) => agent?.id).map((agent) => ({ ...agent, id: String(agent.id) }));
 }
 

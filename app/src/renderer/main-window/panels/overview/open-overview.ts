@@ -1,10 +1,9 @@
 // Puts the overview into the panel. A change of business closes the panel, and so ends it.
 import './overview.css';
 import type { Agent } from '../../../../shared/records/basics.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { listAgent } from '../../chat/agents/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
-import { businessDisplayName, businesses } from '../../ground/businesses/index.ts';
+import { businessDisplayName, businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
 import { openHierarchy } from '../org-tree/index.ts';
 import { createBusinessOverview } from './business-overview.ts';
@@ -13,15 +12,16 @@ import { fields, list } from './reading.ts';
 export { words } from './words.ts';
 
 export function openBusinessOverview() {
+  const own = qv2Here();
   const business = businesses.items.find(({ id }) => id === businesses.selected);
   const body = openPanel('overview_title', { sub: businessDisplayName(business) });
   body.classList.add('overview-layout');
   let roster: unknown[] = [];
 
   const view = createBusinessOverview(body, {
-    businessId: businesses.selected || 'default',
+    businessId: businesses.selected,
     async load() {
-      const data = await qv2.businessOverview();
+      const data = await own.businessOverview();
       if (data.roster) roster = list(fields(data.roster).agents);
       return data;
     },

@@ -1,6 +1,6 @@
 // The roster and the activity feed as one team. Nobody is dropped for bad data: it becomes a warning instead.
 import { agentRoleText } from '../../../../shared/agent-role-text.ts';
-import type { BusinessOverview } from '../../../../shared/records/basics.ts';
+import { MAIN_BUSINESS, type BusinessOverview } from '../../../../shared/records/basics.ts';
 import {
   agentState,
   eventsOf,
@@ -62,7 +62,7 @@ const isManager = (agent: Fields) => Boolean(fields(agent.metadata).is_agent_man
 
 export function buildOverview({ roster, operations, businessId, now = Date.now() }: Input) {
   const isHere = (agent: Fields) =>
-    idOf(agent.id) && (!businessId || (idOf(agent.business_unit_id) || 'default') === businessId);
+    idOf(agent.id) && (!businessId || (idOf(agent.business_unit_id) || MAIN_BUSINESS) === businessId);
   const feed = list(fields(operations).agents);
   const fed = feed.map(({ agent }) => fields(agent));
   const summaries = new Map(

@@ -6,7 +6,6 @@ import { literal } from '../../../controls/panel-parts.ts';
 import { panelRead } from '../../../controls/panel-read.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolate } from '../../../words/isolated.ts';
@@ -16,7 +15,7 @@ import { state } from '../../ground/window-state.ts';
 import { agentsOf, flawOf, handlesOf, loginsOf, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
 
-export const readLogins = async (own = qv2) => loginsOf((await own.listSecrets()).secrets);
+export const readLogins = async (own = qv2Here()) => loginsOf((await own.listSecrets()).secrets);
 
 export const namesOf = (secrets: CloudSecret[]) => secrets.map(({ name }) => isolate(name)).join(', ');
 

@@ -1,7 +1,7 @@
 import './site-logins.css';
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { labelled } from '../../../controls/fields.ts';
-import type { Qv2 } from '../../../../shared/channels.ts';
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { literal, panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
@@ -98,7 +98,7 @@ function loginForm(readAgain: () => Promise<void>) {
 }
 
 /** Two sites can give one namespace, and a password that is written over can't be brought back. */
-async function mayBeWritten(own: Qv2, namespace: string, signal: AbortSignal) {
+async function mayBeWritten(own: BusinessCalls, namespace: string, signal: AbortSignal) {
   const logins = await readLogins(own).catch(() => undefined);
   const known = logins?.find(({ id }) => id === namespace);
   if (logins && !known) return !signal.aborted;

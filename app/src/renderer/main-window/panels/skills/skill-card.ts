@@ -5,7 +5,7 @@ import { focusFirstField } from '../../../controls/panel-form.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -19,6 +19,7 @@ export function skillCard(
   toolNames: () => SkillList,
   readAgain: () => Promise<void>,
 ): LiveRow<Skill> {
+  const own = qv2Here();
   const recipe = h('p.panel-row-line');
   const { row, actions, show } = panelCard(recipe);
   let running: ReturnType<typeof runSkillForm> | undefined;
@@ -45,7 +46,7 @@ export function skillCard(
       agents: state.roster.agents.map(({ agent }) => agent),
       granted: skill.granted_agent_ids ?? [],
       async save(agentIds) {
-        await qv2.setSkillGrants(skill.id, agentIds);
+        await own.setSkillGrants(skill.id, agentIds);
         // overtakes a reading that began before the save, and would bring the old set back
         void readAgain();
       },
@@ -56,7 +57,7 @@ export function skillCard(
     'ghost',
     () => t('remove'),
     () => t('skill_remove_ask'),
-    () => qv2.deleteSkill(skill.id).then(readAgain),
+    () => own.deleteSkill(skill.id).then(readAgain),
   );
   actions.append(run, share, edit, remove);
 

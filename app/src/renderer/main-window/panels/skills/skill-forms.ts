@@ -4,7 +4,7 @@ import { labelled } from '../../../controls/fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
@@ -13,6 +13,7 @@ import { t } from './words.ts';
 
 /** Without `edited` it creates one. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
+  const own = qv2Here();
   const before = edited?.();
   const title = h('input', { dir: 'auto', value: before?.title || before?.name });
   const description = h('input', { dir: 'auto', value: before?.description });
@@ -40,7 +41,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
         inputs: inputsOf(inputs.value, skill?.inputs),
         visibility: skill?.visibility || 'private',
       };
-      await (skill ? qv2.updateSkill(skill.id, written) : qv2.createSkill(written));
+      await (skill ? own.updateSkill(skill.id, written) : own.createSkill(written));
       await readAgain();
       close();
     },
@@ -50,6 +51,7 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
 
 /** It starts one run. `follow` gives it the inputs of a skill that was edited meanwhile. */
 export function runSkillForm(skill: Skill, opener: HTMLElement) {
+  const own = qv2Here();
   const picker = agentPicker();
   const inputs = h('div');
   const fields = rowsById<{ id: string; description?: string }>(inputs, ({ id, description }) => ({
@@ -65,7 +67,7 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
     opener,
     async send() {
       const typed = [...inputs.querySelectorAll('input')].map(({ dataset, value }) => [dataset.input, value]);
-      await qv2.runSkill(skill.id, picker.value, Object.fromEntries(typed));
+      await own.runSkill(skill.id, picker.value, Object.fromEntries(typed));
       hasStarted = true;
       localize(status, () => t('skill_started'));
       // there is nothing left to cancel

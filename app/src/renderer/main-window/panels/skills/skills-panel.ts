@@ -4,7 +4,7 @@ import { focusFirstField } from '../../../controls/panel-form.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { skillCard } from './skill-card.ts';
@@ -16,6 +16,7 @@ export { words } from './words.ts';
 export const openSkills = () => openWithTeam('skills_title', showSkills);
 
 function showSkills() {
+  const own = qv2Here();
   const body = openPanel('skills_title');
   const readAgain = (): Promise<void> => reading.read();
   let skillToolNames: SkillList = {};
@@ -41,7 +42,7 @@ function showSkills() {
       ),
       list.node,
     ],
-    load: () => qv2.listSkills(),
+    load: () => own.listSkills(),
     paint(answer) {
       skillToolNames = answer;
       list.show(answer.skills ?? []);

@@ -3,7 +3,7 @@ import { meter } from '../../../controls/meter.ts';
 import { actionButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
 import { h, type Props } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { formatNumber, readAmount } from '../../../words/figures.ts';
 import { t } from './words.ts';
@@ -21,6 +21,7 @@ export interface Budgeted {
 const LEAST_FILL = 2;
 
 export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
+  const own = qv2Here();
   const bar = meter(() => t('budget_bar', { name }));
   const cap = storedNumber({
     placeholder: () => t('budget_placeholder'),
@@ -31,7 +32,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
   async function setCap(credits: number, other: HTMLElement) {
     other.ariaDisabled = 'true';
     try {
-      await qv2.budgetSet(scope, id, credits);
+      await own.budgetSet(scope, id, credits);
       cap.field.value = credits ? String(credits) : '';
       await readAgain();
     } finally {

@@ -6,7 +6,6 @@ import { panelList, panelRead } from '../../../controls/panel-read.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { fmtDate } from '../../../words/relative-time.ts';
 import { managerDisplayName } from '../../chat/agents/index.ts';
 import { businesses, qv2Here } from '../../ground/businesses/index.ts';
@@ -23,6 +22,7 @@ const USUAL_WARNING = 80;
 export const openBudgets = () => openWithTeam('budgets_title', showBudgets);
 
 function showBudgets() {
+  const own = qv2Here();
   const body = openPanel('budgets_title');
   const readAgain = (): Promise<void> => reading.read();
   const list = panelList<Budgeted>((budgeted) => budgetRow(budgeted, readAgain), '');
@@ -31,7 +31,7 @@ function showBudgets() {
   const reading = panelRead({
     name: 'budgets_title',
     content: [list.node, threshold.form, resets],
-    load: () => qv2.budgets(),
+    load: () => own.budgets(),
     paint(budgets) {
       const { resets_at: at } = budgets;
       list.show(everyBudgeted(budgets));
@@ -47,8 +47,7 @@ function showBudgets() {
   return reading.read();
 }
 
-const businessId = () => businesses.selected || 'default';
-const ofBusiness = (budgets: Budgets, business = businessId()) =>
+const ofBusiness = (budgets: Budgets, business = businesses.selected) =>
   budgets.businesses?.find(({ id }) => id === business);
 
 /** The business, its manager, then the agents as the roster has them. */
@@ -59,9 +58,10 @@ function everyBudgeted(budgets: Budgets): Budgeted[] {
     ...(manager ? [{ id: manager.agent_id, name: managerDisplayName() }] : []),
     ...agents.map(({ agent }) => agent),
   ];
-  const name = businesses.items.find(({ id }) => id === businessId())?.name || t('budget_this_business');
+  const name =
+    businesses.items.find(({ id }) => id === businesses.selected)?.name || t('budget_this_business');
   return [
-    { scope: 'business', id: businessId(), name, use: ofBusiness(budgets), warnAt },
+    { scope: 'business', id: businesses.selected, name, use: ofBusiness(budgets), warnAt },
     ...team.map(({ id, name }): Budgeted => {
       const use = budgets.agents?.find((one) => one.id === id);
       return { scope: 'agent', id, name: plainAgentName(name?.split(' · ')[0] || id), use, warnAt };
@@ -91,7 +91,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
     },
     async send() {
       const own = qv2Here();
-      const id = businessId();
+      const id = businesses.selected;
       const wanted = percent.typed();
       // read just now: a cap that was changed since the last reading would be put back
       const carrier = carrierOf(await own.budgets(), id);

@@ -8,7 +8,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button, type Words } from '../../../shared/element.ts';
 import { fill, h, type Child } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { formatNumber, joined } from '../../../words/figures.ts';
 import { relTime } from '../../../words/relative-time.ts';
 import { runChannelText, runStatusText } from '../../../words/run-words.ts';
@@ -26,12 +26,13 @@ type AgentUse = NonNullable<SpendLog['by_agent']>[number];
 type RunUse = NonNullable<SpendLog['runs']>[number];
 
 export function openCredits(accountPlanName: (plan: string) => string) {
+  const own = qv2Here();
   const body = openPanel('credits_title');
   const figures = h('div');
   const { node, read, readAnew } = panelRead({
     name: 'credits_title',
     content: figures,
-    load: () => qv2.spendLog(creditsState.period, creditsState.hideHeartbeat),
+    load: () => own.spendLog(creditsState.period, creditsState.hideHeartbeat),
     paint({ balance, totals, by_agent, runs }) {
       const plan = balance?.plan;
       const agents = (by_agent ?? []).toSorted((one, other) => (other.credits ?? 0) - (one.credits ?? 0));

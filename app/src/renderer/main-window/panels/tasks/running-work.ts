@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
@@ -26,6 +26,7 @@ interface LiveRun extends RunSummary {
 const stopping = keptFor('business', () => new Set<string>());
 
 export function runningWorkView() {
+  const own = qv2Here();
   /** By run. */
   const topics = new Map<string, string>();
   const list = panelList(runningCard, () => t('no_running_work'));
@@ -35,7 +36,7 @@ export function runningWorkView() {
   async function load() {
     clearTimeout(timer);
     const names = new Map((await readTeam()).map(({ id, name }) => [id, name]));
-    const { runs, failed } = await qv2.runningWork([...names.keys()]);
+    const { runs, failed } = await own.runningWork([...names.keys()]);
     await readTopics(runs.filter(({ id, conversation_id }) => conversation_id && !topics.has(id)));
     const named = runs.map((run) => ({
       ...run,
@@ -49,7 +50,7 @@ export function runningWorkView() {
   function readTopics(runs: RunSummary[]) {
     return Promise.allSettled(
       [...new Set(runs.map((run) => run.agent_id))].map(async (agentId) => {
-        const { conversations } = await qv2.listConversations(agentId);
+        const { conversations } = await own.listConversations(agentId);
         for (const run of runs.filter(({ agent_id }) => agent_id === agentId))
           topics.set(run.id, conversations?.find(({ id }) => id === run.conversation_id)?.title ?? '');
       }),
@@ -79,6 +80,7 @@ export function runningWorkView() {
 }
 
 function runningCard({ id, agent_id, conversation_id, created_at, agentName }: LiveRun) {
+  const own = qv2Here();
   const { row, text, actions } = panelRow(iconEl('bolt', 16));
   const topicLine = h('.task-about', { dir: 'auto' });
   const stateLine = h('.panel-row-line');
@@ -87,7 +89,7 @@ function runningCard({ id, agent_id, conversation_id, created_at, agentName }: L
   const asked = stopping();
   const sayStopping = () => finish(stop, () => t('run_cancel_pending'));
   const stop = cardButton('pause', 'stop_run', async () => {
-    if (!(await oneWrite(stop, () => qv2.cancelRun(agent_id, id), { marks: false }))) return;
+    if (!(await oneWrite(stop, () => own.cancelRun(agent_id, id), { marks: false }))) return;
     asked.add(id);
     sayStopping();
   });

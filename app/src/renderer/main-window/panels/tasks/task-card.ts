@@ -7,7 +7,7 @@ import { iconEl } from '../../../look/icons.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
@@ -54,14 +54,16 @@ function linesOf(task: AgentTask, failed: boolean) {
 }
 
 function runButton({ agent_id = '', id }: AgentTask) {
+  const own = qv2Here();
   const control = cardButton('play', 'run_now', async () => {
-    if (await oneWrite(control, () => qv2.taskAction(agent_id, id, 'run-now'), asAction))
+    if (await oneWrite(control, () => own.taskAction(agent_id, id, 'run-now'), asAction))
       finish(control, () => t('run_done'));
   });
   return control;
 }
 
 function pauseButton(task: AgentTask, onChange: () => void) {
+  const own = qv2Here();
   const isPaused = () => task.status === 'paused';
   const paint = () =>
     isPaused() ? relabel(control, 'play', 'activate') : relabel(control, 'pause', 'pause');
@@ -70,7 +72,7 @@ function pauseButton(task: AgentTask, onChange: () => void) {
   );
 
   async function flip() {
-    await qv2.taskAction(task.agent_id ?? '', task.id, isPaused() ? 'resume' : 'pause');
+    await own.taskAction(task.agent_id ?? '', task.id, isPaused() ? 'resume' : 'pause');
     task.status = isPaused() ? 'active' : 'paused';
     paint();
     onChange();
@@ -79,13 +81,14 @@ function pauseButton(task: AgentTask, onChange: () => void) {
 }
 
 function reactivateButton(task: AgentTask, failed: boolean, onDone: () => void) {
+  const own = qv2Here();
   const way = reactivationOf(task, failed);
   if (!way) return null;
   const control = button('primary', () => t(way.label), reactivate);
 
   async function reactivate() {
     let hasChanged = false;
-    const send = async () => (hasChanged = !!(await qv2.reactivateTask(task.id, way?.body)).conflict);
+    const send = async () => (hasChanged = !!(await own.reactivateTask(task.id, way?.body)).conflict);
     if (!(await oneWrite(control, send, asAction))) return;
     control.classList.remove('primary');
     finish(control, hasChanged ? undefined : () => t('reactivated'));

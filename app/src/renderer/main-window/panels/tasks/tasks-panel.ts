@@ -4,7 +4,7 @@ import type { AgentTask } from '../../../../shared/records/panel.ts';
 import { panelList, panelRead, type PanelRead } from '../../../controls/panel-read.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { fill, h } from '../../../shared/h.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { readTeam } from '../../chat/agents/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
 import { place } from '../../ground/place/index.ts';
@@ -41,6 +41,7 @@ export function openTasks(tab = tasksTab) {
 }
 
 function tasksView(tab: Exclude<TasksTab, 'running'>) {
+  const own = qv2Here();
   const ofFailed = tab === 'failed';
   const list = panelList<AgentTask>(
     () => taskCard(ofFailed),
@@ -49,16 +50,17 @@ function tasksView(tab: Exclude<TasksTab, 'running'>) {
   return panelRead({
     name: 'background_tasks',
     content: list.node,
-    load: { upcoming: qv2.upcomingTasks, failed: qv2.failedTasks, agent: tasksOfOpenAgent }[tab],
+    load: { upcoming: own.upcomingTasks, failed: own.failedTasks, agent: tasksOfOpenAgent }[tab],
     paint: ({ tasks }) => list.show((tasks ?? []).filter((task) => ofFailed || !isBookkeeping(task))),
   });
 }
 
 async function tasksOfOpenAgent(): Promise<{ tasks?: AgentTask[] }> {
+  const own = qv2Here();
   const team = await readTeam();
   const { agentId } = place;
   if (!agentId) return {};
-  const { tasks } = await qv2.listTasks(agentId);
+  const { tasks } = await own.listTasks(agentId);
   const agent_name = team.find(({ id }) => id === agentId)?.name;
   return { tasks: tasks?.map((task) => ({ ...task, agent_id: agentId, agent_name })) };
 }

@@ -5,7 +5,7 @@ import { panelForm } from '../../../controls/panel-form.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { BLANK_WATCH, WATCH_PRESETS, watchTrigger, type TypedWatch } from './watches.ts';
 import { t } from './words.ts';
@@ -135,17 +135,21 @@ function connectedServices(service: HTMLInputElement) {
   const suggestions = h('datalist', { id: `services-${crypto.randomUUID()}` });
   const note = h('p.panel-hint.watch-services');
   service.setAttribute('list', suggestions.id);
-  qv2.listConnectors().then(
-    ({ connectors, incomplete }) => {
-      const connected = connectors.filter(({ instances }) => instances.length);
-      suggestions.append(...connected.map(({ provider, label }) => new Option(label || provider, provider)));
-      const named = connected
-        .slice(0, MOST_SERVICES_NAMED)
-        .map(({ provider, label }) => isolated(label || provider));
-      if (named.length) localize(note, () => `${t('watch_connected')}: ${named.join(', ')}`);
-      else if (!incomplete) localize(note, () => t('watch_none_connected'));
-    },
-    () => {},
-  );
+  qv2Here()
+    .listConnectors()
+    .then(
+      ({ connectors, incomplete }) => {
+        const connected = connectors.filter(({ instances }) => instances.length);
+        suggestions.append(
+          ...connected.map(({ provider, label }) => new Option(label || provider, provider)),
+        );
+        const named = connected
+          .slice(0, MOST_SERVICES_NAMED)
+          .map(({ provider, label }) => isolated(label || provider));
+        if (named.length) localize(note, () => `${t('watch_connected')}: ${named.join(', ')}`);
+        else if (!incomplete) localize(note, () => t('watch_none_connected'));
+      },
+      () => {},
+    );
   return [suggestions, note];
 }

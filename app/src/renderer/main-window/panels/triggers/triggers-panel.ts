@@ -8,6 +8,7 @@ import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -25,12 +26,13 @@ const COPIED_MS = 1500;
 export const openTriggers = () => openWithTeam('triggers_title', showTriggers);
 
 async function showTriggers() {
+  const own = qv2Here();
   const { agentId } = place;
   const body = openPanel('triggers_title');
   if (!agentId) return body.append(h('p.empty', () => t('no_agents_yet')));
 
   const readAgain = (): Promise<void> => reading.read();
-  const create = (trigger: Written<Trigger>) => qv2.createTrigger(agentId, trigger).then(readAgain);
+  const create = (trigger: Written<Trigger>) => own.createTrigger(agentId, trigger).then(readAgain);
   const forms = h('div', { dataset: { record: agentId } }); // what was typed for one agent is no other's
   function adder(key: 'add_watch' | 'add_webhook', makeForm: typeof watchForm) {
     const add = button(
@@ -55,7 +57,7 @@ async function showTriggers() {
       forms,
       list.node,
     ],
-    load: () => qv2.listTriggers(agentId),
+    load: () => own.listTriggers(agentId),
     paint: ({ triggers }) => list.show(triggers ?? []),
   });
   body.append(reading.node);
@@ -64,6 +66,7 @@ async function showTriggers() {
 }
 
 function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>): LiveRow<Trigger> {
+  const own = qv2Here();
   const url = literal('');
   const address = h(
     '.trigger-address',
@@ -71,14 +74,14 @@ function triggerCard(agentId: string, id: string, readAgain: () => Promise<void>
     copyButton(() => url.textContent),
   );
   const { row, actions, show } = panelCard(address);
-  const runNow = runNowButton(() => qv2.runTrigger(agentId, id));
+  const runNow = runNowButton(() => own.runTrigger(agentId, id));
   actions.append(
     runNow.button,
     askingButton(
       'ghost',
       () => t('remove'),
       () => t('trigger_remove_ask'),
-      () => qv2.deleteTrigger(agentId, id).then(readAgain),
+      () => own.deleteTrigger(agentId, id).then(readAgain),
     ),
   );
 

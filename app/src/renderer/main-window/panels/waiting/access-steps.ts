@@ -1,5 +1,6 @@
 // Connecting, sharing and declining a service for all agents that asked for it. Where that stands is kept here, by
 // service, and outlasts the card that shows it. No view.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import type { OAuthAttempt, RequestDecided } from '../../../../shared/records/connection.ts';
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -60,7 +61,7 @@ export async function resumeSignIns() {
 export async function connectRequestGroup(step: AccessStep, [lead]: RequestGroup) {
   change(step, { busy: true, note: undefined });
   try {
-    const attempt = await qv2.oauthStart({
+    const attempt = await qv2Here().oauthStart({
       provider: lead.target ?? '',
       requestId: lead.id,
       agentId: lead.agent_id,
@@ -106,7 +107,7 @@ function followSignIn(step: AccessStep, attempt: OAuthAttempt, lead: WaitingRequ
 async function decideEach(
   step: AccessStep,
   group: RequestGroup,
-  decide: (own: typeof qv2, request: WaitingRequest) => Promise<RequestDecided>,
+  decide: (own: BusinessCalls, request: WaitingRequest) => Promise<RequestDecided>,
 ): Promise<boolean> {
   const held = whatWaits();
   const own = qv2Here();

@@ -7,6 +7,7 @@ import type {
 } from '../../../../shared/records/waiting.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { lookupLanguage } from '../../../words/lookup.ts';
 import {
   approvalId,
@@ -90,12 +91,13 @@ export function isAllRead(): boolean {
 
 /** The approvals only until the watcher has told them: it reads more of them. Never fails. */
 export async function readWhatWaits(): Promise<void> {
+  const own = qv2Here();
   const held = whatWaits();
   held.failure = undefined;
   const readings = await Promise.allSettled([
-    qv2.attention().then((attention) => takeAttention(held, attention)),
+    own.attention().then((attention) => takeAttention(held, attention)),
     held.read.approvals ||
-      qv2
+      own
         .listApprovals('', lookupLanguage())
         .then(({ approvals }) => held.read.approvals || takeApprovals(held, approvals)),
   ]);

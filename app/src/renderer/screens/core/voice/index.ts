@@ -6,7 +6,6 @@ import {
   microphoneProblem,
   openMicrophone,
 } from '../../../shared/microphone.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Thread } from '../conversation/thread.ts';
 import type { CoreNews } from '../news.ts';
@@ -75,7 +74,7 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
 
   /** False when the owner is to be recorded instead. */
   async function startLive(): Promise<boolean> {
-    const ticket = await qv2.screen.coreLive().catch(() => undefined);
+    const ticket = await ctx.qv2.screen.coreLive().catch(() => undefined);
     if (ctx.signal.aborted) return true;
     if (!ticket?.enabled || !ticket.url) return false;
     const microphone = await openMic();

@@ -1,6 +1,5 @@
 // The opening of each answer, read aloud while the owner wants it.
 import { iconEl } from '../../../look/icons.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { playSpeech, type Spoken } from '../../../shared/speech-player.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { h, type ScreenContext } from '../../host/index.ts';
@@ -34,7 +33,7 @@ export function spokenAnswers(ctx: ScreenContext, isLive: () => boolean, silence
     if (!part || !isOn || isLive()) return;
     quiet();
     const own = wish;
-    const speech = await qv2.screen.coreSpeak(part, ctx.lang).catch(() => undefined);
+    const speech = await ctx.qv2.screen.coreSpeak(part, ctx.lang).catch(() => undefined);
     if (speech && own === wish && isOn && !isLive() && !ctx.signal.aborted) playing = playSpeech(speech);
   }
 

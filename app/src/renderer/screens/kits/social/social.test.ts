@@ -47,14 +47,14 @@ test('initials and kinds of files', () => {
   expect(kinds).toEqual(['video', 'video', 'image', 'other', 'other']);
 });
 
-const { putChunk } = vi.hoisted(() => ({ putChunk: vi.fn() }));
-vi.mock('../../../shared/qv2.ts', () => ({ qv2: { screen: { putChunk } } }));
+const putChunk = vi.fn();
 
 const session = { upload_url: 'https://cdn.example/api/content/uploads/u1?k=2', chunk_bytes: 4 };
 const ctx = {
-  business: 'bakery',
+  /** Those of the business that the screen was opened for. */
+  qv2: { screen: { putChunk } },
   api: async () => session,
-  send: (_call: string, _headers: unknown, go: () => unknown) => go(),
+  send: (_call: string, go: () => unknown) => go(),
 } as unknown as ScreenContext;
 const ranges = () => putChunk.mock.calls.map(([, , range]) => range);
 const upload = (onProgress?: (share: number) => void) =>
@@ -70,12 +70,8 @@ test('a file goes up in pieces, in the business it began in', async () => {
   expect(await upload((share) => shares.push(share))).toEqual({ complete: true });
   expect(ranges()).toEqual(['bytes 0-3/10', 'bytes 4-7/10', 'bytes 8-9/10']);
   expect(shares).toEqual([0.4, 0.8, 1]);
-  const [path, bytes, , headers] = putChunk.mock.calls[1]!;
-  expect([path, new TextDecoder().decode(bytes), headers]).toEqual([
-    '/api/content/uploads/u1?k=2',
-    '4567',
-    { 'x-business-id': 'bakery' },
-  ]);
+  const [path, bytes] = putChunk.mock.calls[1]!;
+  expect([path, new TextDecoder().decode(bytes)]).toEqual(['/api/content/uploads/u1?k=2', '4567']);
 });
 
 test('it continues where the platform says, and ends with the platform’s reason', async () => {

@@ -1,6 +1,5 @@
 // A file on its way to the platform in pieces, which an interruption doesn't send back to the start.
 import { route } from '../../../../shared/platform-path.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { asNumber, asRecord, asText, type ScreenContext } from '../../host/index.ts';
 
@@ -26,7 +25,7 @@ const failureOf = (status: number, answer: unknown, code = 'error') => {
 
 /**
  * Makes a file the next version of an item, and answers what the platform said of the last piece. One piece is read and
- * sent at a time. It goes on after the screen has left, in the business that the screen was opened for.
+ * sent at a time. It goes on after the screen has left.
  */
 export async function uploadVersion(
   ctx: ScreenContext,
@@ -34,9 +33,8 @@ export async function uploadVersion(
   file: File,
   { note = '', onProgress }: UploadOptions = {},
 ): Promise<Record<string, unknown>> {
-  const headers = { 'x-business-id': ctx.business };
   const details = { filename: file.name, size_bytes: file.size, note };
-  const session = asRecord(await ctx.api('ASK', route`/api/content/items/${item}/uploads`, details, headers));
+  const session = asRecord(await ctx.api('ASK', route`/api/content/items/${item}/uploads`, details));
   const path = PIECES + asText(session.upload_url).split(PIECES).at(-1);
   const step = asNumber(session.chunk_bytes) || file.size;
 
@@ -46,7 +44,7 @@ export async function uploadVersion(
     const bytes = new Uint8Array(await file.slice(offset, end).arrayBuffer());
     const range = `bytes ${offset}-${end - 1}/${file.size}`;
     const { status, data } = await ctx
-      .send(`PUT ${path}`, headers, () => qv2.screen.putChunk(path, bytes, range, headers))
+      .send(`PUT ${path}`, () => ctx.qv2.screen.putChunk(path, bytes, range))
       .catch((failure: unknown) => {
         // a piece may come twice: the platform says where to go on
         throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete') : failure;

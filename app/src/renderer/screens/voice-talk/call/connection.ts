@@ -1,5 +1,5 @@
 // The line to the realtime model: the owner's microphone goes out, the model's voice comes in, and events go both ways.
-import { qv2 } from '../../../shared/qv2.ts';
+import type { ScreenContext } from '../../host/index.ts';
 
 interface Events {
   voice(stream: MediaStream): void;
@@ -10,7 +10,7 @@ interface Events {
 
 export type Connection = ReturnType<typeof openConnection>;
 
-export function openConnection(microphone: MediaStream, events: Events) {
+export function openConnection({ qv2 }: Pick<ScreenContext, 'qv2'>, microphone: MediaStream, events: Events) {
   const peer = new RTCPeerConnection();
   const channel = peer.createDataChannel('oai-events');
   let isClosed = false;

@@ -111,7 +111,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
   }
 
   function connect(heard: MediaStream) {
-    const line: Connection = openConnection(heard, {
+    const line: Connection = openConnection(ctx, heard, {
       voice: play,
       event: (event) => model.handleEvent(event),
       connected() {

@@ -27,7 +27,7 @@ const WAITS = { paused: 200, failed: 800, turn: 450 };
 const OWNER = 'הבעלים';
 
 export function openMeeting(
-  ctx: Pick<ScreenContext, 'later' | 'signal'>,
+  ctx: Pick<ScreenContext, 'later' | 'qv2' | 'signal'>,
   calls: Pick<Calls, 'nextTurn' | 'tellAgent'>,
   config: () => MeetingConfig,
   changed: () => void,
@@ -42,7 +42,7 @@ export function openMeeting(
   /** The owner's last line, for the next turn. */
   let wish = { directive: '', directed: '' };
   let isGone = false;
-  const speaker = openSpeaker();
+  const speaker = openSpeaker(ctx);
 
   const voices = () => (config().voices.length ? config().voices : VOICES);
   const most = () => config().max_agents || MOST_AGENTS;

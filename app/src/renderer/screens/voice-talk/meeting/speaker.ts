@@ -1,8 +1,8 @@
 // The meeting's voices: each line waits until the one before was heard.
-import { qv2 } from '../../../shared/qv2.ts';
 import { playSpeech, type Spoken } from '../../../shared/speech-player.ts';
+import type { ScreenContext } from '../../host/index.ts';
 
-export function openSpeaker() {
+export function openSpeaker({ qv2 }: Pick<ScreenContext, 'qv2'>) {
   let last = Promise.resolve();
   let playing: Spoken | undefined;
 

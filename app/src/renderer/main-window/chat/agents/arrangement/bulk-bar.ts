@@ -1,7 +1,7 @@
 // Several agents picked in the list, and the bar that pauses them or makes them active together.
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { $, button, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { formatNumber } from '../../../../words/figures.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { keptFor, onPlace, stillHere } from '../../../ground/place/index.ts';
@@ -82,13 +82,14 @@ function clearPicks() {
 }
 
 async function setStatus(status: 'paused' | 'active') {
+  const ours = qv2Here();
   const own = picking();
   if (own.isSending) return;
   const here = stillHere('business');
   const sent = [...own.ids];
   own.isSending = true;
   renderBulkBar();
-  const outcomes = await Promise.allSettled(sent.map((id) => qv2.updateAgent(id, { status })));
+  const outcomes = await Promise.allSettled(sent.map((id) => ours.updateAgent(id, { status })));
   own.isSending = false;
   for (const id of sent) own.ids.delete(id);
 

@@ -1,13 +1,13 @@
-// The arrangement of the open business. Each business has its own keeper, which names it in every call: a change is
-// saved where it was made, also when the owner has moved on.
+// The arrangement of the open business. Each business has its own keeper: a change is saved where it was made, also when
+// the owner has moved on.
+import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { LayoutChange } from '../../../../../shared/records/sidebar-layout.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
 import { t } from '../../../../words/lookup.ts';
-import { businesses } from '../../../ground/businesses/index.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { sayAside } from '../../run/index.ts';
 import { keepLayout, type LayoutKeeper } from './layout-saving.ts';
 
-const keepers = new Map<string, LayoutKeeper>();
+const keepers = new Map<BusinessCalls, LayoutKeeper>();
 let onChange: () => void;
 
 export function startOpenLayout(redraw: () => void) {
@@ -23,15 +23,15 @@ export const sideChanged = (change: LayoutChange) => openKeeper().change(change)
 export const loadSidebarLayout = () => openKeeper().load();
 
 function openKeeper() {
-  const businessId = businesses.selected;
+  const own = qv2Here();
   const keeper =
-    keepers.get(businessId) ??
+    keepers.get(own) ??
     keepLayout({
-      read: () => qv2.sidebarLayout(businessId),
-      save: (layout) => qv2.sidebarSave(layout, businessId),
+      read: own.sidebarLayout,
+      save: own.sidebarSave,
       onChange,
       onNotSaved: () => sayAside(() => t('side_save_failed')),
     });
-  keepers.set(businessId, keeper);
+  keepers.set(own, keeper);
   return keeper;
 }

@@ -5,7 +5,7 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { loadingNote } from '../../../../controls/load-notes.ts';
 import { $, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { t } from '../../../../words/lookup.ts';
 import { isChatShown, isOverlayOpen, onMainArea, showChat } from '../../../ground/layout/index.ts';
 import { onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -33,13 +33,14 @@ export const toggleAgentDrawer = () => (shown ? closeAgentDrawer() : openAgentDr
 
 /** Drawn from fresh answers each time. A reading that fails leaves its section out. */
 async function openAgentDrawer() {
+  const own = qv2Here();
   const { agentId } = place;
   if (!agentId) return;
   const body = showDrawer();
   const [identity, team, capabilities] = await Promise.all([
-    qv2.agentIdentity(agentId).catch(() => null),
-    qv2.agentTeam(agentId).catch(() => null),
-    qv2.agentCapabilities(agentId).catch(() => null),
+    own.agentIdentity(agentId).catch(() => null),
+    own.agentTeam(agentId).catch(() => null),
+    own.agentCapabilities(agentId).catch(() => null),
   ]);
   if (!body.isConnected) return;
   const agent = joinRecords(agentId, identity?.agent, currentAgent());

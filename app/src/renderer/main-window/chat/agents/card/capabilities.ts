@@ -5,13 +5,14 @@ import { whileBusy } from '../../../../controls/busy-button.ts';
 import { makeToggle } from '../../../../controls/fields.ts';
 import { el } from '../../../../shared/element.ts';
 import { inOwnersLanguage } from '../../../../words/in-owners-language.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { alertRefusal, section } from './section.ts';
 
 type Capability = NonNullable<AgentCapabilities['capabilities']>[number];
 
 export function capabilitiesSection(agentId: string, answer: AgentCapabilities): HTMLElement | null {
-  const send = (changes: AgentChanges) => qv2.updateAgent(agentId, changes);
+  const ours = qv2Here();
+  const send = (changes: AgentChanges) => ours.updateAgent(agentId, changes);
 
   function capabilityRows(capability: Capability) {
     const { key, risk, tools, tool_labels } = capability;

@@ -3,7 +3,7 @@ import type { Agent } from '../../../../../shared/records/basics.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
 import { agentFace } from '../agent-face.ts';
@@ -44,6 +44,7 @@ export function headSection(agent: Agent): HTMLElement {
 
 /** It paints only itself and the badge, so that a persona being typed further down stays. */
 function runControl(agent: Agent, badge: HTMLElement) {
+  const own = qv2Here();
   const isPaused = () => agent.status === 'paused';
   const control = button('', undefined, () => oneWrite(control, flip, { marks: false }));
 
@@ -55,7 +56,7 @@ function runControl(agent: Agent, badge: HTMLElement) {
 
   async function flip() {
     const status = isPaused() ? 'active' : 'paused';
-    await qv2.updateAgent(agent.id, { status });
+    await own.updateAgent(agent.id, { status });
     agent.status = status;
     paint();
     void loadSidebar({ quiet: true });

@@ -4,13 +4,14 @@ import {
   agentTextToSave,
   withAgentRoleText,
 } from '../../../../../shared/agent-role-text.ts';
+import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
 import { button, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
 import { state } from '../../../ground/window-state.ts';
@@ -21,6 +22,7 @@ const savedShownMs = 1600;
 
 /** What was saved is written into `agent` before `onSaved` is called. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
+  const own = qv2Here();
   const name = field(el('input'), 'name', agent.name);
   const shown = withAgentRoleText(agent);
   const snapshot = agentTextSnapshot(shown);
@@ -43,7 +45,7 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   async function save() {
     const now = typed();
     const keys = (['name', 'role', 'persona'] as const).filter((key) => now[key] !== stored[key]);
-    if (keys.length) await saveProfile(agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
+    if (keys.length) await saveProfile(own, agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
     stored = now;
     onSaved();
     localize(control, () => t('saved'));
@@ -65,9 +67,9 @@ function field<Field extends HTMLInputElement | HTMLTextAreaElement>(made: Field
   return Object.assign(made, { name, value: value ?? '', dir: 'auto', autocomplete: 'off' });
 }
 
-async function saveProfile(agent: Agent, changes: AgentChanges) {
+async function saveProfile(own: BusinessCalls, agent: Agent, changes: AgentChanges) {
   const { manager } = state.roster;
-  await qv2.updateAgent(agent.id, changes);
+  await own.updateAgent(agent.id, changes);
   Object.assign(agent, changes);
   // the manager is read only once for each business
   if (manager?.agent_id === agent.id && changes.name !== undefined)

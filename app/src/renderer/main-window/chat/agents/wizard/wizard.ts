@@ -4,7 +4,7 @@ import type { AgentProposal } from '../../../../../shared/records/agent.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { fill, h } from '../../../../shared/h.ts';
 import { localize } from '../../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { enterPresses, type formDialog } from '../form-dialog.ts';
 import { t } from './words.ts';
 
@@ -12,6 +12,7 @@ type Form = Pick<ReturnType<typeof formDialog>, 'say' | 'action'>;
 type Proposed = NonNullable<Extract<AgentProposal, { mode: 'ready' }>['agent']>;
 
 export function createWizard({ say, action }: Form, name: HTMLInputElement, role: HTMLTextAreaElement) {
+  const own = qv2Here();
   let asked: { question: string; field: HTMLInputElement }[] = [];
   let persona = '';
 
@@ -31,7 +32,7 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     const prompt = [name.value.trim(), role.value.trim()].filter(Boolean).join(': ');
     const answers = asked.map(({ question, field }) => ({ q: question, a: field.value }));
     localize(label, () => t('wizard_working'));
-    const answer = await qv2.generateAgent(prompt, answers).finally(wizardLabel);
+    const answer = await own.generateAgent(prompt, answers).finally(wizardLabel);
     if (answer.mode === 'questions' && answer.questions?.length) ask(answer.questions);
     if (answer.mode === 'ready' && answer.agent) propose(answer.agent);
   }

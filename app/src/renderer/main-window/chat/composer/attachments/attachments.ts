@@ -1,10 +1,11 @@
 // A file becomes a chip at once and is uploaded in its turn; the platform answers with a text that an agent can work with.
+import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import { MOST_ATTACHED_BYTES } from '../../../../../shared/records/chat.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
 import { listeners } from '../../../../shared/listeners.ts';
-import type { qv2 } from '../../../../shared/qv2.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t, tf } from '../../../../words/lookup.ts';
+import { qv2 } from '../../../../shared/qv2.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { keptFor, place } from '../../../ground/place/index.ts';
 import { boxDraft } from '../box.ts';
@@ -62,10 +63,10 @@ function add(attachment: Attachment) {
   keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
-async function upload(own: typeof qv2, agentId: string, attachment: Attachment, file: File) {
+async function upload(own: BusinessCalls, agentId: string, attachment: Attachment, file: File) {
   if (!waiting.delete(attachment)) return;
   const uploadId = crypto.randomUUID();
-  underWay.set(attachment, () => void own.cancelAttachment(uploadId));
+  underWay.set(attachment, () => void qv2.cancelAttachment(uploadId));
   try {
     const bytes = await file.arrayBuffer().catch(() => undefined);
     if (!bytes) return fail(attachment, () => t('attach_unreadable'));

@@ -4,7 +4,7 @@ import { iconEl } from '../../../../look/icons.ts';
 import { $, el } from '../../../../shared/element.ts';
 import { microphoneProblem, openMicrophone } from '../../../../shared/microphone.ts';
 import { minutesAndSeconds } from '../../../../shared/platform-time.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { nameControl } from '../../../../words/bound-texts.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -84,7 +84,7 @@ async function transcribe(sound: Blob, here: () => boolean) {
   // during a run the line is the agent's, and the button alone shows the wait
   if (!state.run.busy) setActivity(() => t('transcribing'));
   try {
-    const { text } = await qv2.uploadAttachment(
+    const { text } = await qv2Here().uploadAttachment(
       agentId,
       'voice-note.webm',
       sound.type,

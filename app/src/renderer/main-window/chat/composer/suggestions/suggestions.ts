@@ -2,7 +2,7 @@
 import './suggestions.css';
 import { el } from '../../../../shared/element.ts';
 import { isComposing } from '../../../../shared/keys.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { makeGhostLayer } from './ghost-layer.ts';
 
 export interface GhostOptions {
@@ -71,7 +71,9 @@ export function attachComposerGhost(
     asked = question;
 
     async function ask() {
-      const answer = await qv2.composerSuggest(agent, text, lang(), recent(), surface).catch(() => undefined);
+      const answer = await qv2Here()
+        .composerSuggest(agent, text, lang(), recent(), surface)
+        .catch(() => undefined);
       const first: unknown = answer?.suggestions?.[0];
       if (!asked || asked !== question || box.value !== text || agentId() !== agent) return;
       asked.suggestion = typeof first === 'string' ? first.replaceAll('\n', ' ') : '';

@@ -1,7 +1,7 @@
 // Which model the open agent thinks with, and how deeply. Both are kept on the platform, for each agent.
 import type { Depth, ModelChoice } from '../../../../../shared/records/agent.ts';
 import { listeners } from '../../../../shared/listeners.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { lookupLanguage, t, type WordKey } from '../../../../words/lookup.ts';
 import { keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -34,12 +34,13 @@ export function ownModel() {
 
 /** A failure leaves what is known. */
 export async function refreshModel() {
+  const ours = qv2Here();
   const { agentId } = place;
   if (!agentId) return;
   const own = known();
   const turn = ++own.turn;
-  qv2.composerSkills(agentId, lookupLanguage()).catch(() => {}); // only so that the first "/" finds them ready
-  const choice = await qv2.composerModel(agentId).catch(() => undefined);
+  ours.composerSkills(agentId, lookupLanguage()).catch(() => {}); // only so that the first "/" finds them ready
+  const choice = await ours.composerModel(agentId).catch(() => undefined);
   if (!choice || turn !== own.turn) return;
   own.choice = choice;
   changed.tell();
@@ -47,12 +48,12 @@ export async function refreshModel() {
 
 export const chooseModel = (model: string) =>
   choose('composer_model_set', async () => ({
-    current: (await qv2.composerSetModel(place.agentId, model)).current,
+    current: (await qv2Here().composerSetModel(place.agentId, model)).current,
   }));
 
 export const chooseDepth = (depth: Depth) =>
   choose('composer_depth_set', async () => ({
-    depth: (await qv2.composerSetDepth(place.agentId, depth)).depth ?? depth,
+    depth: (await qv2Here().composerSetDepth(place.agentId, depth)).depth ?? depth,
   }));
 
 async function choose(doneWords: WordKey, change: () => Promise<ModelChoice>) {

@@ -1,6 +1,7 @@
 // What the open conversation has used so far, and the way on into a new one that begins with its summary.
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
 import { isOpen, keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
@@ -42,7 +43,9 @@ export async function refreshUsage() {
   if (!place.conversationId) return;
   const own = visit();
   const reading = ++own.readings;
-  const usage = await qv2.composerUsage(place.agentId, place.conversationId).catch(() => undefined);
+  const usage = await qv2Here()
+    .composerUsage(place.agentId, place.conversationId)
+    .catch(() => undefined);
   if (reading === own.readings) own.usage = usage;
 }
 
@@ -55,7 +58,7 @@ export async function continueInNew() {
   own.continuing = true;
   setActivity(() => t('composer_meter_continuing'));
   try {
-    const { conversation_id } = await qv2.composerContinueNew(place.agentId, place.conversationId);
+    const { conversation_id } = await qv2Here().composerContinueNew(place.agentId, place.conversationId);
     if (!conversation_id) throw new Error('continue-new -> no conversation');
     if (!stillWanted()) return;
     const { agentId } = place;

@@ -11,7 +11,7 @@ import { isWordKey, t, tf } from '../../../../words/lookup.ts';
 import { onPolicyChanged, policy, refreshPolicy, takePolicy } from '../../../ground/policy/index.ts';
 import { capabilitySwitches } from '../../../panels/permissions/index.ts';
 import { isSettingsOpen } from '../leave.ts';
-import { reading } from '../read-state.ts';
+import { ownCalls, reading } from '../read-state.ts';
 import { focusWithin, row, showReadState, type Row } from '../row.ts';
 
 export function agentRows(): Row[] {
@@ -29,7 +29,7 @@ export function agentRows(): Row[] {
 }
 
 function companyRow() {
-  const identity = reading(() => qv2.settingsIdentity());
+  const identity = reading(() => ownCalls().settingsIdentity());
   return row({
     label: 'set_company',
     search: ['set_company_desc'],
@@ -44,7 +44,7 @@ function companyRow() {
       maxLength: 120,
       refusal: 'set_company_latin',
       text: ({ companyName }) => companyName,
-      write: async (name) => identity.take(await qv2.settingsSetIdentity(name)),
+      write: async (name) => identity.take(await ownCalls().settingsSetIdentity(name)),
     },
   });
 }
@@ -70,14 +70,14 @@ function confineRow() {
 }
 
 function standingApprovalsRow() {
-  const rules = reading(() => qv2.settingsAutoApprove());
+  const rules = reading(() => ownCalls().settingsAutoApprove());
   // the platform words the tools, in the owner's language
   window.addEventListener('desktop-language-change', () => isSettingsOpen() && void rules.readAgain());
   const keyOf = ({ tool, agentId }: AutoApproveRule) => `${tool} ${agentId}`;
 
   function entry(rule: AutoApproveRule, element: HTMLElement) {
     async function takeBack() {
-      await qv2.settingsRemoveAutoApprove(rule);
+      await ownCalls().settingsRemoveAutoApprove(rule);
       const hadFocus = element.contains(document.activeElement);
       rules.take(rules.value()?.filter((other) => keyOf(other) !== keyOf(rule)) ?? []);
       if (hadFocus) focusWithin(element);

@@ -10,7 +10,7 @@ import { isolate } from '../../../../words/isolated.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { onThisSystem } from '../../../../words/system-words.ts';
 import { openVerifyModal } from '../../../chat/agents/index.ts';
-import { reading, type Reading } from '../read-state.ts';
+import { ownCalls, reading, type Reading } from '../read-state.ts';
 import { focusWithin, row, type Row } from '../row.ts';
 
 type Notify = Omit<NotifyPrefs, 'channels'> & NotifyChoices & { whatsappVerified: boolean };
@@ -87,7 +87,8 @@ export function notificationRows(): Row[] {
 
 /** A status that can't be read never locks the switch. */
 async function readNotify(): Promise<Notify> {
-  const [prefs, status] = await Promise.all([qv2.settingsNotify(), qv2.waVerifyStatus().catch(() => null)]);
+  const own = ownCalls();
+  const [prefs, status] = await Promise.all([own.settingsNotify(), own.waVerifyStatus().catch(() => null)]);
   return { ...prefs, whatsappVerified: status?.verified !== false };
 }
 
@@ -100,7 +101,7 @@ function savesInTurn(notify: Reading<Notify>) {
   return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {
     const saved = last.then(async () => {
       const prefs = notify.value();
-      if (prefs) notify.merge(await qv2.settingsSetNotify(change(prefs)));
+      if (prefs) notify.merge(await ownCalls().settingsSetNotify(change(prefs)));
     });
     last = Promise.allSettled([saved]);
     return saved;

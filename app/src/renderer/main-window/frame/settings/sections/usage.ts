@@ -6,13 +6,13 @@ import { nameControl } from '../../../../words/bound-texts.ts';
 import { formatNumber } from '../../../../words/figures.ts';
 import { t } from '../../../../words/lookup.ts';
 import { shortDate } from '../../../../words/relative-time.ts';
-import { reading } from '../read-state.ts';
+import { ownCalls, reading } from '../read-state.ts';
 import { row, type Row } from '../row.ts';
 import { barHeights, usageLine, usedPercent } from '../usage-figures.ts';
 
 export function usageRows(): Row[] {
   // no row here shows the agents' credits, and the plan's rows ask for them already
-  const usage = reading(() => qv2.settingsUsage({ agentCredits: false }));
+  const usage = reading(() => ownCalls().settingsUsage({ agentCredits: false }));
   return [
     row({
       label: 'set_usage_month',

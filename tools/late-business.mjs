@@ -1,0 +1,55 @@
+// Who finds out by himself which business is open, or asks too late: after a wait the owner may have opened another one.
+import ts from 'typescript';
+
+const isLoop = (node) => ts.isIterationStatement(node, false);
+const isHandler = (node) =>
+  ts.isFunctionLike(node) &&
+  ts.isCallExpression(node.parent) &&
+  ts.isPropertyAccessExpression(node.parent.expression) &&
+  ['then', 'catch', 'finally'].includes(node.parent.expression.name.text);
+
+/** Whether a file finds out by itself which business is open. Whoever begins an action says for which one. */
+export function asksForOpenBusiness(file, text) {
+  if (!file.startsWith('app/src/') || /\.test\.tsx?$/.test(file)) return false;
+  const mayKnow = /^app\/src\/(session\/|settings\/settings-record\.ts|renderer\/launcher\/)/;
+  return /\bbusiness_selections\b|\bqv2\.openBusiness\b/.test(text) && !mayKnow.test(file);
+}
+
+const taking = /^(qv2Here\(\)|qv2In\(businesses\.selected\))$/;
+
+/** The lines on which the open business is taken after an `await`, or in what follows a promise. */
+export function lateBusinessIn(file, text) {
+  if (!/qv2Here|qv2In/.test(text)) return [];
+  const source = ts.createSourceFile(file, text, ts.ScriptTarget.Latest, true);
+  const lines = [];
+  visit(source);
+  return lines;
+
+  function visit(node) {
+    if (ts.isCallExpression(node) && taking.test(node.getText(source)) && isLate(node))
+      lines.push(source.getLineAndCharacterOfPosition(node.getStart(source)).line + 1);
+    ts.forEachChild(node, visit);
+  }
+
+  function isLate(call) {
+    let end = call.getStart(source);
+    for (let around = call.parent; around; around = around.parent) {
+      if (isLoop(around)) end = around.end; // the next round comes after the waits of this one
+      if (isHandler(around) || (ts.isFunctionLike(around) && waitsIn(around, end))) return true;
+      if (ts.isFunctionLike(around)) end = around.getStart(source);
+    }
+    return false;
+  }
+
+  /** Whether something that ends before `end` was waited for by the function itself. */
+  function waitsIn(own, end) {
+    let found = false;
+    const look = (node) => {
+      if (ts.isFunctionLike(node)) return;
+      found ||= ts.isAwaitExpression(node) && node.end <= end;
+      ts.forEachChild(node, look);
+    };
+    ts.forEachChild(own, look);
+    return found;
+  }
+}
