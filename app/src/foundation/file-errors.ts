@@ -6,6 +6,8 @@ export function errorCode(failure: unknown): string {
   return String((failure as NodeJS.ErrnoException | undefined)?.code ?? '');
 }
 
+export const isDiskFull = (failure: unknown) => ['ENOSPC', 'EDQUOT'].includes(errorCode(failure));
+
 /** Undefined when nothing is at the path. Every other failure stays one: unreadable is not absent. */
 export async function unlessMissing<Value>(call: Promise<Value>): Promise<Value | undefined> {
   try {

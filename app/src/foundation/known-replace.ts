@@ -97,7 +97,7 @@ export async function replaceKnown(temporary: string, place: string, kept: strin
   const outcome = await exchangeKnown([temporary, place, kept]);
   if (outcome === 'changed') throw new ChangedSince(place);
   if (outcome === 'in use') {
-    const who = (await writersOf([place])).join(', ') || 'another program';
+    const who = (await writersOf(place)).join(', ') || 'another program';
     throw new Error(
       `${who} has ${place} open for writing, so nothing was written. Close the file there, then try again.`,
     );

@@ -2,13 +2,29 @@
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { atomicWrite } from './atomic-write.ts';
-import { unlessMissing } from './file-errors.ts';
+import { isDiskFull, unlessMissing } from './file-errors.ts';
 import { makeTurns } from './turns.ts';
+
+const MOST_WAITING = 1000;
 
 export function openLineLog(file: string, largest: number) {
   const turns = makeTurns<'log'>();
+  /** What a full disk didn't take. It is written with the next record that finds room. */
+  let waiting: string[] = [];
 
   async function append(line: string) {
+    waiting = [...waiting, line].slice(-MOST_WAITING);
+    try {
+      await write(waiting.join('\n'));
+      waiting = [];
+    } catch (failure) {
+      if (isDiskFull(failure)) return;
+      waiting.pop();
+      throw failure;
+    }
+  }
+
+  async function write(line: string) {
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
     await keepNewerHalf().catch(() => {}); // no log yet, or it stays as it is
     const log = await open(file, 'a+', 0o600);
@@ -31,7 +47,10 @@ export function openLineLog(file: string, largest: number) {
   return {
     append: (record: object) => turns.take(['log'], () => append(JSON.stringify(record))),
     /** Empty before the first record. A file that can't be read is not an empty one, and fails. */
-    read: async () => (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0),
+    async read() {
+      const written = (await unlessMissing(turns.take(['log'], () => readFile(file)))) ?? Buffer.alloc(0);
+      return waiting.length ? Buffer.concat([written, Buffer.from(`\n${waiting.join('\n')}\n`)]) : written;
+    },
   };
 }
 

@@ -9,6 +9,9 @@ const LONGEST_TURN_MS = 8;
 const TERMINAL_STEP_MS = 8000;
 /** In the flags of an open file. */
 const WRITABLE = 0o3;
+const APPENDING = 0o2000;
+/** How the system marks a file that is open and has no name any more. */
+const DELETED = / \(deleted\)$/;
 
 interface OpenFile {
   path: string;
@@ -16,17 +19,39 @@ interface OpenFile {
   facts(): string;
 }
 
-/** The names of the programs that have one of the files open for writing. None where the system doesn't tell. */
-export async function writersOf(files: string[]): Promise<string[]> {
-  const names = new Set<string>();
-  const isWritten = ({ path, facts }: OpenFile) =>
-    files.includes(path) && (parseInt(/flags:\s*(\d+)/.exec(facts())?.[1] ?? '0', 8) & WRITABLE) > 0;
-  for await (const pid of runningPrograms()) {
-    if (Number(pid) !== process.pid && openFilesOf(pid).some(isWritten)) {
-      names.add(readQuietly(`/proc/${pid}/comm`).trim());
+/** A program that has a file open. */
+export interface Holder {
+  program: string;
+  writes: boolean;
+  /** It only ever adds to the end. */
+  appends: boolean;
+  /** What it has is no longer at that path: somebody has deleted or replaced the file. */
+  hasOld: boolean;
+}
+
+/** By the paths of those files that are open somewhere. Empty where the system doesn't tell. */
+export async function holdersOf(files: Iterable<string>): Promise<Map<string, Holder[]>> {
+  const wanted = new Set(files);
+  const holders = new Map<string, Holder[]>();
+  for await (const pid of wanted.size ? runningPrograms() : []) {
+    if (Number(pid) === process.pid) continue;
+    for (const { path: open, facts } of openFilesOf(pid)) {
+      const path = wanted.has(open) ? open : open.replace(DELETED, '');
+      if (!wanted.has(path)) continue;
+      const flags = parseInt(/flags:\s*(\d+)/.exec(facts())?.[1] ?? '0', 8);
+      const program = readQuietly(`/proc/${pid}/comm`).trim();
+      const holder = { program, writes: (flags & WRITABLE) > 0, appends: (flags & APPENDING) > 0 };
+      holders.set(path, [...(holders.get(path) ?? []), { ...holder, hasOld: path !== open }]);
     }
   }
-  return [...names];
+  return holders;
+}
+
+/** The names of the programs that have the file open for writing. None where the system doesn't tell. */
+export async function writersOf(file: string): Promise<string[]> {
+  const holders = (await holdersOf([file])).get(file) ?? [];
+  const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
+  return [...new Set(writers.map(({ program }) => program))];
 }
 
 /**

@@ -13,6 +13,8 @@ import { closeCopy, openCopy } from './private-copy.ts';
 import * as points from './restore-points.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+/** Git and other programs are started a hundred times. */
+vi.setConfig({ testTimeout: 90_000 });
 
 /** As owners have them: half of the names are also those of programmers' folders. */
 const OWNERS = {

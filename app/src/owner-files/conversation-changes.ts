@@ -17,11 +17,14 @@ import type {
   WorkUndone,
 } from '../shared/records/work.ts';
 import * as log from './activity-log.ts';
+import { isDatabase } from './databases.ts';
 import { discard } from './discard.ts';
 import { writeAsOwner } from './owners-write.ts';
 import { inTurn, placeOf, workingFolder, type Whose } from './place-record.ts';
 import { isInClosedCopy } from './private-copy.ts';
-import { compareBytes } from './restore-plan.ts';
+import { savedAt } from './point-store.ts';
+import { compareBytes, isSameDatabase } from './restore-plan.ts';
+import * as points from './restore-points.ts';
 import { changesSince, isSameState, noteChanges, stateNow, type FileState } from './step-changes.ts';
 import { catchUp } from './step-watch.ts';
 import { refusal } from './undoable-write.ts';
@@ -113,6 +116,8 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   const replaces = await sha256File(place);
   if (!force && !(await isAsLeft(file))) return refusal('changed_since');
   if (!force && file.doubtful) return { ok: false, reason: 'changed_beside' };
+  const saved = savedAt(before);
+  if (saved && (await isDatabase(before))) return undoDatabase(place, saved);
   const was = await stateNow(place);
   let discarded: Discarded | undefined;
   if (created) discarded = await discard(place);
@@ -126,6 +131,21 @@ async function undoAtOnce(file: ChangedFile, { owner }: Whose, force: boolean): 
   const change = { rel: basename(place), was, now, undone: true } as const;
   await noteChanges({ folder: dirname(place), owner_id: owner, files: [change] });
   return { ok: true, saved_path: place, ...(discarded && { discarded }) };
+}
+
+/** By a restore of nothing else, which knows how to do that while programs use it. */
+async function undoDatabase(place: string, { id, rel }: { id: string; rel: string }): Promise<WorkUndone> {
+  const preview = await points.preview(id);
+  if (!preview.ok) return refusal('backup_gone');
+  const files = preview.files.map((file) => (file.rel === rel ? file : { ...file, keep: true as const }));
+  const result = await points.restore(id, files);
+  if ('reason' in result) {
+    if (result.reason !== 'in_use') return refusal('backup_gone');
+    const programs = result.in_use.programs.join(', ');
+    throw new Error(`${programs} has ${place} open. Close the file there, then try again.`);
+  }
+  if (result.changed_count) return refusal('changed_since');
+  return result.ok ? { ok: true, saved_path: place } : refusal('io_error', result.failed[0]);
 }
 
 /** Whether nobody else has changed it since. */
@@ -228,7 +248,11 @@ async function compare({ place, created, before }: ChangedFile): Promise<Omit<Wo
 
   const texts = await textsOf(created ? '' : before, place).catch(() => undefined);
   if (!texts) {
-    const same = status === 'changed' && (await compareBytes(before, place)) === 'same';
+    const saved = savedAt(before);
+    const isSame =
+      (saved && (await isSameDatabase(before, place, saved.id))) ??
+      (await compareBytes(before, place)) === 'same';
+    const same = status === 'changed' && isSame;
     return { ...plain, binary: true, same, hunks: [] };
   }
   const lines = diffLines(...texts);

@@ -1,9 +1,7 @@
 import { rm } from '../foundation/exact-names.ts';
-import { errorCode } from '../foundation/file-errors.ts';
+import { isDiskFull } from '../foundation/file-errors.ts';
 import type { Discarded } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
-
-const NO_ROOM = ['ENOSPC', 'EDQUOT'];
 
 /** Sends a file or folder to the recycle bin, and deletes it where there is none. One that is gone already is fine. */
 export async function discard(path: string): Promise<Discarded> {
@@ -18,7 +16,7 @@ export async function recycle(path: string): Promise<boolean> {
     await shell.desktop.trash(path);
     return true;
   } catch (failure) {
-    if (NO_ROOM.includes(errorCode(failure))) throw failure;
+    if (isDiskFull(failure)) throw failure;
     return false;
   }
 }

@@ -1,13 +1,16 @@
 /** Restore points on disk: for each a folder with its record and its copies. */
 import { randomUUID } from 'node:crypto';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
-import { entriesOf, link, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
+import { entriesOf, link, lstat, lstatSync, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
-import { errorCode, isThere } from '../foundation/file-errors.ts';
+import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
+import { besideJournal, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import {
   isSameTime,
   repositoryOf,
@@ -18,6 +21,7 @@ import {
 } from './folder-survey.ts';
 
 const MOST_POINTS = 40;
+const LONGEST_TURN_MS = 8;
 /** Another program has the file for itself, or it is another user's. */
 const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
 const KEPT_MS = 7 * 24 * 3600_000;
@@ -73,6 +77,12 @@ export function openPointStore(profileFolder: string) {
 
 export function savedCopy(id: string, rel: string): string {
   return join(home, id, 'files', rel);
+}
+
+/** What `savedCopy` was asked for to lead there. */
+export function savedAt(path: string): { id: string; rel: string } | undefined {
+  const [id = '', files, ...names] = relative(home, path).split(sep);
+  return POINT_ID.test(id) && files === 'files' ? { id, rel: names.join(sep) } : undefined;
 }
 
 /** A new place for a version that is younger than the point. It goes with it. */
@@ -281,7 +291,12 @@ async function copyFolder({ id, folder }: Checkpoint) {
     }
   });
 
-  const saved = files.filter((file) => !gone.has(file));
+  const saved = await copyDatabasesAgain(
+    folder,
+    id,
+    files.filter((file) => !gone.has(file)),
+    closed,
+  );
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(excluded, found.complete);
   if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
@@ -301,4 +316,49 @@ async function copyFolder({ id, folder }: Checkpoint) {
     groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
     remade: found.remade,
   };
+}
+
+/**
+ * The copy of a database to which somebody wrote meanwhile is worth nothing, so it is made once more while nobody can.
+ * Those that can't be held join the `closed`.
+ */
+async function copyDatabasesAgain(folder: string, id: string, files: SurveyedFile[], closed: string[]) {
+  const saved = new Map(files.map((file) => [file.rel, file]));
+  const written = new Set<string>();
+  let turnBegan = performance.now();
+  for (const { rel, size, mtimeMs } of files) {
+    if (performance.now() - turnBegan > LONGEST_TURN_MS) {
+      await nextTurn();
+      turnBegan = performance.now();
+    }
+    const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
+    if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
+  }
+  for (const rel of written) {
+    if (!saved.has(rel) || !(await isDatabase(savedCopy(id, rel)))) continue;
+    const parts = ['', ...JOURNALS].map((ending) => rel + ending);
+    for (const part of parts) saved.delete(part);
+    const copied = await copyWhole(folder, id, rel, parts).catch(() => undefined);
+    for (const file of copied ?? []) saved.set(file.rel, file);
+    if (!copied) closed.push(rel);
+  }
+  return [...saved.values()];
+}
+
+/** Undefined where somebody wrote to it all the same. */
+async function copyWhole(folder: string, id: string, rel: string, parts: string[]) {
+  const look = async () => {
+    const found = await Promise.all(parts.map((part) => unlessMissing(lstat(join(folder, part)))));
+    return found.flatMap((file, at) => {
+      const { size = 0, mtimeMs = 0, mode = 0, gid = 0 } = file ?? {};
+      return file ? { rel: parts[at]!, size, mtimeMs, mode, gid } : [];
+    });
+  };
+  return whileHeld(join(folder, rel), async (isHeld) => {
+    const seen = await look();
+    for (const part of parts) await rm(savedCopy(id, part), { force: true });
+    for (const file of seen) await copyWithTime(join(folder, file.rel), savedCopy(id, file.rel), file);
+    // what was written before may still be on its way from the journal to the database
+    return isHeld || isDeepStrictEqual(await look(), seen) ? seen : undefined;
+  });
 }

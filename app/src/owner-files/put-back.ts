@@ -1,15 +1,18 @@
 /** A restore's work on the owner's folder. A file that fails never stops the others. */
 import { dirname, join } from 'node:path';
 import { atomicCopy } from '../foundation/atomic-write.ts';
-import { lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
+import { chmod, lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { bringBackBeside, differencesBesides, wasThere } from './besides-files.ts';
+import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
+import { waysBack, writeInPlace } from './files-in-use.ts';
 import { makeFolder, settleFolders } from './folder-looks.ts';
 import { isSameTime } from './folder-survey.ts';
-import { groupOf, savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
+import { groupOf, laterCopy, savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
+import { makeRoom } from './make-room.ts';
 import {
   compareBytes,
   isSince,
@@ -24,13 +27,23 @@ import { sawWrite } from './step-watch.ts';
 /** With `confirmed` no other version of a file is touched than the one that the owner saw and agreed to lose. */
 export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
   const { point, folder } = target;
-  const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
-  const { files, ...plan } = await planRestore(target);
   const agreed = confirmed && new Map(confirmed.map((file) => [file.rel, file]));
   const touched: FileChange[] = [];
   const done = { restored: 0, came_back: 0, removed: 0, recycled: 0 };
   const failed: string[] = [];
   const changed: string[] = [];
+  const cleared = await makeRoom(target, async (rel) => {
+    const file = agreed?.get(rel);
+    return !agreed || (!file?.keep && file?.seen === (await versionMark(join(folder, rel))));
+  });
+  for (const { does, ...change } of cleared) {
+    await sawWrite(join(folder, change.rel));
+    touched.push(change);
+    if (does === 'remove') await removeEmptiedFolders(target, change.rel);
+    done[does === 'remove' ? 'removed' : 'came_back']++;
+  }
+  const undoPoint = await takeUndoPoint(target).catch(tell('the undo point of a restore was not taken'));
+  const { files, databases, ...plan } = await planRestore(target);
 
   /** Asked just before the effect: a long restore gives the owner time to save something. */
   async function mayTouch(rel: string): Promise<boolean> {
@@ -65,12 +78,36 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     done.removed++;
     await removeEmptiedFolders(target, rel);
   });
+  const ways = await waysBack(
+    target,
+    files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel)),
+  );
   async function bringBackFile(rel: string) {
     const undoCopy = undoPoint && savedCopy(undoPoint.id, rel);
-    if (await restoreFile(target, rel, undoCopy)) done.came_back++;
+    const way = ways.get(rel);
+    if (typeof way === 'object') throw new Error(`open in ${way.closeFirst.join(', ')}`);
+    if (way) await restoreBelowProgram(target, rel, { isDatabase: way === 'database', undoCopy });
+    if (way || (await restoreFile(target, rel, undoCopy))) done.came_back++;
     done.restored++;
   }
-  await forEachFile(point.manifest, bringBackFile);
+  async function bringBackDatabase(rel: string) {
+    if (!differs.has(rel)) return void done.restored++; // also where its file is written otherwise
+    const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
+    if (!ways.has(rel)) {
+      for (const part of undoPoint ? JOURNALS : [])
+        await recycleUnlessHeld(path + part, savedCopy(undoPoint!.id, rel) + part);
+      await dropJournals(path);
+    }
+    await bringBackFile(rel);
+    for (const part of ways.has(rel) ? [] : JOURNALS)
+      if (await isThere(copy + part)) await atomicCopy(copy + part, path + part);
+  }
+  const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
+  await forEachFile(
+    point.manifest.filter((rel) => !ofDatabases.has(rel)),
+    bringBackFile,
+  );
+  await forEachFile([...databases], bringBackDatabase);
 
   // a folder that was made just now gets its mode at the end
   const besides = (await differencesBesides(target)).filter(
@@ -139,6 +176,19 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   await atomicCopy(copy, path, hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy));
   if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
   return !hasSameBytes || !hasSameLooks;
+}
+
+/** Its program goes on with what was saved. */
+async function restoreBelowProgram(
+  { point, folder }: Restorable,
+  rel: string,
+  { isDatabase, undoCopy }: { isDatabase: boolean; undoCopy: string | undefined },
+) {
+  const [copy, path] = [savedCopy(point.id, rel), join(folder, rel)];
+  if (!undoCopy || !(await isThere(undoCopy))) throw new Error('its present version could not be kept');
+  if (isDatabase) await restoreInUse(copy, path, laterCopy(point.id));
+  else await writeInPlace(copy, path);
+  await chmod(path, (await stat(copy)).mode & 0o7777);
 }
 
 /** A version that the undo point lacks (it is too large, or was saved a moment ago) is kept by the recycle bin. */

@@ -58,6 +58,7 @@ test.each([
     ],
   ],
   ['rm -rf .git/modules/parts', ['recreate .git/modules/parts']],
+  ['git branch -q -D early; rm -rf .git/modules/parts', ['recreate .git', 'recreate .git/modules/parts']],
   ['rm -rf .git/objects/*', ['recreate .git']],
   ['git branch -q -D feature early; git tag -d first', ['recreate .git']],
   ['echo "[broken" > .git/config', ['recreate .git', 'replace .git/config']],
@@ -68,15 +69,19 @@ test.each([
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
   ['git gc -q --prune=now; git status; git fetch -q', []],
-])('what a point holds of a repository comes back after "%s"', async (command, expected) => {
-  const { run, look, takePoint, restore } = await setUp();
-  const before = look();
-  const id = await takePoint();
-  run(command);
-  const plan = await restore(id);
-  if (expected) expect(plan).toEqual(expected);
-  expect(look()).toBe(before);
-});
+])(
+  'what a point holds of a repository comes back after "%s"',
+  async (command, expected) => {
+    const { run, look, takePoint, restore } = await setUp();
+    const before = look();
+    const id = await takePoint();
+    run(command);
+    const plan = await restore(id);
+    if (expected) expect(plan).toEqual(expected);
+    expect(look()).toBe(before);
+  },
+  90_000,
+); // git is started a hundred times
 
 test('what the owner committed since stays, on its branch', async () => {
   const { run, takePoint, restore } = await setUp();

@@ -40,10 +40,13 @@ const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
 /** Settings and hooks by their own paths, all the rest as the repository's folder. */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
+  /** These come back with all that is in them. */
+  const gone: string[] = [];
   for (const repository of repositoriesIn(saved)) {
     const { rel } = repository;
-    if (differences.some((other) => other.rel !== rel && rel.startsWith(other.rel + sep))) continue;
+    if (gone.some((other) => rel.startsWith(other + sep))) continue;
     if (!(await isAlive(repository))) {
+      gone.push(rel);
       differences.push({ rel, does: 'recreate' });
       continue;
     }

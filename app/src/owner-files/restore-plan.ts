@@ -5,11 +5,13 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
+import { holdersOf } from '../foundation/programs-there.ts';
 import { differencesBesides, wasThere } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
+import { besideJournal, isDatabase, JOURNALS, differsInBytes, saySame } from './databases.ts';
 import { isSameTime, repositoryOf, survey, type SurveyedFile } from './folder-survey.ts';
 import { ownersShare } from './owners-share.ts';
-import { groupOf, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
+import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 
 /** "page 2" comes before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -57,11 +59,19 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
   const { remove, ...plan } = await planRemoval(target);
-  const differing: Difference[] = remove.map((rel) => ({ rel, does: 'remove' }));
+  const journals = await journalsAmong([...point.manifest, ...remove], target);
+  const databases = new Set(journals.values());
+  const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
   // no look tells who changed these
   const besides = await differencesBesides(target);
   for (const rel of point.manifest) {
-    const state = await stateOf(target, rel);
+    if (journals.has(rel)) continue;
+    let state = await stateOf(target, rel);
+    if (state === 'changed' || (state === 'same' && databases.has(rel))) {
+      const isSame = await isSameDatabase(savedCopy(point.id, rel), join(folder, rel), point.id);
+      if (isSame !== undefined) databases.add(rel);
+      if (isSame !== undefined) state = isSame ? 'same' : 'changed';
+    }
     if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else if (await hasOtherLooks(target, rel)) besides.push({ rel, does: 'replace' });
   }
@@ -75,14 +85,35 @@ export async function planRestore(target: Restorable) {
     const yours = isUntold.has(rel) ? undefined : await isOwners(place);
     files.push({ rel, does, seen, ...(yours && { yours }) });
   }
-  return { ...plan, files };
+  return { ...plan, files, databases };
+}
+
+/** By the paths of journals: the saved databases to which they belong. */
+async function journalsAmong(rels: string[], { point }: Restorable): Promise<Map<string, string>> {
+  const saved = new Set(point.manifest);
+  const found = new Map<string, string>();
+  for (const rel of rels) {
+    const database = besideJournal(rel);
+    if (saved.has(database) && (await isDatabase(savedCopy(point.id, database)))) found.set(rel, database);
+  }
+  return found;
+}
+
+/** Whether a database is as it was saved, however it is written. Undefined for what is none, now or then. */
+export async function isSameDatabase(copy: string, path: string, pointId: string) {
+  if (!(await isDatabase(copy)) || !(await isDatabase(path))) return undefined;
+  if (!(await differsInBytes(copy, path))) return true;
+  const isOpen = (await holdersOf([path])).size > 0;
+  return saySame(copy, path, isOpen, laterCopy(pointId));
 }
 
 /** Tells one version of a file from the next, without reading it. Empty where nothing is, or nobody may look. */
 export async function versionMark(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);
   if (found?.isDirectory()) return String(found.mode); // its time changes with every file in it
-  return found ? [found.mode, found.size, found.mtimeMs].join(' ') : '';
+  if (!found) return '';
+  const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
+  return [found, ...journals].flatMap((file) => (file ? [file.mode, file.size, file.mtimeMs] : [])).join(' ');
 }
 
 /** Other people may open it, or no longer. */

@@ -14,6 +14,7 @@ import type {
   RestoreResult,
   Uncovered,
 } from '../shared/records/restore.ts';
+import { inUse } from './files-in-use.ts';
 import * as store from './point-store.ts';
 import { putBack } from './put-back.ts';
 import { isSameFolder, planRestore, realFolder, restorable } from './restore-plan.ts';
@@ -84,10 +85,16 @@ export async function preview(id: string): Promise<RestorePreview | RestoreRefus
   const target = await restorable(id);
   if ('reason' in target) return target;
   const { folder, at, manifest } = target.point;
-  const { files, ...plan } = await planRestore(target);
+  const { files, databases: _, ...plan } = await planRestore(target);
   const countOf = (act: PlannedFile['does']) => files.filter(({ does }) => does === act).length;
   const counts = { restore: countOf('replace'), bring_back: countOf('recreate'), remove: countOf('remove') };
-  return { ok: true, id, folder, at, ...counts, total: manifest.length, files, ...plan };
+  const agents = files.filter(({ does, yours }) => does !== 'remove' && !yours);
+  const in_use = await inUse(
+    target,
+    agents.map(({ rel }) => rel),
+  );
+  const total = manifest.length;
+  return { ok: true, id, folder, at, ...counts, total, files, ...(in_use && { in_use }), ...plan };
 }
 
 /** Puts every saved file back and sends away what appeared since, after a point that takes this back in turn. */
@@ -100,6 +107,13 @@ export function restore(id: string, confirmed?: ConfirmedFile[]): Promise<Restor
       // every point may have been deleted while this one waited
       if (!(await store.readPoint(id))) return { ok: false, reason: 'no_such_point' };
       if (!(await isSameFolder(target))) return { ok: false, reason: 'different_folder', folder };
+      const saved = new Set(target.point.manifest);
+      const chosen = (confirmed ?? []).filter(({ rel, keep }) => !keep && saved.has(rel));
+      const in_use = await inUse(
+        target,
+        chosen.map(({ rel }) => rel),
+      );
+      if (in_use) return { ok: false, reason: 'in_use', in_use };
       const result = await putBack(target, confirmed);
       await store.sweepPoints();
       return result;

@@ -2,7 +2,8 @@
 import { join } from 'node:path';
 import { lstat } from '../foundation/exact-names.ts';
 import { newestFirst, openLineLog } from '../foundation/line-log.ts';
-import { isSameTime } from './folder-survey.ts';
+import { besideJournal, isDatabase, isJournal, JOURNALS } from './databases.ts';
+import { isSameTime, type SurveyedFile } from './folder-survey.ts';
 
 const LARGEST_RECORD = 4 * 1024 * 1024;
 
@@ -58,10 +59,34 @@ export async function changesSince(at: number, isWanted: (changes: StepChanges) 
   return found.reverse();
 }
 
-/** Null also for a link or a folder: neither is a version of the file. */
+/** Null also for a link or a folder: neither is a version of the file. A database's journals count with it. */
 export async function stateNow(path: string): Promise<FileState> {
   const found = await lstat(path).catch(() => undefined);
-  return found?.isFile() ? { size: found.size, mtimeMs: found.mtimeMs } : null;
+  if (!found?.isFile()) return null;
+  const journals = await Promise.all(JOURNALS.map((ending) => lstat(path + ending).catch(() => undefined)));
+  const present = journals.filter((journal) => journal !== undefined);
+  return present.length && (await isDatabase(path)) ? stateOfAll([found, ...present]) : stateOfAll([found]);
+}
+
+/** By their paths. */
+export async function statesOf(folder: string, files: SurveyedFile[]): Promise<Map<string, FileState>> {
+  const all = new Map(files.map((file) => [file.rel, [file]]));
+  for (const file of files) {
+    const database = besideJournal(file.rel);
+    if (!all.has(database) || !(await isDatabase(join(folder, database)))) continue;
+    all.delete(file.rel);
+    if (isJournal(file.rel)) all.get(database)!.push(file);
+  }
+  return new Map([...all].map(([rel, parts]) => [rel, stateOfAll(parts)]));
+}
+
+/** An empty journal says nothing. */
+function stateOfAll([file, ...journals]: { size: number; mtimeMs: number }[]): FileState {
+  const parts = [file!, ...journals.filter(({ size }) => size > 0)];
+  return {
+    size: parts.reduce((sum, { size }) => sum + size, 0),
+    mtimeMs: Math.max(...parts.map(({ mtimeMs }) => mtimeMs)),
+  };
 }
 
 export function isSameState(a: FileState, b: FileState): boolean {

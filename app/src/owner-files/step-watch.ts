@@ -7,10 +7,18 @@ import { leftovers, type Note } from '../foundation/leftovers.ts';
 import { processGroups } from '../foundation/process-tree.ts';
 import { pathBelow } from '../foundation/real-path.ts';
 import { makeTurns } from '../foundation/turns.ts';
-import { survey, type SurveyedFile } from './folder-survey.ts';
+import { isDatabase } from './databases.ts';
+import { survey } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
 import { othersAreIn } from '../foundation/programs-there.ts';
-import { isSameState, noteChanges, stateNow, type FileChange, type FileState } from './step-changes.ts';
+import {
+  isSameState,
+  noteChanges,
+  stateNow,
+  statesOf,
+  type FileChange,
+  type FileState,
+} from './step-changes.ts';
 
 /** Nobody saves a file of their own while a command runs that briefly. */
 const MOMENT_MS = 2000;
@@ -149,14 +157,21 @@ async function end(folder: string, step: Step) {
 
 async function firstLook(folder: string): Promise<Watched> {
   const { files, remade } = await survey(folder, { entersHistory: false });
-  return { folder, files: statesOf(files), remade, running: new Set(), kept: new Map(), keptBytes: 0 };
+  return {
+    folder,
+    files: await statesOf(folder, files),
+    remade,
+    running: new Set(),
+    kept: new Map(),
+    keptBytes: 0,
+  };
 }
 
 /** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
 async function lookAgain(it: Watched): Promise<FileChange[]> {
   const earlier = { files: it.files.keys(), remade: it.remade };
   const found = await survey(it.folder, { earlier, entersHistory: false });
-  const files = statesOf(found.files);
+  const files = await statesOf(it.folder, found.files);
   const changes: FileChange[] = [];
   for (const [rel, now] of files) {
     const was = it.files.get(rel) ?? null;
@@ -212,6 +227,7 @@ async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 
   for (const { rel, now } of files) {
     if (!now || it.keptBytes + now.size > MOST_KEPT_BYTES) continue;
     const path = laterCopy(point);
+    if (await isDatabase(join(it.folder, rel))) continue; // a plain copy of one in use is worth nothing
     try {
       await mkdir(dirname(path), { recursive: true });
       await copyWithTime(join(it.folder, rel), path);
@@ -222,9 +238,6 @@ async function keepVersions(it: Watched, point: string, files: Pick<FileChange, 
     }
   }
 }
-
-const statesOf = (files: SurveyedFile[]) =>
-  new Map<string, FileState>(files.map(({ rel, size, mtimeMs }) => [rel, { size, mtimeMs }]));
 
 function setState(files: Watched['files'], rel: string, state: FileState) {
   if (state) files.set(rel, state);

@@ -1,5 +1,5 @@
 // Why the app has ended before it had a window: started by its icon, it has no terminal that would say so.
-import { errorCode } from '../foundation/file-errors.ts';
+import { isDiskFull } from '../foundation/file-errors.ts';
 import { freeBytes } from '../foundation/free-bytes.ts';
 import { sayPlainly } from '../foundation/plain-word.ts';
 import { openMainWords, tm } from '../settings/main-words.ts';
@@ -16,7 +16,7 @@ interface Place {
 export async function tellStartFailure(cause: unknown, { profile, locale }: Place) {
   openSettings(profile);
   openMainWords(() => locale);
-  const isFull = ['ENOSPC', 'EDQUOT'].includes(errorCode(cause)) || freeBytes(profile) < HARDLY_ANY;
+  const isFull = isDiskFull(cause) || freeBytes(profile) < HARDLY_ANY;
   const hasNoBrowser = cause === 'no-browser' || (cause as Error | undefined)?.name === 'UnfitBrowser';
   await sayPlainly(
     'Zevovozo',

@@ -54,6 +54,14 @@ export interface PlannedFile {
   yours?: 'yes' | 'maybe';
 }
 
+/** Files that can't come back while a program has them open. */
+export interface InUse {
+  programs: string[];
+  /** A few of them, as relative paths. */
+  names: string[];
+  count: number;
+}
+
 /** What the owner decided about a planned file. */
 export interface ConfirmedFile extends Pick<PlannedFile, 'rel' | 'seen'> {
   /** It stays as it is. */
@@ -74,6 +82,8 @@ export interface RestorePreview {
   left_alone: number;
   /** What was changed or deleted since, and can't be brought back. */
   lost?: Uncovered;
+  /** Of the files that no owner has to decide about. */
+  in_use?: InUse;
   /** All saved files. */
   total: number;
   /** All that differ, in the order of their paths. */
@@ -112,4 +122,5 @@ export type RestoreCounts = Pick<RestoreResult, 'came_back' | 'removed' | 'faile
 export type RestoreRefusal =
   | { ok: false; reason: 'no_such_point' | 'folder_gone' }
   | { ok: false; reason: 'not_covered'; skipped: CheckpointSummary['skipped'] }
-  | { ok: false; reason: 'different_folder'; folder: string };
+  | { ok: false; reason: 'different_folder'; folder: string }
+  | { ok: false; reason: 'in_use'; in_use: InUse };

@@ -10,7 +10,7 @@ import { qv2 } from '../../../shared/qv2.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { t } from '../../../words/lookup.ts';
 import { askBeforeRestore } from './restore-question.ts';
-import { heldText, resultText } from './restore-words.ts';
+import { heldText, inUseText, resultText } from './restore-words.ts';
 import { rowTitle } from './row-title.ts';
 
 /** `onChanged` is told after a restore, which leaves a row in the log and a point of its own. */
@@ -34,7 +34,9 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     localize(status, words);
   }
 
-  function refuse({ reason }: RestoreRefusal) {
+  function refuse(refusal: RestoreRefusal) {
+    if (refusal.reason === 'in_use') return say(() => inUseText(refusal.in_use), 'warn');
+    const { reason } = refusal;
     say(() => t(`restore_refused_${reason}`), 'bad');
     retire(control);
   }
@@ -43,6 +45,7 @@ export function restorePointRow(point: CheckpointSummary, onChanged: () => void)
     const preview = await qv2.checkpointPreview(point.id);
     if (!preview.ok) return refuse(preview);
     if (!preview.files.length) return say(() => t('restore_point_nothing'));
+    if (preview.in_use) return refuse({ ok: false, reason: 'in_use', in_use: preview.in_use });
     // the panel may have been left meanwhile
     const files = control.isConnected ? await askBeforeRestore(preview) : undefined;
     if (!files) return;

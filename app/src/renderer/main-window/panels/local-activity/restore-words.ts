@@ -1,11 +1,13 @@
 // What a restore point holds, and what a restore did.
 import type {
   CheckpointSummary,
+  InUse,
   RestoreCounts,
   RestoreResult,
   Uncovered,
 } from '../../../../shared/records/restore.ts';
 import { fileNames } from '../../../words/file-names.ts';
+import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
 export function resultText(result: RestoreResult): string {
@@ -29,6 +31,9 @@ export function heldText({ files, uncovered }: CheckpointSummary): string {
 }
 
 export const lostText = (lost?: Uncovered) => lost && tf('restore_point_lost', { files: fileNames(lost) });
+
+export const inUseText = (files: InUse) =>
+  tf('restore_refused_in_use', { programs: isolated(files.programs.join(', ')), files: fileNames(files) });
 
 export const countsText = ({ came_back, removed }: RestoreCounts) =>
   tf('restore_point_done', { restored: came_back, removed });

@@ -1,0 +1,60 @@
+/** A restore may meet a file that a program has open. Not every one can be changed below its program. */
+import { join } from 'node:path';
+import { open, readingStream } from '../foundation/exact-names.ts';
+import { holdersOf, type Holder } from '../foundation/programs-there.ts';
+import type { InUse } from '../shared/records/restore.ts';
+import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
+import { savedCopy, type Saved } from './point-store.ts';
+
+const MOST_NAMED = 5;
+
+/** "database" goes through the database itself; "in place" keeps the file that a log's program writes to. */
+type WayBack = 'database' | 'in place' | { closeFirst: string[] };
+
+/** Of those that can't simply be replaced. */
+export async function waysBack({ point, folder }: Saved, rels: string[]): Promise<Map<string, WayBack>> {
+  const ways = new Map<string, WayBack>();
+  const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
+  const holders = await holdersOf(rels.flatMap(partsOf));
+  for (const rel of holders.size ? rels : []) {
+    const isOne = await isDatabase(savedCopy(point.id, rel));
+    const all = (isOne ? partsOf(rel) : [join(folder, rel)]).flatMap((path) => holders.get(path) ?? []);
+    const writers = all.filter(({ writes }) => writes);
+    if (!writers.length) continue;
+    const isReplaced = all.some(({ hasOld }) => hasOld);
+    if (isOne) {
+      const isSound = !isReplaced && canAskDatabases() && (await isDatabase(join(folder, rel)));
+      ways.set(rel, isSound ? 'database' : { closeFirst: namesOf(writers) });
+    } else if (!writers.every(({ appends }) => appends)) ways.set(rel, { closeFirst: namesOf(writers) });
+    else if (!isReplaced) ways.set(rel, 'in place');
+  }
+  return ways;
+}
+
+/** Which programs the owner has to close before these files can come back. */
+export async function inUse(saved: Saved, rels: string[]): Promise<InUse | undefined> {
+  const programs = new Set<string>();
+  const names: string[] = [];
+  for (const [rel, way] of await waysBack(saved, rels)) {
+    if (typeof way === 'string') continue;
+    way.closeFirst.forEach((name) => programs.add(name));
+    names.push(rel);
+  }
+  if (!names.length) return undefined;
+  return { programs: [...programs], names: names.slice(0, MOST_NAMED), count: names.length };
+}
+
+/** What its program adds next comes after it. */
+export async function writeInPlace(copy: string, place: string) {
+  const file = await open(place, 'r+');
+  try {
+    let size = 0;
+    for await (const bytes of readingStream(copy, { highWaterMark: 1024 * 1024 }))
+      size += (await file.write(bytes as Buffer, 0, undefined, size)).bytesWritten;
+    await file.truncate(size);
+  } finally {
+    await file.close();
+  }
+}
+
+const namesOf = (holders: Holder[]) => [...new Set(holders.map(({ program }) => program))];

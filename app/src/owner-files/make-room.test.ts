@@ -1,0 +1,51 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
+import { makePlace } from '../../../tests/support/work-place.ts';
+import * as points from './restore-points.ts';
+import { watchStep } from './step-watch.ts';
+
+const BYTES = 32 * 1024 * 1024;
+
+/** A small disk of its own; undefined where this account may not mount one. */
+function mountDisk(folder: string): boolean {
+  mkdirSync(folder);
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${BYTES}`, 'tmpfs', folder], { stdio: 'ignore' });
+  } catch {
+    return false;
+  }
+  onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
+  return true;
+}
+
+test.runIf(process.platform === 'linux')('a disk that an agent has filled is restored', async (context) => {
+  const { computer } = await makePlace();
+  const disk = computer.at('disk');
+  if (!mountDisk(disk)) return context.skip();
+  const folder = fillFolder(join(disk, 'shop'), {
+    'list.csv': 'a'.repeat(50_000),
+    'site.log': 'one',
+    gone: 'b',
+  });
+  const { id = '' } = (await points.before({ folder, reason: 'run_command' })) ?? {};
+  const saved = readFolder(folder);
+
+  const endStep = await watchStep(folder, { owner_id: 'dana', conversation_id: 'talk' });
+  fillFolder(folder, { 'list.csv': 'x' });
+  execFileSync('rm', [join(folder, 'gone')]);
+  writeFileSync(join(folder, 'site.log'), Buffer.alloc(BYTES / 2));
+  expect(() =>
+    execFileSync('dd', ['if=/dev/zero', `of=${folder}/fill`, 'bs=64k'], { stdio: 'ignore' }),
+  ).toThrow();
+  await endStep();
+
+  const preview = await points.preview(id);
+  const files = preview.ok ? preview.files : [];
+  expect(files.map(({ rel }) => rel)).toEqual(['fill', 'gone', 'list.csv', 'site.log']);
+  expect(files.filter(({ yours }) => yours === 'yes')).toEqual([]);
+  expect(await points.restore(id, files)).toMatchObject({ ok: true, removed: 1, came_back: 3, changed: [] });
+  expect(readFolder(folder)).toEqual(saved);
+});

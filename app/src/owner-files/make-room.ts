@@ -1,0 +1,66 @@
+/**
+ * On a disk that an agent has filled nothing can come back, and the recycle bin is on the same disk. So what takes most
+ * goes first, and for good: new files of agents, and those that they made larger.
+ */
+import { join } from 'node:path';
+import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
+import { unlessMissing } from '../foundation/file-errors.ts';
+import type { PlannedFile } from '../shared/records/restore.ts';
+import { isDatabase } from './databases.ts';
+import { writeInPlace } from './files-in-use.ts';
+import { savedCopy } from './point-store.ts';
+import { liesBehindLink, planRestore, type Restorable } from './restore-plan.ts';
+import { stateNow, type FileChange } from './step-changes.ts';
+
+/** For the records of what is done, and a bin's notes. */
+const SPARE_BYTES = 8 * 1024 * 1024;
+
+interface Gain {
+  file: PlannedFile;
+  bytes: number;
+}
+
+/** Answers what it did, which is nothing where there is room. `mayTouch` is asked just before. */
+export async function makeRoom(
+  target: Restorable,
+  mayTouch: (rel: string) => Promise<boolean>,
+): Promise<(FileChange & Pick<PlannedFile, 'does'>)[]> {
+  const { point, folder } = target;
+  if ((await freeIn(folder)) > 2 * point.bytes + SPARE_BYTES) return [];
+  const { files } = await planRestore(target);
+  const gains: Gain[] = [];
+  let needed = SPARE_BYTES;
+  for (const file of files) {
+    const path = join(folder, file.rel);
+    const present = await unlessMissing(lstat(path));
+    const saved = file.does === 'remove' ? 0 : await sizeOf(savedCopy(point.id, file.rel));
+    const size = present?.isFile() ? present.size : 0;
+    needed += saved;
+    if (file.yours === 'yes' || size <= saved || (await liesBehindLink(folder, file.rel))) continue;
+    // a program may use the database meanwhile
+    if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, bytes: size - saved });
+  }
+  const made: (FileChange & Pick<PlannedFile, 'does'>)[] = [];
+  for (const { file } of gains.sort(surestFirst)) {
+    if ((await freeIn(folder)) > needed) break;
+    const { rel, does } = file;
+    if (!(await mayTouch(rel))) continue;
+    const path = join(folder, rel);
+    const was = await stateNow(path);
+    // a new copy beside it would need the room that isn't there
+    await (does === 'remove' ? rm(path) : writeInPlace(savedCopy(point.id, rel), path));
+    made.push({ rel, does, was, now: await stateNow(path) });
+  }
+  return made;
+}
+
+/** What only an agent can have made goes before what the owner was asked about. */
+const surestFirst = (a: Gain, b: Gain) =>
+  Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
+
+async function freeIn(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(folder);
+  return bavail * bsize;
+}
+
+const sizeOf = async (path: string) => (await unlessMissing(stat(path)))?.size ?? 0;
