@@ -8,7 +8,7 @@
   const { get: windowOf } = Object.getOwnPropertyDescriptor(Document.prototype, 'defaultView');
   const { get: isActive } = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive');
   const isWished = isActive.bind(navigator.userActivation);
-  const isClipboard = RegExp.prototype.exec.bind(/^(?:copy|cut|paste)$/i);
+  const isClipboard = RegExp.prototype.exec.bind(/^(?:before)?(?:copy|cut|paste)$/i);
   const known = new WeakMap();
   const [find, keep] = [known.get.bind(known), known.set.bind(known)];
 
@@ -31,6 +31,15 @@
     };
   EventTarget.prototype.addEventListener = forClipboard(addEventListener);
   EventTarget.prototype.removeEventListener = forClipboard(removeEventListener);
+  // the other way to hear of an event
+  const { when } = EventTarget.prototype;
+  const filter = globalThis.Observable?.prototype.filter;
+  if (when)
+    EventTarget.prototype.when = function (type, options) {
+      const name = `${type}`;
+      const events = apply(when, this, [name, options]);
+      return isClipboard(name) ? apply(filter, events, [({ isTrusted }) => !isTrusted]) : events;
+    };
 
   /** Just after `document.open()` the shell doesn't listen yet: then nothing is copied at all. */
   function end(event) {
@@ -42,8 +51,7 @@
     const view = apply(windowOf, page, []);
     const turn = (call) => {
       if (!view) return;
-      apply(call, view, ['copy', end, true]);
-      apply(call, view, ['cut', end, true]);
+      for (const type of ['beforecopy', 'beforecut', 'copy', 'cut']) apply(call, view, [type, end, true]);
     };
     turn(addEventListener);
     try {

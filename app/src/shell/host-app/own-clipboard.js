@@ -39,6 +39,9 @@
     report('paste-copied');
   }
 
+  /** What a page puts into these reaches the owner's clipboard too. */
+  const keepFromPage = (event) => event.isTrusted && event.stopImmediatePropagation();
+
   /** As text: markup of one site could run scripts in another. */
   globalThis.pasteCopied = (texts) => {
     const data = new DataTransfer();
@@ -59,6 +62,7 @@
     addEventListener('keydown', onKey, true);
     for (const type of ['copy', 'cut']) addEventListener(type, onCopy, true);
     addEventListener('paste', onPaste, true);
+    for (const type of ['beforecopy', 'beforecut', 'beforepaste']) addEventListener(type, keepFromPage, true);
   }
   listen();
   new MutationObserver(listen).observe(document, { childList: true }); // `document.open()` takes every listener away
