@@ -49,10 +49,11 @@ export function readLine(line: string): Command[] {
   return commands.filter((one) => wordsOf(one).length);
 }
 
-/** An escaped line end joins two lines, unless its escape is escaped itself. */
+/** An escaped line end joins two lines, unless its escape is escaped itself. "$IFS" is a blank. */
 const joined = (line: string) =>
-  line.replace(onWindows ? /\^(\r?\n|[^])/g : /\\(\r?\n|[^])/g, (pair, next: string) =>
-    next.endsWith('\n') ? '' : pair,
+  line.replace(
+    onWindows ? /\^(\r?\n|[^])/g : /\\(\r?\n|[^])|\$(?:IFS\b|\{IFS\})/g,
+    (found, escaped?: string) => (escaped === undefined ? ' ' : escaped.endsWith('\n') ? '' : found),
   );
 
 export const wordsOf = ({ words, input, output }: Command) => [...words, ...input, ...output];

@@ -43,7 +43,7 @@ sort | nrufbdghiVscMRzk:t:S: | --reverse --numeric-sort --unique --key --field-s
 diff | ruNqsbBwiEaydptTU:C:W:x:I:L: | --recursive --unified --brief --new-file --ignore-all-space --ignore-space-change
     --ignore-blank-lines --side-by-side --width --exclude --color --suppress-common-lines --strip-trailing-cr --label
 file | biLhkrsNEm: | --brief --mime --mime-type --mime-encoding --dereference
-tree | adfisphugDFrtLvcNCnJX#I:P: | -L --dirsfirst --noreport --du --prune --gitignore --filelimit
+tree | adfisphugDFrtLvcNCnJX# | -L -I -P --dirsfirst --noreport --du --prune --gitignore --filelimit
 find | HLP | -name -iname -path -ipath -wholename -regex -iregex -type -maxdepth -mindepth -not -a -o -and -or -size -empty
     -mtime -mmin -atime -ctime -newer -newermt -perm -user -group -print -print0 -printf -ls -prune -mount -xdev -follow -daystart
 git status | sbvu:z | --short --branch --porcelain --long --untracked-files --ignored --show-stash --verbose --ahead-behind
@@ -131,12 +131,16 @@ export function knownCommand(words: Word[]): KnownCommand {
   return UNKNOWN;
 }
 
-/** Also a word of which only the shell knows what it becomes: "*" may find a file that is named like an option. */
+/**
+ * Also a word of which only the shell knows what it becomes: "*" may find a file that is named like an option, and a
+ * variable that holds a blank makes two words of "a$PS4-delete".
+ */
 function mayBeOption({ text, written }: Word): boolean {
   return (
     /^([-+][^-]|--.)/.test(text) ||
     (onWindows && text.startsWith('/')) ||
-    /^(''|"")*([*?[{$]|"[$`])/.test(written)
+    /^(''|"")*([*?[{]|"[$`])/.test(written) ||
+    /^([^\\'"]|\\[^]|'[^']*'|"(\\[^]|[^\\"])*")*?\$(?!$)/.test(written)
   );
 }
 
