@@ -7,6 +7,8 @@ import type { ChangedFile } from '../shared/records/approval.ts';
 
 /** Of a larger file it is said that it changed, but not what. */
 const LARGEST_SHOWN = 512 * 1024;
+/** The same holds for those that come after so many. */
+const MOST_SHOWN = 300;
 
 export interface SeenFile {
   path: string;
@@ -17,9 +19,9 @@ export interface SeenFile {
 
 export const lookAt = (paths: readonly string[]): Promise<SeenFile[]> =>
   Promise.all(
-    paths.map(async (path) => {
+    paths.map(async (path, index) => {
       const { version, size } = await versionOf(path);
-      const isShown = version && size <= LARGEST_SHOWN;
+      const isShown = version && size <= LARGEST_SHOWN && index < MOST_SHOWN;
       return { path, version, ...(isShown && { text: await textOf(path) }) };
     }),
   );

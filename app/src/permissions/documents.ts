@@ -1,8 +1,8 @@
 // Where "Accept edits" stops at documents: in the home folder and above projects, a file of any other kind may be one that
 // some program runs later, by a name that stands anywhere.
-import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside, realPath } from '../foundation/real-path.ts';
 
 /** What people read, look at and listen to. None holds macros or scripts, or names a program. */
@@ -50,11 +50,3 @@ function holdsProjects(top: string): boolean {
 }
 
 const isProject = (folder: string) => entriesOf(folder).some(({ name }) => PROJECT_MARKS.test(name));
-
-function entriesOf(folder: string) {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
-  }
-}

@@ -1,8 +1,9 @@
 // Files that some program runs or takes its commands from, and files that hold logins. They lie anywhere, so they are
 // known by their kind: a program's own settings, a usual name, a folder where programs are looked for.
-import { closeSync, openSync, readdirSync, readSync, statSync, type Dirent } from 'node:fs';
+import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join } from 'node:path';
+import { entriesOf } from '../foundation/folder-entries.ts';
 import { comparedForms, formIsInside, realPath, writtenForm } from '../foundation/real-path.ts';
 import { MULTIPLEXERS } from './programs.ts';
 
@@ -188,13 +189,5 @@ function isFile(path: string): boolean {
     return statSync(path).isFile();
   } catch {
     return false;
-  }
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
   }
 }

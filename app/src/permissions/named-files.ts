@@ -1,9 +1,11 @@
-// What a command line may mean by its words: the files that it runs or reads, also those that aren't there yet.
-import { readdirSync } from 'node:fs';
+// What a command line may mean by its words: the files that it runs or reads, also those that aren't there yet, and the code
+// that these may load.
 import { join, parse, resolve, sep } from 'node:path';
+import { entriesOf } from '../foundation/folder-entries.ts';
 import { withHome } from '../foundation/home-word.ts';
 import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
+import { codeBeside } from './code-beside.ts';
 import { foldersOf, scriptTargets } from './command-guard.ts';
 import { commandsIn, withoutQuoting } from './command-line.ts';
 import { knownCommand } from './known-commands.ts';
@@ -49,14 +51,18 @@ export function placesNamedIn(command: string, cwd: string): string[] {
       .flatMap((folder) => some.map((name) => resolve(folder, withHome(name))))
       .filter((place) => !isUnseenPlace(spelledUsually(place)));
   const open = names.filter((name) => EXPANDED.test(name));
-  return [...new Set([...placesOf(withParts), ...placesFitting(placesOf(open))])];
+  const started = placesOf(run.flatMap((name) => [name, ...partsOf(name)]));
+  return [
+    ...new Set([...placesOf(withParts), ...placesFitting(placesOf(open)), ...started.flatMap(codeBeside)]),
+  ];
 }
 
 /** What a shell may make of "t*.py", "[t]ool.py" or "$name.py". */
 function placesFitting(patterns: string[]): string[] {
   const known = new Map<string, string[]>();
   function namesIn(folder: string): string[] {
-    const names = known.get(folder) ?? (known.size < MOST_FOLDERS ? entriesOf(folder) : []);
+    const names =
+      known.get(folder) ?? (known.size < MOST_FOLDERS ? entriesOf(folder).map(({ name }) => name) : []);
     known.set(folder, names);
     return names;
   }
@@ -76,14 +82,6 @@ function placesFitting(patterns: string[]): string[] {
     }
     return found;
   });
-}
-
-function entriesOf(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
-  }
 }
 
 const partsOf = (name: string) =>

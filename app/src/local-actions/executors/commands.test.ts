@@ -97,6 +97,11 @@ test('an answer covers the files and the folder that the card was made of', asyn
   await answer({ choice: 'deny' });
   await joined.report;
 
+  const loaded = await allowAfter('python3 tool.py', () => writeFileSync(join(cwd, 'csv.py'), 'print(4)'));
+  expect((await loaded.nextCard()).changed).toMatchObject([{ path: join(cwd, 'csv.py') }]);
+  await answer({ choice: 'deny' });
+  await loaded.report;
+
   const bent = await allowAfter('touch made', () => {
     rmSync(cwd);
     symlinkSync('b', cwd);

@@ -1,0 +1,44 @@
+// What a script loads is named in the script alone. Most often it lies beside it.
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, extname, join } from 'node:path';
+import { isFolder } from '../foundation/file-errors.ts';
+import { entriesOf } from '../foundation/folder-entries.ts';
+import { isInside } from '../foundation/real-path.ts';
+
+const CODE = /^\.([cm]?[jt]sx?|py|rb|pl|pm|php|lua|r|sh|bash|zsh|ps1|psm1|bat|cmd)$/i;
+/** An agent can't write there without being asked about it. */
+const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
+const MOST_FOLDERS = 500;
+const MOST_FILES = 2000;
+
+/**
+ * Code in the script's language from its folder and below, the nearest first; all code where its name tells no language.
+ * The home folder holds all else too, so there only what lies beside the script counts.
+ */
+export function codeBeside(script: string): string[] {
+  const ending = extname(script);
+  if (!existsSync(script) || isFolder(script) || (ending && !CODE.test(ending))) return [];
+  const top = dirname(script);
+  const isKin = (name: string) => !ending || languageOf(name) === languageOf(script);
+  const found: string[] = [];
+  const folders = [top];
+  for (const folder of folders) {
+    for (const entry of entriesOf(folder)) {
+      const { name } = entry;
+      if (!entry.isDirectory()) {
+        if (CODE.test(extname(name)) && isKin(name)) found.push(join(folder, name));
+      } else if (!GUARDED.test(name) && folders.length < MOST_FOLDERS && !isInside(homedir(), top)) {
+        folders.push(join(folder, name));
+      }
+    }
+    if (found.length > MOST_FILES) break;
+  }
+  return found;
+}
+
+/** "a.mjs" and "b.ts" load each other. */
+const languageOf = (name: string) =>
+  extname(name)
+    .toLowerCase()
+    .replace(/^\.[cm]?[jt]sx?$/, '.js');
