@@ -50,6 +50,14 @@ test('each row of a list has the same menu, unless it says otherwise', () => {
   }
   expect(effectOf(edit(4), at('/posts'))).toBe('variant');
   expect(effectOf(edit(4), at('/pages'))).toBeUndefined();
+  const cell = (row: number, column: number) => ({
+    ...control(`Shop ${row * column}`),
+    selector: `table > tbody > tr.row:nth-of-type(${row}) > td:nth-of-type(${column})`,
+  });
+  for (const row of [1, 2, 3])
+    note(cell(row, 1), at('/shops'), `navigate:https://shop.example/shops/${row}`, []);
+  expect(effectOf(cell(4, 1), at('/shops'))).toBe('navigate:https://shop.example/shops/{id}');
+  expect(effectOf(cell(4, 2), at('/shops'))).toBeUndefined();
   for (const row of [1, 2]) note(control('Open', row), at('/orders'), `navigate:/orders/${row}`, []);
   expect(effectOf(control('Open', 3), at('/orders'))).toBeUndefined();
 });

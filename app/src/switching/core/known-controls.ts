@@ -10,6 +10,7 @@ const QUOTED = /“[^”]+”|„[^“”]+[“”]|«[^»]+»|"[^"]+"/g;
 /** Once so many rows of a list have opened something, each its own, the others need not. */
 const ENOUGH_ROWS = 3;
 const IN_ROW = /(?:^| )t[rd]\b/;
+const ROW_PLACE = /((?:^| )tr[^ ]*?):nth-of-type\(\d+\)|\d+(?=[^ ]* > td)/g;
 
 type Named = Pick<InventoryEntry, 'label' | 'icon' | 'kind' | 'selector'>;
 
@@ -37,7 +38,11 @@ export function makeKnownControls({ pressed }: Crawl) {
   const placesOf = (control: Named, { url, make }: Place) =>
     [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
 
-  const rowsOf = (control: Named, { make }: Place) => `${nameOf(control)} rows ${make}`;
+  /** Of a list, by what it is called there, and by its column alone: a cell is called by what it holds. */
+  const rowsOf = (control: Named, { make }: Place) => [
+    `${nameOf(control)} rows ${make}`,
+    `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
+  ];
 
   /** By the last control that was noted. */
   let added: string[] = [];
@@ -47,7 +52,14 @@ export function makeKnownControls({ pressed }: Crawl) {
   }
 
   function keepRow(control: Named, place: Place, effect: string) {
-    const rows = rowsOf(control, place);
+    const [rows = '', column = ''] = rowsOf(control, place);
+    const leadsTo = /^navigate:(.+)/.exec(effect)?.[1];
+    const kind = leadsTo && kindOfPage(leadsTo);
+    if (!kind) keepAlike(rows, effect);
+    else if (kind.includes('{id}')) keepAlike(column, `navigate:${kind}`);
+  }
+
+  function keepAlike(rows: string, effect: string) {
     let count = 1;
     while (pressed.has(`${rows} ${effect} ${count}`)) count++;
     keep(`${rows} ${effect} ${count}`, effect);
@@ -57,7 +69,7 @@ export function makeKnownControls({ pressed }: Crawl) {
   return {
     /** What it does, where pressing it again would tell nothing new. */
     effectOf: (control: Named, place: Place): string | undefined =>
-      [...placesOf(control, place), rowsOf(control, place), `${nameOf(control)} everywhere`]
+      [...placesOf(control, place), ...rowsOf(control, place), `${nameOf(control)} everywhere`]
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
     /** Answers whether the same control has led to just this before. */
