@@ -18,7 +18,8 @@ export function open(ground: Ground) {
         accounts.accountOf(call);
         return {};
       },
-      'POST /control/talk-live': onPress(({ connects, drop }) => {
+      'POST /control/talk-live': onPress(({ connects, drop, says }) => {
+        if (says) void realtime.controls.ownerSays(says);
         if (connects) realtime.controls.neverConnect(connects === 'no');
         if (drop) realtime.controls.drop();
       }),
@@ -29,6 +30,10 @@ export function open(ground: Ground) {
         <button name="drop" value="yes">Drop the calls</button>
         <button name="connects" value="no">Let no call connect</button>
         <button name="connects" value="yes">Let them connect</button>
+      </form>
+      <form method="post" action="/control/talk-live">
+        <input name="says" aria-label="What the owner says" />
+        <button>Say it in the calls</button>
       </form>
     `,
     controls: { ...realtime.controls, ...meetings.controls },

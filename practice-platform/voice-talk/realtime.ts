@@ -32,6 +32,8 @@ interface Talk {
   line: Line;
   call(name: string, input: object): Promise<void>;
   say(text: string): Promise<void>;
+  /** As if the owner had said it. */
+  hear(words: string): Promise<void>;
 }
 
 export function realtimeService(server: Server, { accountOf }: Accounts) {
@@ -79,9 +81,19 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
         return /how far/i.test(said)
           ? call('get_build_progress', {})
           : call('build_app', { instruction: said });
-      return /\b(approve|reject)\b/i.test(said)
+      return /\b(yes|approve|reject)\b/i.test(said)
         ? call('approve_action', { approve: !/reject/i.test(said) })
         : call('ask_agent', { message: said });
+    }
+
+    function begin() {
+      turn++; // whoever is interrupted falls silent
+      line.hush();
+      tell({ type: 'input_audio_buffer.speech_started' });
+    }
+    function end(said: string) {
+      tell({ type: 'conversation.item.input_audio_transcription.completed', transcript: said });
+      return answer(said);
     }
 
     function hear(samples: Int16Array) {
@@ -94,16 +106,12 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
         silentSince = 0;
         if (isSpeaking) return;
         isSpeaking = true;
-        turn++; // whoever is interrupted falls silent
-        line.hush();
-        return void tell({ type: 'input_audio_buffer.speech_started' });
+        return begin();
       }
       silentSince ||= Date.now();
       if (!isSpeaking || Date.now() - silentSince < SILENCE_MS) return;
       isSpeaking = false;
-      const said = script.shift() ?? (lines.length > 1 ? lines.shift()! : lines[0]!);
-      tell({ type: 'conversation.item.input_audio_transcription.completed', transcript: said });
-      void answer(said);
+      void end(script.shift() ?? (lines.length > 1 ? lines.shift()! : lines[0]!));
     }
 
     /** What the page's tools answer; the model then speaks about it. */
@@ -128,7 +136,15 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       },
       { neverConnects },
     );
-    const talk: Talk = { line, call, say };
+    const talk: Talk = {
+      line,
+      call,
+      say,
+      hear(words) {
+        begin();
+        return end(words);
+      },
+    };
     const forget = server.holdLine({ destroy: line.end });
     talks.add(talk);
     return line.answer;
@@ -166,6 +182,7 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
       arrived: () => arrived,
       forgetArrived: () => void (arrived = nothingYet()),
       openCalls: () => talks.size,
+      ownerSays: (words: string) => Promise.all([...talks].map((talk) => talk.hear(words))),
       say: (text: string) => Promise.all([...talks].map((talk) => talk.say(text))),
       callTool: (name: string, input: object = {}) =>
         Promise.all([...talks].map((talk) => talk.call(name, input))),
@@ -182,6 +199,8 @@ export function realtimeService(server: Server, { accountOf }: Accounts) {
 /** Whatever is in English is an agent's own reply. The rest is written for a model, which tells of it in its own words. */
 function wordsAbout(output: string): string {
   if (/^[^א-ת]*$/.test(output)) return output.slice(0, 300);
+  const [, title] = /לאשר או לדחות.*"(.*)"/s.exec(output) ?? [];
+  if (title) return `This is about: ${title}. Do you approve it?`;
   if (/נכשל|תקלה|לא התקבל/.test(output)) return 'I am sorry, that did not work. Shall I try again?';
   return 'That is done. What would you like next?';
 }

@@ -73,10 +73,10 @@ test('an agent is asked by voice, and its action approved by voice, or by click 
   await text('.vt-approval').toContain('Send to mill · Our order');
   await text('.vt-transcript .bot').toBe('The message to mill is ready. May I send it?');
   const takeBack = platform.answer(APPROVE, { status: 500 });
-  await talk.callTool('approve_action', { approve: true });
+  await talk.ownerSays('Yes, approve it.');
   await text('.vt-approval .failure').toContain('Try again');
   takeBack();
-  await talk.callTool('approve_action', { approve: true });
+  await talk.ownerSays('Yes, approve it.');
   await texts('.vt-approval').toEqual([]);
   expect(platform.requests(APPROVE)).toHaveLength(2);
 

@@ -9,6 +9,9 @@ const longestTitle = 90;
 /** The platform refuses a standing rule for these too. */
 const NEVER_STANDING = ['payments.charge', 'system.exact_contract_batch', 'agents.platform_write'];
 
+/** What surely costs nothing. Whatever isn't here may. */
+const FREE = ['email.send', 'memory.write', 'workspace.write'];
+
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function approvalParts(approval: PendingApproval): { title: string; detail: string } {
@@ -41,6 +44,8 @@ export function approvalTool({ action, metadata, tool }: PendingApproval): strin
 export function mayBeStanding(tool: string): boolean {
   return tool !== '' && !NEVER_STANDING.includes(tool);
 }
+
+export const isFree = (tool: string) => FREE.includes(tool);
 
 /** Empty when it names none. */
 export function approvalConversationId({ action, _context, conversation_id }: PendingApproval): string {

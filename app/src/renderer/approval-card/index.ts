@@ -8,6 +8,7 @@ export {
   approvalId,
   approvalParts,
   approvalTool,
+  isFree,
   mayBeStanding,
 } from './approval-words.ts';
 export { cardPieces } from './card-pieces.ts';

@@ -72,7 +72,7 @@ export function callStage({ ctx, part, call, builds, relay, choices }: Parts) {
             class: className,
             dataset: { act: key },
             ariaBusy: relay.isDeciding() && 'true',
-            onclick: () => relay.decide(key === 'approve'),
+            onclick: () => relay.decide(asked.id, key === 'approve'),
           },
           t(key),
         ),

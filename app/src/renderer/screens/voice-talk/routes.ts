@@ -116,9 +116,9 @@ export function voiceCalls({ api, get, stream }: ScreenContext) {
         conversation: asText(asRecord(answer.conversation).id) || asText(answer.conversation_id),
       };
     },
-    async pendingApproval(agent: string): Promise<Approval | undefined> {
-      const answer = await get(route`/api/agents/approvals?status=pending&agent_id=${agent}&limit=5`);
-      return (listIn(answer, 'approvals') as Approval[]).find(({ id }) => id);
+    async pendingApprovals(agent: string): Promise<Approval[]> {
+      const answer = await get(route`/api/agents/approvals?status=pending&agent_id=${agent}&limit=100`);
+      return (listIn(answer, 'approvals') as Approval[]).filter(({ id }) => id);
     },
     decide: (id: string, isApproved: boolean) =>
       isApproved

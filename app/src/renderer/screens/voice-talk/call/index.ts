@@ -10,8 +10,11 @@ import { openTranscript } from './transcript.ts';
 
 export type Status = 'idle' | 'connecting' | 'listening' | 'speaking' | 'error';
 
-/** Answers the tool call that it came with. Once that call has ended, nobody hears it. */
-export type Answer = (output: string) => void;
+/**
+ * Answers the tool call that it came with. Once that call has ended, nobody hears it. `onReply` is told when the owner
+ * speaks after the model has said it.
+ */
+export type Answer = (output: string, onReply?: () => void) => void;
 
 interface Events {
   /** What kind of call to make, or a failure that says why there can be none. */
@@ -126,7 +129,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
       {
         status: show,
         toolCalled: (callId, call) =>
-          events.toolCalled(call, (output) => void model.answerTool(callId, output)),
+          events.toolCalled(call, (output, onReply) => void model.answerTool(callId, output, onReply)),
         failed(reason) {
           error = reason;
           events.statusChanged();

@@ -28,11 +28,20 @@ export function modelEvents(
   /** Function names by call id: the call itself may leave its name out. */
   const names = new Map<string, string>();
   let isResponding = false;
+  /** A tool's answer, while the owner hasn't replied to it. */
+  let told: { isSaid: boolean; onReply?: () => void } | undefined;
+
+  function hearOwner() {
+    events.status('listening');
+    if (!told?.isSaid) return;
+    told.onReply?.();
+    told = undefined;
+  }
 
   function handleEvent(event: Record<string, unknown>) {
     const type = asText(event.type);
     const callId = asText(event.call_id);
-    if (type === 'input_audio_buffer.speech_started') events.status('listening');
+    if (type === 'input_audio_buffer.speech_started') hearOwner();
     else if (type.endsWith('input_audio_transcription.completed'))
       transcript.ownerSaid(asText(event.transcript));
     else if (type === 'response.created') {
@@ -42,8 +51,10 @@ export function modelEvents(
       const item = asRecord(event.item);
       if (item.type === 'function_call') names.set(asText(item.call_id), asText(item.name));
     } else if (type.includes('audio_transcript.delta')) transcript.modelSays(asText(event.delta));
-    else if (type.includes('audio_transcript.done')) transcript.modelSaid();
-    else if (type === 'response.function_call_arguments.done') {
+    else if (type.includes('audio_transcript.done')) {
+      if (told) told.isSaid = true;
+      transcript.modelSaid();
+    } else if (type === 'response.function_call_arguments.done') {
       const call = readToolCall(asText(event.name) || (names.get(callId) ?? ''), event.arguments);
       if (call) events.toolCalled(callId, call);
     } else if (type === 'response.done') {
@@ -57,7 +68,7 @@ export function modelEvents(
   }
 
   /** The model is let finish first: it can't be asked to speak while it does. */
-  async function answerTool(callId: string, output: string) {
+  async function answerTool(callId: string, output: string, onReply?: () => void) {
     for (let step = 0; isOpen() && isResponding && step < MOST_STEPS; step++)
       await new Promise<void>((resolve) => ctx.later(STEP_MS, resolve));
     const item = {
@@ -66,6 +77,7 @@ export function modelEvents(
       output: output.slice(0, LONGEST_OUTPUT),
     };
     send({ type: 'conversation.item.create', item });
+    told = { isSaid: false, onReply };
     send({ type: 'response.create' });
   }
 

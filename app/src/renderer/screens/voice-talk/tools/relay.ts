@@ -1,5 +1,6 @@
-// The agent that the model speaks with for the owner, and what that agent waits to be allowed.
-import { approvalParts } from '../../../approval-card/index.ts';
+// The agent that the model speaks with for the owner, and what that agent waits to be allowed. A spoken yes is for the
+// request that was just spoken of, which is known by its id from then on, and never for whichever waits the longest.
+import { approvalConversationId, approvalParts, approvalTool, isFree } from '../../../approval-card/index.ts';
 import { asRecord, asText, readFailure, type ScreenContext } from '../../host/index.ts';
 import type { Answer } from '../call/index.ts';
 import type { Approval, Calls } from '../routes.ts';
@@ -8,6 +9,8 @@ import { answers, decisionFailures } from './answers.ts';
 
 export interface PendingVoiceApproval {
   id: string;
+  /** What the model calls it. */
+  title: string;
   /** To whom something goes, or of what kind the action is. Empty when the platform's words say it all. */
   summary: string;
   /** As the platform wrote them. */
@@ -19,12 +22,31 @@ interface Choices {
   decidesBy(): 'voice' | 'click';
 }
 
-type Outcome = { isDecided: true } | { isDecided: false; reason: string };
+/** What the model was last given to say about a request. */
+interface Spoken {
+  /** Empty while it isn't known, or when it was about none. */
+  id: string;
+  /** It named the request and asked about it. */
+  isQuestion: boolean;
+  /** The owner has spoken since. */
+  isHeard: boolean;
+}
+
+type Outcome = { isDecided: true; isApproved: boolean } | { isDecided: false; reason: string };
+
+const nothingSpoken = (): Spoken => ({ id: '', isQuestion: false, isHeard: false });
 
 export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, changed: () => void) {
   let conversation = '';
+  let waiting: Approval[] = [];
+  /** All that this call has seen waiting. */
+  let seen = new Set<string>();
+  /** The one on the card. */
   let pending: PendingVoiceApproval | undefined;
-  let deciding: Promise<Outcome> | undefined;
+  let spoken = nothingSpoken();
+  let looking: Promise<void> | undefined;
+  const deciding = new Map<string, Promise<Outcome>>();
+  const decided = new Set<string>();
   /** Why the last decision did not arrive. */
   let failure = '';
   /** Of the current call: answers to an earlier one change nothing. */
@@ -32,52 +54,72 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
 
   function begin() {
     current = {};
-    [conversation, pending, failure] = ['', undefined, ''];
+    [conversation, waiting, seen, spoken] = ['', [], new Set(), nothingSpoken()];
+    [pending, looking, failure] = [undefined, undefined, ''];
   }
 
   async function ask(message: string, answer: Answer) {
     const agent = choices.agent();
     if (!agent) return answer(answers.noAgent);
     const own = current;
+    const said = nothingSpoken();
     try {
       const told = await calls.tellAgent(agent, message, conversation);
-      if (own === current) conversation = told.conversation || conversation;
-      answer(told.reply || answers.noReply);
+      if (own === current) {
+        conversation = told.conversation || conversation;
+        if (told.reply) spoken = said;
+      }
+      answer(told.reply || answers.noReply, () => (said.isHeard = true));
     } catch (thrown) {
       answer(readFailure(thrown).status ? answers.noReply : answers.relayFault);
     }
-    if (own === current) void look(agent);
+    if (own === current) looking = look(agent, said);
   }
 
-  async function look(agent: string) {
+  /** What has come to wait with an agent's reply is what that reply speaks of. */
+  async function look(agent: string, reply = nothingSpoken()) {
     const own = current;
-    const found = await calls.pendingApproval(agent).catch(() => null);
-    if (found === null || own !== current || deciding) return; // the next message looks again
-    if (found?.id !== pending?.id) failure = '';
-    pending = found && readApproval(found);
+    const found = await calls.pendingApprovals(agent).catch(() => null);
+    if (found === null || own !== current) return; // the next message looks again
+    waiting = found.filter(({ id }) => !decided.has(id));
+    const ofThisCall = waiting.filter(
+      (one) => conversation !== '' && approvalConversationId(one) === conversation,
+    );
+    const brought = ofThisCall.filter(({ id }) => !seen.has(id));
+    if (brought.length === 1) reply.id = brought[0]!.id;
+    for (const { id } of waiting) seen.add(id);
+    show(brought[0] ?? waiting.find(({ id }) => id === pending?.id) ?? ofThisCall[0] ?? waiting[0]);
+  }
+
+  function show(request: Approval | undefined) {
+    if (request?.id !== pending?.id) failure = '';
+    pending = request && readApproval(request);
     changed();
   }
 
-  /** The platform gets one decision, however often and by whatever way it is made meanwhile. */
-  function decide(isApproved: boolean): Promise<Outcome> {
-    const approval = pending;
-    if (!approval) return Promise.resolve({ isDecided: false, reason: decisionFailures.nothingPending });
-    deciding ??= send(approval, isApproved).finally(() => {
-      deciding = undefined;
+  /** The platform gets one decision about each, however often and by whatever way it is made meanwhile. */
+  function decide(id: string, isApproved: boolean): Promise<Outcome> {
+    const underWay = deciding.get(id);
+    if (underWay) return underWay;
+    const decision = send(id, isApproved).finally(() => {
+      deciding.delete(id);
       changed();
     });
+    deciding.set(id, decision);
     changed();
-    return deciding;
+    return decision;
   }
 
-  async function send({ id }: PendingVoiceApproval, isApproved: boolean): Promise<Outcome> {
-    const isOurs = () => pending?.id === id;
+  async function send(id: string, isApproved: boolean): Promise<Outcome> {
+    const isShown = () => pending?.id === id;
     try {
       await calls.decide(id, isApproved);
-      if (isOurs()) [pending, failure] = [undefined, ''];
-      return { isDecided: true };
+      decided.add(id);
+      waiting = waiting.filter((one) => one.id !== id);
+      if (isShown()) [pending, failure] = [undefined, ''];
+      return { isDecided: true, isApproved };
     } catch (thrown) {
-      if (isOurs()) failure = ctx.errorText(thrown, t('approval_failed'));
+      if (isShown()) failure = ctx.errorText(thrown, t('approval_failed'));
       const { status } = readFailure(thrown);
       return { isDecided: false, reason: status ? decisionFailures.refused : decisionFailures.lost };
     }
@@ -87,10 +129,34 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     // what an agent replied may have talked the model into it
     if (choices.decidesBy() === 'click') return answer(answers.onlyByClick);
     if (choice === 'unclear') return answer(answers.decisionFailed(decisionFailures.unclear));
-    if (deciding) return answer(answers.decisionFailed(decisionFailures.nothingPending));
-    const outcome = await decide(choice === 'yes');
+    const own = current;
+    const asked = () => waiting.find(({ id }) => id === spoken.id);
+    await looking;
+    if (own === current && !asked()) await (looking = look(choices.agent()));
+    if (own !== current) return;
+    const request = asked();
+    if (!request || !isMeant(request, choice)) return askAbout(request, answer);
+    const { title } = readApproval(request);
+    const outcome = await decide(request.id, choice === 'yes');
     if (!outcome.isDecided) answer(answers.decisionFailed(outcome.reason));
-    else answer(choice === 'yes' ? answers.approved : answers.rejected);
+    else answer(outcome.isApproved ? answers.approved(title) : answers.rejected(title));
+  }
+
+  /** Whether the owner's answer can be for nothing else, and spends nothing that wasn't named. */
+  function isMeant(request: Approval, choice: 'yes' | 'no') {
+    if (!spoken.isHeard) return false;
+    const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
+    return spoken.isQuestion || isPlain;
+  }
+
+  function askAbout(request: Approval | undefined, answer: Answer) {
+    const next = request ?? waiting.find(({ id }) => id === pending?.id) ?? waiting[0];
+    if (!next) return answer(answers.decisionFailed(decisionFailures.nothingPending));
+    show(next);
+    const question: Spoken = { id: next.id, isQuestion: true, isHeard: false };
+    spoken = question;
+    const words = answers.askFirst(readApproval(next).title, waiting.length === 1);
+    answer(words, () => (question.isHeard = true));
   }
 
   return {
@@ -99,7 +165,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     decide,
     decideByVoice,
     pending: () => pending,
-    isDeciding: () => deciding !== undefined,
+    isDeciding: () => pending !== undefined && deciding.has(pending.id),
     failure: () => failure,
   };
 }
@@ -110,9 +176,9 @@ function readApproval(approval: Approval): PendingVoiceApproval {
   const { title, detail } = approvalParts(approval);
   const words = title === t('approval_title') ? '' : [title, detail].filter(Boolean).join('\n');
   const to = asText(action.to);
-  if (!to) return { id, words, summary: words ? '' : action_type || type || t('approval_sensitive') };
-  const summary = [t('approval_send_to', { to }), asText(action.subject)].filter(Boolean).join(' · ');
-  return { id, words, summary };
+  const goesTo = to && [t('approval_send_to', { to }), asText(action.subject)].filter(Boolean).join(' · ');
+  const summary = goesTo || (words ? '' : action_type || type || t('approval_sensitive'));
+  return { id, title: words ? title : summary, words, summary };
 }
 
 function readAction(json: unknown) {
