@@ -9,6 +9,9 @@
 #   ui_locate {"snapshot","index"}   {"ok":true,"stale"} or {"gone","why"} or {"found","name","type","fx","fy","display"}
 #   ui_front                                                         {"ok":true,"window","process","hwnd"}
 #
+# Input belongs to the window in which it began, or to the "window" that its request names. When another one has come to the
+# front, it stops and answers {"ok":true,"window_changed":true,"characters"}. A click also answers as ui_front, of its window.
+#
 # Its argument is the process of the app's own windows. They get no input: it fails with a reason for the agent.
 #
 # Every key and button goes down and up in one call, so that nothing stays pressed when this process is ended.
@@ -33,6 +36,11 @@ using System.Threading;
 using System.Windows.Automation;
 using System.Windows.Automation.Text;
 using System.Windows.Forms;
+
+public class WindowChanged : Exception {
+  // How many were typed before.
+  public int Characters;
+}
 
 public static class Hands {
   const uint MouseInput = 0, KeyInput = 1;
@@ -74,29 +82,57 @@ public static class Hands {
         + "Click into another program's window first, or press alt+tab.");
   }
 
+  // Where the input of the present request belongs.
+  static IntPtr belongsTo;
+  static bool isKnown;
+
+  public static void Begin(string window) {
+    isKnown = !string.IsNullOrEmpty(window);
+    belongsTo = isKnown ? new IntPtr(long.Parse(window)) : IntPtr.Zero;
+  }
+
+  static void KeepKeyboard() {
+    var now = GetForegroundWindow();
+    if (belongsTo == IntPtr.Zero) belongsTo = now;
+    if (now != belongsTo) throw new WindowChanged();
+  }
+
+  static Point place;
+  static Input moveThere;
+
   public static void MoveTo(double fx, double fy, int display) {
     var area = DisplayAt(display);
     var whole = SystemInformation.VirtualScreen;
     double x = area.X + Math.Min(area.Width - 1, Math.Max(0, fx * area.Width));
     double y = area.Y + Math.Min(area.Height - 1, Math.Max(0, fy * area.Height));
-    SpareAt(new Point((int)x, (int)y));
-    Give(Mouse(Move | Absolute | WholeDesktop, 0,
+    place = new Point((int)x, (int)y);
+    SpareAt(place);
+    if (isKnown) KeepKeyboard();
+    moveThere = Mouse(Move | Absolute | WholeDesktop, 0,
       (int)Math.Round((x - whole.X) * 65535 / (whole.Width - 1)),
-      (int)Math.Round((y - whole.Y) * 65535 / (whole.Height - 1))));
+      (int)Math.Round((y - whole.Y) * 65535 / (whole.Height - 1)));
+    Give(moveThere);
     Thread.Sleep(30);
   }
 
-  public static void Click(bool right, int times) {
+  // In the place to which the pointer was moved: the owner's hand may have moved it meanwhile.
+  public static Hashtable Click(bool right, int times) {
+    const uint RootOwner = 3;
+    var clicked = GetAncestor(WindowFromPoint(place), RootOwner);
+    var answer = Describe(clicked);
     for (int time = 0; time < times; time++) {
-      SpareAt(Cursor.Position);
-      Give(Mouse(right ? RightDown : LeftDown, 0, 0, 0), Mouse(right ? RightUp : LeftUp, 0, 0, 0));
+      SpareAt(place);
+      if (GetAncestor(WindowFromPoint(place), RootOwner) != clicked) throw new WindowChanged();
+      Give(moveThere, Mouse(right ? RightDown : LeftDown, 0, 0, 0), Mouse(right ? RightUp : LeftUp, 0, 0, 0));
       Thread.Sleep(30);
     }
+    return answer;
   }
 
   // 120 is one notch; downwards when negative.
   public static void Scroll(int amount) {
     SpareAt(Cursor.Position);
+    if (isKnown) KeepKeyboard();
     Give(Mouse(Wheel, amount, 0, 0));
   }
 
@@ -106,6 +142,11 @@ public static class Hands {
       char unit = text[at];
       try {
         SpareKeyboard();
+        KeepKeyboard();
+      } catch (WindowChanged change) {
+        Thread.Sleep(500); // as below
+        change.Characters = text.Take(at).Count(one => !char.IsLowSurrogate(one));
+        throw;
       } catch (Exception refusal) {
         Thread.Sleep(500); // the owner's click on Stop takes the keyboard away first, and ends this process a moment later
         throw at == 0 ? refusal : new Exception(refusal.Message + " " + at + " of " + text.Length + " characters were typed before.");
@@ -119,6 +160,7 @@ public static class Hands {
       Thread.Sleep(PaceMs);
     }
     try {
+      KeepKeyboard();
       return Compare(text);
     } catch (Exception) {
       return "unknown";
@@ -153,7 +195,10 @@ public static class Hands {
     var names = keys.Split('+').Select(name => name.Trim()).Where(name => name != "").ToArray();
     if (names.Length == 0) throw new Exception("no keys were given");
     // alone among the keys it may be pressed there: it leads to another program's window
-    if (string.Join("+", names).ToLowerInvariant() != "alt+tab") SpareKeyboard();
+    if (string.Join("+", names).ToLowerInvariant() != "alt+tab") {
+      SpareKeyboard();
+      KeepKeyboard();
+    }
     Press(names.Select(KeyOf).ToArray());
   }
 
@@ -394,9 +439,9 @@ function Move-Pointer($request) {
 function Invoke-Request($request) {
   switch ($request.op) {
     'move' { Move-Pointer $request; return @{} }
-    'click' { Move-Pointer $request; [Hands]::Click($false, 1); return @{} }
-    'double_click' { Move-Pointer $request; [Hands]::Click($false, 2); return @{} }
-    'right_click' { Move-Pointer $request; [Hands]::Click($true, 1); return @{} }
+    'click' { Move-Pointer $request; return [Hands]::Click($false, 1) }
+    'double_click' { Move-Pointer $request; return [Hands]::Click($false, 2) }
+    'right_click' { Move-Pointer $request; return [Hands]::Click($true, 1) }
     'scroll' { [Hands]::Scroll($request.amount); return @{} }
     'key' { [Hands]::PressKeys($request.keys); return @{} }
     'type' { return @{ typed = [Hands]::TypeText($request.text) } }
@@ -422,10 +467,16 @@ while ($null -ne ($line = [Console]::In.ReadLine())) {
   try {
     $request = $line | ConvertFrom-Json
     $id = $request.id
+    [Hands]::Begin($request.window)
     $reply = Invoke-Request $request
     $reply['ok'] = $true
   } catch {
-    $reply = @{ ok = $false; error = $_.Exception.GetBaseException().Message }
+    $failure = $_.Exception.GetBaseException()
+    $reply = if ($failure -is [WindowChanged]) {
+      @{ ok = $true; window_changed = $true; characters = $failure.Characters }
+    } else {
+      @{ ok = $false; error = $failure.Message }
+    }
   }
   $reply['id'] = $id
   Write-Reply $reply

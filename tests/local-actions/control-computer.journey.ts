@@ -28,6 +28,12 @@ async function openComputerSession() {
   return { ...app, desktop, start, ask, step, see, find };
 }
 
+/** What each key types. It changes while one is lent to a text. */
+function keyboardOf({ display: { X, server } }: Awaited<ReturnType<typeof startControlledDesktop>>) {
+  const { min_keycode: first, max_keycode: last } = server;
+  return readAnswer<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
+}
+
 test.skipIf(!hasControlledDesktop)(
   'an agent fills in a form by its controls, and stops where the screen is no longer what it saw',
   { timeout: 120_000 },
@@ -85,6 +91,45 @@ test.skipIf(!hasControlledDesktop)(
 );
 
 test.skipIf(!hasControlledDesktop)(
+  'nothing that an agent types lands in a window that the owner has brought to the front',
+  { timeout: 120_000 },
+  async () => {
+    const { desktop, ask, step, see, find } = await openComputerSession();
+    const places = new Map<string, number>();
+    for (const title of ['Letter', 'Order form']) {
+      await desktop.openForm(title);
+      const { id } = (await desktop.windows()).find((window) => window.title === title)!;
+      await xdotool('windowmove', id, places.size ? 600 : 20, 100);
+      places.set(title, id);
+    }
+    const clickInto = (title: string) =>
+      xdotool('mousemove', '--window', places.get(title)!, 250, 35, 'click', 1);
+    const before = await keyboardOf(desktop);
+    const look = await see();
+    await step('click_element', { element_index: find(look, 'Customer') });
+    const typing = ask('type', { text: 'A long story, סיפור ארוך. '.repeat(70) });
+    await expect.poll(() => keyboardOf(desktop)).not.toEqual(before);
+    await clickInto('Letter');
+    expect(await typing.outcome).toMatchObject({
+      status: 'completed',
+      result: { code: 'window_changed', detail: expect.stringMatching(/after \d+ of 1820 characters/) },
+    });
+
+    const letter = await see();
+    expect(letter.front_window.title).toBe('Letter');
+    find(letter, 'Renamed by the customer'); // it takes over what is typed there
+    expect(await step('type', { text: 'Rye' })).toMatchObject({ typed: 'match' });
+    await clickInto('Order form');
+    for (const [op, fields] of [
+      ['type', { text: 'never' }],
+      ['key', { keys: 'ctrl+a' }],
+      ['click', { fx: 0.1, fy: 0.3 }],
+    ] as const)
+      expect(await step(op, fields), op).toMatchObject({ done: false, code: 'window_changed' });
+  },
+);
+
+test.skipIf(!hasControlledDesktop)(
   'an agent answers no card of its own, neither by mouse nor by keys; the owner still does',
   { timeout: 120_000 },
   async () => {
@@ -138,10 +183,8 @@ test.skipIf(!hasControlledDesktop)(
   async () => {
     const app = await openComputerSession();
     const { desktop, ask, step, see, find } = app;
-    const { X, server } = desktop.display;
-    const { min_keycode: first, max_keycode: last } = server;
-    const keyboard = () =>
-      readAnswer<number[][]>((answer) => X.GetKeyboardMapping(first, last - first + 1, answer));
+    const { X } = desktop.display;
+    const keyboard = () => keyboardOf(desktop);
     const before = await keyboard();
     await desktop.openForm('Order form');
     const look = await see();

@@ -72,16 +72,16 @@ export async function readUiElements(
 }
 
 /** Undefined when the helper can't say. */
-export async function frontWindow(signal: AbortSignal): Promise<FrontWindow | undefined> {
+export async function frontWindow(signal: AbortSignal, timeoutMs = 5000): Promise<FrontWindow | undefined> {
   try {
-    return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs: 5000, signal }));
+    return readFront(await psCommand({ op: 'ui_front' }, { timeoutMs, signal }));
   } catch (failure) {
     if (signal.aborted) throw failure;
     return undefined;
   }
 }
 
-function readFront({ window, process, hwnd }: Fields): FrontWindow {
+export function readFront({ window, process, hwnd }: Fields): FrontWindow {
   return {
     window: cut(textOrJson(window), 120),
     process: cut(textOrJson(process), 60),

@@ -79,7 +79,8 @@ async function runLink(
   if (!CHAIN_BLIND.includes(op))
     return { ok: false, reason: `${op} is not allowed inside a chain`, stop: 'unsupported_step' };
 
-  const { typed } = await runStep(session, step, signal);
+  const { typed, code, detail } = await runStep(session, step, signal);
+  if (code === 'window_changed') return { ok: false, reason: detail, stop: code };
   if (op === 'key') return { ok: true, keys: step.keys };
   if (op !== 'type') return { ok: true };
   const text = typed === 'protected' ? '' : cut(textOrJson(step.text), 80);

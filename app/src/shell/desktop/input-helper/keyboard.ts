@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import x11, { type XTest } from 'x11';
 import { ask, type Display } from '../x11.ts';
+import { WindowChanged } from './one-window.ts';
 
 interface Stroke {
   key: number;
@@ -49,7 +50,7 @@ const keyNames: Record<string, string> = {
 /** Alone among the keys it may be pressed while no other may: it leads to another program's window. */
 const NEXT_WINDOW = /^\s*alt\s*\+\s*tab\s*$/i;
 
-/** `mayPress` rejects while the window with the keyboard must get no key. */
+/** `mayPress` rejects when the window that has the keyboard must get no key. */
 export async function openKeyboard({ X, root, server }: Display, test: XTest, mayPress: () => Promise<void>) {
   const { min_keycode: first, max_keycode: last } = server;
   const down = new Set<number>();
@@ -134,7 +135,8 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
           const stroke = keys.strokeOf(symbolOf(characters[at]!))!;
           await mayPress().catch(async (failure: Error) => {
             await pause(STOPPED_WITHIN_MS);
-            if (!at) throw failure;
+            if (failure instanceof WindowChanged) failure.typed = at;
+            if (!at || failure instanceof WindowChanged) throw failure;
             throw new Error(`${failure.message} ${at} of ${characters.length} characters were typed before.`);
           });
           if (isOver) return;

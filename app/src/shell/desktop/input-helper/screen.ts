@@ -96,6 +96,10 @@ export async function openScreen(display: Display) {
       const focused = await active();
       return inQuestion.find(({ id }) => id === focused?.id) ?? inQuestion[0];
     },
+    /** The top one in that place, also a bar of the desktop. */
+    async at(place: Point): Promise<ScreenWindow | undefined> {
+      return (await stacked()).find(({ bounds }) => isInside(place, bounds));
+    },
     /** Tells of places in a window whether another one lies over them. */
     async coverOf(id: number): Promise<(point: Point) => boolean> {
       const windows = await stacked();

@@ -8,8 +8,9 @@ import type { Bounds, Point } from '../../types.ts';
 import { ask, connectDisplay } from '../x11.ts';
 import { openControls, type Control, type Typed } from './controls.ts';
 import { openKeyboard } from './keyboard.ts';
+import { openOneWindow, WindowChanged } from './one-window.ts';
 import { openOwnWindows } from './own-windows.ts';
-import { centreOf, openScreen, processName } from './screen.ts';
+import { centreOf, openScreen, processName, type ScreenWindow } from './screen.ts';
 
 interface Request {
   id: string;
@@ -17,6 +18,8 @@ interface Request {
   fx: number;
   fy: number;
   display?: number;
+  /** In which the input belongs, as the agent knows the screen. */
+  window?: string;
   text: string;
   keys: string;
   amount: number;
@@ -41,8 +44,12 @@ if (!display) {
 const { X, root } = display;
 const test = await ask<XTest>((answer) => X.require('xtest', answer));
 const own = await openOwnWindows(display, Number(process.argv[2]));
+const here = openOneWindow(display);
 const [keyboard, screen] = await Promise.all([
-  openKeyboard(display, test, own.spareKeyboard),
+  openKeyboard(display, test, async () => {
+    await own.spareKeyboard();
+    await here.keepKeyboard();
+  }),
   openScreen(display),
 ]);
 const opening = openControls();
@@ -57,9 +64,16 @@ function turnButton(button: number, isDown: boolean) {
   else buttonsDown.delete(button);
 }
 
-async function press(button: number, times = 1) {
+function movePointer({ x, y }: Point) {
+  test.FakeInput(test.MotionNotify, 0, 0, root, x, y);
+}
+
+/** In a place, or else where the pointer is. */
+async function press(button: number, times = 1, place?: Point) {
   for (let time = 0; time < times; time++) {
-    await own.spareUnderPointer();
+    await (place ? own.spareAt(place) : own.spareUnderPointer());
+    await here.keepPointer(place);
+    if (place) movePointer(place); // the owner's hand may have moved it meanwhile
     turnButton(button, true);
     await pause(15);
     turnButton(button, false);
@@ -76,16 +90,33 @@ async function displayAt(index = 0): Promise<Bounds> {
   return found;
 }
 
-async function moveTo({ fx, fy, display: index }: Request) {
+async function moveTo({ fx, fy, display: index, window }: Request): Promise<Point> {
   const { x, y, width, height } = await displayAt(index);
   const inside = (fraction: number, size: number) =>
     Math.min(size - 1, Math.max(0, Math.round((Number(fraction) || 0) * size)));
   const place = { x: x + inside(fx, width), y: y + inside(fy, height) };
   await own.spareAt(place);
-  test.FakeInput(test.MotionNotify, 0, 0, root, place.x, place.y);
+  if (window) await here.keepKeyboard();
+  movePointer(place);
   await X.sync();
   await pause(30); // what lies there may want to see the pointer come
+  return place;
 }
+
+/** Answers the window that got it; a menu belongs to the one in front. */
+async function clickAt(request: Request, button: number, times?: number) {
+  const place = await moveTo(request);
+  const top = await screen.at(place);
+  const clicked = top && (await here.gets(top.id, place).catch(() => false)) ? top : await screen.active();
+  await press(button, times, place);
+  return clicked ? tellOf(clicked) : {};
+}
+
+const tellOf = async ({ id, title, pid }: ScreenWindow) => ({
+  window: title,
+  process: await processName(pid),
+  hwnd: String(id),
+});
 
 function fractions({ x, y }: Point, area: Bounds) {
   return { fx: (x - area.x) / area.width, fy: (y - area.y) / area.height };
@@ -102,22 +133,11 @@ const answers: Record<string, (request: Request) => Promise<object>> = {
     await moveTo(request);
     return {};
   },
-  async click(request) {
-    await moveTo(request);
-    await press(LEFT);
-    return {};
-  },
-  async double_click(request) {
-    await moveTo(request);
-    await press(LEFT, 2);
-    return {};
-  },
-  async right_click(request) {
-    await moveTo(request);
-    await press(RIGHT);
-    return {};
-  },
-  async scroll({ amount }) {
+  click: (request) => clickAt(request, LEFT),
+  double_click: (request) => clickAt(request, LEFT, 2),
+  right_click: (request) => clickAt(request, RIGHT),
+  async scroll({ amount, window }) {
+    if (window) await here.keepKeyboard();
     const notches = Math.min(MOST_NOTCHES, Math.max(1, Math.round(Math.abs(amount) / NOTCH)));
     await press(amount < 0 ? WHEEL_DOWN : WHEEL_UP, notches);
     return {};
@@ -131,12 +151,16 @@ const answers: Record<string, (request: Request) => Promise<object>> = {
       const held = await compare(typed);
       if (held !== 'match') await pause(1000); // nobody can say, so it gets the time
     });
-    return { typed: await compare(text.replace(/\r\n?/g, '\n')) };
+    const isHere = await here.keepKeyboard().then(
+      () => true,
+      () => false,
+    );
+    return { typed: isHere ? await compare(text.replace(/\r\n?/g, '\n')) : 'unknown' };
   },
   async ui_front() {
     const window = await screen.active();
     if (!window) throw new Error('no window is in front');
-    return { window: window.title, process: await processName(window.pid), hwnd: String(window.id) };
+    return tellOf(window);
   },
   async elements({ snapshot, on_display, exclude_pid, max, budget_ms }) {
     look = undefined;
@@ -160,12 +184,7 @@ const answers: Record<string, (request: Request) => Promise<object>> = {
       fh: bounds.height / area.height,
       password: isPassword,
     }));
-    return {
-      elements,
-      window: window.title,
-      process: await processName(window.pid),
-      hwnd: String(window.id),
-    };
+    return { elements, ...(await tellOf(window)) };
   },
   async ui_locate({ snapshot, index }) {
     if (look?.snapshot !== snapshot) return { stale: true };
@@ -193,8 +212,11 @@ async function answer(line: string) {
     ({ id } = request);
     const run = Object.hasOwn(answers, request.op) ? answers[request.op] : undefined;
     if (!run) throw new Error(`unknown request: ${request.op}`);
+    here.begin(request.window);
     say({ id, ok: true, ...(await run(request)) });
   } catch (failure) {
+    if (failure instanceof WindowChanged)
+      return say({ id, ok: true, window_changed: true, characters: failure.typed });
     say({ id, ok: false, error: failure instanceof Error ? failure.message : String(failure) });
   }
 }

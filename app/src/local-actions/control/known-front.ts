@@ -1,0 +1,71 @@
+/**
+ * An agent's input belongs to the window that it knows to be in front: that of its latest look, or the one to which its own
+ * latest input led. Whatever the owner has brought there since gets nothing of it.
+ */
+import { textOrJson, type Fields } from '../../foundation/outside-values.ts';
+import { sleep } from './cancellable.ts';
+import { psCommand, type HelperRequest } from './input-helper.ts';
+import type { LiveSession } from './live-sessions.ts';
+import { frontWindow, readFront, type FrontWindow } from './screen-controls.ts';
+
+/** Also by their own nature: to another window, or to the system's own menu. */
+const LEADS_ELSEWHERE = /\b(alt|meta|super|win|windows|cmd)\b/i;
+
+const known = new WeakMap<LiveSession, FrontWindow>();
+
+interface Input {
+  signal: AbortSignal;
+  timeoutMs?: number;
+  /** For the screen to follow. */
+  pauseMs?: number;
+  /** It goes to a control that was found again just now, whatever is in front. */
+  isAimed?: boolean;
+}
+
+/** What the agent is told when another window had come to the front. */
+export interface WindowChanged extends Fields {
+  done: false;
+  code: 'window_changed';
+  detail: string;
+}
+
+/** Before the picture of a look is taken: what comes to the front later is then unknown to the agent. */
+export async function knowFront(session: LiveSession, signal: AbortSignal) {
+  remember(session, await frontWindow(signal, 15_000));
+}
+
+export async function giveInput(
+  session: LiveSession,
+  request: HelperRequest,
+  { signal, timeoutMs, pauseMs = 0, isAimed = false }: Input,
+): Promise<{ refusal: WindowChanged; reply?: undefined } | { refusal?: undefined; reply: Fields }> {
+  const before = known.get(session);
+  const place = !isAimed && before ? { window: before.hwnd } : {};
+  const reply = await psCommand({ ...request, ...place }, { timeoutMs, signal });
+  if (reply.window_changed === true) return { refusal: refusalOf(request, Number(reply.characters) || 0) };
+
+  await sleep(pauseMs, signal);
+  const now = await frontWindow(signal);
+  const clicked = readFront(reply);
+  const taker = clicked.hwnd ? clicked : before;
+  const isItsDoing =
+    now?.process === taker?.process ||
+    (request.op === 'key' && LEADS_ELSEWHERE.test(textOrJson(request.keys)));
+  remember(session, !taker || isItsDoing ? (now ?? taker) : taker);
+  return { reply };
+}
+
+function remember(session: LiveSession, front: FrontWindow | undefined) {
+  if (front?.hwnd) known.set(session, front);
+  else known.delete(session);
+}
+
+function refusalOf({ op, text }: HelperRequest, characters: number): WindowChanged {
+  const done = characters
+    ? `typing stopped at once, after ${characters} of ${[...textOrJson(text)].length} characters`
+    : op === 'type'
+      ? 'nothing was typed'
+      : 'nothing was pressed there';
+  const detail = `another window came to the front: ${done}. Take a new look before you go on.`;
+  return { done: false, code: 'window_changed', detail };
+}
