@@ -12,6 +12,8 @@ interface Stroke {
 
 /** Between two characters, so that a busy program keeps up and a stop is heard. */
 const PACE_MS = 4;
+/** A window manager that hears of alt+tab too late waits for another key, and takes that for the choice of a window. */
+const SWITCH_MS = 200;
 /** The owner's click on Stop takes the keyboard away first, and ends all this a moment later. */
 const STOPPED_WITHIN_MS = 500;
 /** No common keyboard has these, so nobody misses them while they are lent. */
@@ -164,9 +166,10 @@ export async function openKeyboard({ X, root, server }: Display, test: XTest, ma
         if (row < 0) throw new Error(`this keyboard has no key "${name}"`);
         return first + row;
       });
-      if (!NEXT_WINDOW.test(keys)) await mayPress();
+      const isSwitch = NEXT_WINDOW.test(keys);
+      if (!isSwitch) await mayPress();
       for (const code of codes) turn(code, true);
-      await pause(20);
+      await pause(isSwitch ? SWITCH_MS : 20);
       for (const code of codes.toReversed()) turn(code, false);
       await X.sync();
     },
