@@ -28,7 +28,8 @@ export const mailSecrets = {
   written: 'brezel#2026',
 };
 
-const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
+/** Whatever is written so is a secret. */
+export const ink = `color: rgb(${secretInk.join()}); font: bold 22px sans-serif`;
 
 /** What its script asks for comes from the address `answers`. */
 export function mailMarkup(answers: string): Markup {

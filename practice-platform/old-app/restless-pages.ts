@@ -1,6 +1,7 @@
 // Pages of a livelier kind: something pulses, turns or waits for ever, and some controls come only to the pointer.
 import { Markup } from '../server/page.ts';
 import { officePage } from './look.ts';
+import { ink, mailSecrets } from './mail-pages.ts';
 import type { Pages } from './visit.ts';
 
 const desk = `<style>
@@ -23,8 +24,12 @@ const desk = `<style>
     <dialog id="quick"><h2>Order 4007</h2><p>Four boxes of oil</p><button onclick="quick.close()">Close</button></dialog>
   </div>`;
 
-const ticker = `<p>Loaves sold: <b id="sold">0</b></p>
-  <script>setInterval(() => (sold.textContent = Number(sold.textContent) + 1), 150)</script>`;
+/** Drawn anew with each loaf, the password too. */
+const ticker = `<div id="till"></div>
+  <script>
+    let sold = 0;
+    setInterval(() => (till.innerHTML = '<p>Loaves sold: ' + ++sold + '</p><dl><dt>Password</dt><dd style="${ink}">${mailSecrets.written}</dd></dl>'), 150);
+  </script>`;
 
 /** Signed in only for as long as each page may ask for that anew. */
 const renewing = `<p id="greeting">One moment</p>

@@ -1,6 +1,7 @@
 // Applications that are never quite still: their pages are captured all the same, and nothing that a press has left behind
 // in the browser reaches the server.
 import { expect, test } from 'vitest';
+import { mailSecrets } from '../../practice-platform/old-app/mail-pages.ts';
 import { startCrawl } from './crawl.ts';
 
 const SLOW = { timeout: 300_000 };
@@ -20,9 +21,12 @@ test('ornaments hold up no page, a refused press ends, and controls come to the 
   expect(Object.keys(summary['warnings'] as object)).not.toContain('source_still_loading');
 });
 
-test('a page that never comes to rest is captured as it stands, and says so', SLOW, async () => {
+test('a page that never rests is captured as it stands, without its secrets, and says so', SLOW, async () => {
   const crawl = await startCrawl('/restless/ticker', { settleTimeoutMs: 4000, probe: false });
+  const captures = await crawl.platform.area('captures');
+  captures.watchFor([mailSecrets.written]);
   const { warnings } = await crawl.ended();
+  expect(captures.told()).toEqual([]);
   const [first, second] = (await crawl.screens()).map(({ meta }) => meta);
   expect([first!['title'], second!['title']].join()).toMatch(/Sold today.*Lively desk/);
   const issuesOf = (meta: typeof first) => (meta!['evidence_quality'] as { issues: object[] }).issues;

@@ -82,12 +82,20 @@ export function makePictures(
     return { sample, version: network.version, hooks: JSON.stringify(hooks) };
   }
 
+  /** Answers whether no document has come since. */
+  async function endCover(): Promise<boolean> {
+    const frames = await execAllFrames(page.swKeepCovered, [false]).catch(() => []);
+    return frames.length > 0 && frames.every(({ result }) => result === true);
+  }
+
   async function stable(fullpage: boolean) {
     for (let attempts = 1; attempts <= 3; attempts++) {
       await settle();
       const hasSecrets = await coverSecrets();
       const before = await look();
+      if (isMoving()) await execAllFrames(page.swKeepCovered, [true]);
       const data = await withHudHidden(fullpage ? fullPage : viewport);
+      const wasKept = await endCover();
       const captured_at = Date.now();
       if (!data) return { data: '', quality: { status: 'missing', attempts, captured_at } };
       const after = await look();
@@ -97,8 +105,8 @@ export function makePictures(
       const isQuiet = before.version === after.version && before.hooks === after.hooks;
       // a full picture scrolls, and what a page loads then is part of it
       const stood = hasSameContent && (fullpage || (hasSameLayout && isQuiet));
-      // a page that never rests is shown as it stands, unless a secret may have moved away from under its cover
-      const mayMove = isMoving() && !hasSecrets && !(await coverSecrets());
+      // a page that never rests is shown as it stands, unless a document has come with secrets that nobody covered
+      const mayMove = isMoving() && (wasKept || (!hasSecrets && !(await coverSecrets())));
       if (second && !second.blank && (mayMove || (stood && !second.loading))) {
         return {
           data,

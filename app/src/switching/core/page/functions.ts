@@ -30,7 +30,7 @@ export { swDismissOverlay, swOverlayControls } from './overlays.ts';
 export { swPageReadiness } from './readiness.ts';
 export { swCollectPage } from './record/collect-page.ts';
 export { swScrollInfo, swScrollInnerPanes, swScrollTo } from './scrolling.ts';
-export { swShownSecrets } from './shown-secrets.ts';
+export { swKeepCovered, swShownSecrets } from './shown-secrets.ts';
 export { swIsAuthenticationPage } from './sign-in-page.ts';
 export { swStyledDom } from './styled-dom.ts';
 export { swStylesheetsText } from './stylesheets.ts';

@@ -2,7 +2,7 @@
 import { isKeyName, isTelling, isValue } from '../secret-names.ts';
 import { isRandom, namedIn } from '../secrets.ts';
 import { columnOf, isSecretField, isSecretText } from './shared/called.ts';
-import { deepQ, rootOf } from './shared/deep.ts';
+import { deepQ, deepWalk, forgetWalk, rootOf } from './shared/deep.ts';
 import { textsOf } from './shared/plain.ts';
 import { visible } from './shared/sight.ts';
 import { rendered } from './shared/text.ts';
@@ -144,4 +144,27 @@ export function swShownSecrets(): string[] {
     fields,
   );
   return [...found];
+}
+
+const world = globalThis as unknown as { __qve2SwCover?: MutationObserver };
+
+/**
+ * For as long as a picture of a restless page takes, what it draws anew is covered before it is shown. Answers whether
+ * this document was kept so until now.
+ */
+export function swKeepCovered(isOn: boolean): boolean {
+  const wasKept = world.__qve2SwCover !== undefined;
+  world.__qve2SwCover?.disconnect();
+  delete world.__qve2SwCover;
+  if (!isOn) return wasKept;
+  const observer = new MutationObserver(coverAgain);
+  function coverAgain() {
+    forgetWalk();
+    swShownSecrets();
+    for (const { root } of deepWalk().scopes)
+      observer.observe(root, { childList: true, characterData: true, subtree: true });
+  }
+  coverAgain();
+  world.__qve2SwCover = observer;
+  return wasKept;
 }
