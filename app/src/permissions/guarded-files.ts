@@ -27,9 +27,12 @@ const LOGIN_NAMES = [
   /^\.env(?!.*\.(example|sample|template|dist)$)(\..+)?$/,
   /^[._]netrc$|^\.(git-credentials|npmrc|pypirc|yarnrc(\.yml)?|pgpass|my\.cnf|htpasswd|dockercfg|vault-token|s3cfg)$/,
   /^(?!example|sample|template).+\.env(\.(local|prod\w*|dev\w*|stag\w*|test))?$/,
-  /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$|\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey)$/,
+  /^env\.(local|prod\w*|dev\w*|stag\w*)$/,
+  /^(\w+_)?(rsa|dsa|ecdsa|ed25519)([-_]\w+)?$|\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey|1pux)$/,
   /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
-  /(^|[-_. ])(credentials|secrets?|passwords?|(api|access|root)[-_ ]?keys?|recovery[-_ ]codes?)\.(json|ya?ml|toml|ini|csv|tsv|txt|xlsx?|ods|properties|conf)$/,
+  /(^|[-_. ])(credentials|secrets?|passwords?|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\.(json|ya?ml|toml|ini|csv|tsv|txt|docx?|odt|xlsx?|ods|numbers|properties|conf)$/,
+  /^((private|deploy)[-_]?key|(access|api|auth|oauth)[-_]?token|kubeconfig(\.ya?ml)?|htpasswd|rclone\.conf|sitemanager\.xml|wallet\.dat|.*-adminsdk.*\.json)$/,
+  /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // what such programs write for another one
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
 ];
 /** Of a copy that somebody kept beside the file. */
@@ -46,6 +49,8 @@ const COMMAND_NAMES = [
   /\.((cs|fs|vb|vcx|sql|wix)proj|slnx?|props|targets|pubxml|rsp|gemspec|cabal|nix|bazel)$|^(nuget|packages)\.config$|^global\.json$/, // of .NET, and others
   /^(requirements.*\.txt|constraints\.txt|setup\.cfg|tox\.ini|pytest\.ini|noxfile\.py|environment\.ya?ml)$/,
   /^(pom|build)\.xml$|^build\.sbt$|^gradle\.properties$|^go\.(mod|work)$|^rust-toolchain(\.toml)?$|^mix\.exs$|^package\.swift$|^meson\.build$|^(sconstruct|wscript|configure\.ac|config\.ru|mise\.toml)$/,
+  /^\w+file$|^(fabfile|dodo|tasks|conanfile)\.py$|\.(rake|sbt|podspec|cmake|bzl|pbxproj|xcconfig|sublime-project)$/,
+  /^(gradle|maven)-wrapper\.properties$|^(project\.clj|deps\.edn|build\.zig(\.zon)?|rebar\.config(\.script)?|setup\.hs|cmakepresets\.json|ansible\.cfg|latexmkrc|workspace|build)$/,
   /^(eslint|prettier|stylelint|lint-staged|commitlint)\.config\.\w+$/, // ".eslintrc.js" by its newer name
   /^(activate(\.(fish|csh|nu)|_this\.py)?|pyvenv\.cfg)$/, // of a Python environment
   /\.(desktop|service|timer|code-workspace|lnk|url|scf|library-ms|reg|inf|plist|command|workflow|terminal)$/,
