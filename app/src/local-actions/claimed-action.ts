@@ -2,6 +2,7 @@
 import { inTime } from '../foundation/in-time.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
+import { WRITE_KINDS } from '../permissions/kind-groups.ts';
 import { api, type PlatformError } from '../platform/client.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut, shortened } from '../shared/cut.ts';
@@ -31,9 +32,11 @@ import {
 } from './outbox-action.ts';
 import { oweRow, settleRow } from './owed-rows.ts';
 import {
+  joinEdits,
   joinLine,
   mustWaitFor,
   withResources,
+  type PlaceAmongEdits,
   type PlaceInLine,
   type ResourceKey,
 } from './resource-locks.ts';
@@ -44,6 +47,8 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 
 /** A restore point that took longer counts as a wait. */
 const MOMENT_MS = 1000;
+/** An edit that takes longer, as one may before a folder's first restore point, holds no card up. */
+const EDITED_WITHIN_MS = 5000;
 
 /** What guards and records the owner's files along the way; `main.ts` hands it over. */
 export interface OwnerFiles {
@@ -77,6 +82,8 @@ interface Claim {
   trail: ActionTrail;
   keys: ResourceKey[];
   place: PlaceInLine;
+  /** It leaves this one when it asks the owner. */
+  amongEdits: PlaceAmongEdits;
   /** What became another file while the owner was asked. The next card says so. */
   changed?: ChangedFile[];
   hasStarted?: boolean;
@@ -110,9 +117,14 @@ export function handleAction(
   signal: AbortSignal,
   ownerFiles: OwnerFiles,
 ): Handling {
-  const claiming = claimAction(listed, signal, ownerFiles);
-  return { claimed: claiming.then(Boolean), done: claiming.then((claim) => claim && carry(claim)) };
+  const amongEdits = joinEdits(conversationOf(listed), WRITE_KINDS.has(listed.kind));
+  const claiming = claimAction(listed, signal, ownerFiles, amongEdits);
+  const done = claiming.then((claim) => claim && carry(claim)).finally(amongEdits.leave);
+  return { claimed: claiming.then(Boolean), done };
 }
+
+const conversationOf = ({ conversation_id, agent_id }: Partial<OutboxAction>) =>
+  conversation_id || agent_id || '';
 
 /**
  * A claim that is refused leaves no trace: the platform lists the action again if it still wants it. One without an
@@ -122,6 +134,7 @@ async function claimAction(
   listed: OutboxAction | Reclaimed,
   signal: AbortSignal,
   ownerFiles: OwnerFiles,
+  amongEdits: PlaceAmongEdits,
 ): Promise<Claim | undefined> {
   const { id } = listed;
   const identity = currentIdentity();
@@ -134,7 +147,8 @@ async function claimAction(
   if (token && (sent || 'payload' in listed)) {
     const trail: ActionTrail = { subject: '', decision: '', decided_by: '', answer: '' };
     const action = readAction({ ...listed, ...sent, id });
-    return { action, token, identity, signal, ownerFiles, trail, keys: [], place: joinLine('', []) };
+    const place = joinLine('', []);
+    return { action, token, identity, signal, ownerFiles, trail, keys: [], place, amongEdits };
   }
   const giveUp = mayBeOurs ? journal.reportNeverBegun : journal.markAcknowledged;
   await despiteFailure('journal', () => giveUp(id, token));
@@ -161,7 +175,7 @@ async function carry(claim: Claim) {
   } catch (failure) {
     return finish(claim, failed(claim, failure));
   }
-  claim.place = joinLine(action.conversation_id || action.agent_id, claim.keys);
+  claim.place = joinLine(conversationOf(action), claim.keys);
   try {
     await finish(claim, await judgeAndRun(claim).catch((failure: unknown) => failed(claim, failure)));
   } finally {
@@ -176,6 +190,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   const row = rowOf(action.kind);
   if (!row) return earlyEnds.unsupported(action.kind);
   if ('handle' in row) return inTurn(claim, () => handToItsOwn(claim, row));
+  if (row.restsOn) await inTime(EDITED_WITHIN_MS, claim.amongEdits.edited);
 
   for (;;) {
     const asked = await shapeRequest(claim, row);
@@ -344,6 +359,7 @@ async function getOwnersPermission(
   // a stop drops only the cards that are there; one queued after it would hold the sign-out up
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   let shown = first;
+  claim.amongEdits.leave();
   const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {

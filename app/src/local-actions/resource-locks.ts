@@ -38,6 +38,23 @@ export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine
   return place;
 }
 
+const edits = makeTurns();
+
+export interface PlaceAmongEdits {
+  /** Resolves when the earlier edits have left. */
+  edited: Promise<void>;
+  leave(): void;
+}
+
+/** A command that one conversation asks for finds the files as the edits leave them that it asked for before. */
+export function joinEdits(conversation: string, isEdit: boolean): PlaceAmongEdits {
+  let leave = () => {};
+  const left = new Promise<void>((resolve) => (leave = resolve));
+  const edited = edits.take([conversation], async () => {});
+  if (isEdit) void edits.take([conversation], () => left);
+  return { edited, leave };
+}
+
 /** One key for a file however its path was written. Not a path to open. */
 export function fileKey(path: string): ResourceKey {
   const named = path.trim();

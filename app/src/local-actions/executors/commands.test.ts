@@ -1,10 +1,11 @@
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeFolder, readFolder } from '../../../../tests/support/folders.ts';
 import { openActions } from '../../../../tests/support/practice-actions.ts';
 import { stillRunning, twoSleepers } from '../../../../tests/support/processes.ts';
-import { setMode } from '../../permissions/policy-changes.ts';
+import { addFolder, setMode } from '../../permissions/policy-changes.ts';
 import { loadPolicy } from '../../permissions/policy-file.ts';
 import { stopActionService } from '../action-service.ts';
 import { listJobs, ownerStop } from './background-jobs.ts';
@@ -108,6 +109,21 @@ test('an answer covers the files and the folder that the card was made of', asyn
   });
   expect((await bent.report).error).toContain('leads somewhere else now');
   expect(Object.keys(readFolder(folder))).not.toContain('b/made');
+});
+
+test('a command that comes with an edit of what it loads is asked about once, and finds the edit done', async () => {
+  const cwd = makeFolder({ 'tool.py': 'import prices' });
+  const restorePoint = (_folder: string, _origin: unknown, { kind }: { kind: string }) =>
+    pause(kind === 'write_file' ? 800 : 0);
+  const { ask, card, answer } = await openActions({ ownerFiles: { restorePoint } });
+  addFolder(cwd, { access: 'write' });
+  setMode('accept_edits');
+  const edit = { path: join(cwd, 'prices.py'), content: 'print(2)' };
+  const [edited, ran] = [ask('write_file', edit), ask('run_command', { command: 'python3 tool.py', cwd })];
+  await card();
+  expect((await edited).status).toBe('completed');
+  await answer({ choice: 'allow' });
+  expect((await ran).result).toMatchObject({ stdout: '2\n' });
 });
 
 test('one that cannot start is an answer, not a failure', async () => {
