@@ -66,8 +66,8 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   await app.text('#activity').toContain('topped');
   await page.waitForTimeout(400); // it would have left by now
   await sentWords(app).toEqual(['One #slow']);
-  const resume = page.locator('#composer-queue').getByRole('button', { name: 'Resume' });
-  await resume.click();
+  const sendNow = page.locator('#composer-queue').getByRole('button', { name: 'Send now' }).first();
+  await sendNow.click();
   await sentWords(app).toEqual(['One #slow', 'Two #slow']);
   await app.texts(waiting).toEqual(['Three']);
 
@@ -79,7 +79,7 @@ test('messages wait for the end of a turn in their own conversation, one for eac
   await write(app, 'For Omar');
   await answered(app);
   await openAgent(app, 'agent-ben');
-  await resume.click();
+  await sendNow.click();
   await sentWords(app).toEqual(['One #slow', 'Two #slow', 'For Omar', 'Three']);
   expect(sent(app)[3]?.conversation_id).toBe(sent(app)[1]?.conversation_id);
 });

@@ -193,6 +193,10 @@ async function chat(qv2: AllCalls) {
   await qv2.cancelAttachment('an-upload');
   await qv2.draftWrite(owner, iris, '', 'Who sells');
   await qv2.draftRead(owner, iris, '');
+  await qv2.draftLeaves(owner, { id: 'a-message', agentId: iris, conversation: '', text: 'Who sells' });
+  await qv2.messagesLeaving(owner);
+  await qv2.sentMessage('a-message');
+  await qv2.draftHasLeft(owner, 'a-message');
   await qv2.composerMentions('pri', iris);
   await qv2.composerSkills(iris, 'en');
   const started = await qv2.sendChat(iris, { message: 'Who sells rye flour?' });
@@ -304,6 +308,7 @@ async function localHands(qv2: AllCalls, app: PracticeApp) {
   await qv2.approvalState();
   await qv2.approvalFocus();
   await qv2.approvalResize(300);
+  await qv2.approvalText('gone', 'detail', 0);
   await qv2.approvalAnswer('gone', { choice: 'deny' });
   await qv2.localSigninList();
   await qv2.localSigninOpen('gone');
@@ -316,6 +321,7 @@ async function workPlaces(qv2: AllCalls, app: PracticeApp) {
   mkdirSync(folder);
   writeFileSync(file, 'Posters');
   await qv2.workView(omar, campaign);
+  await qv2.workRenamed(omar, campaign, 'begun:1');
   await Promise.all([qv2.workChoose(omar, campaign), chooseFolder(app, folder)]);
   await Promise.all([qv2.workFiles(omar, campaign), cancelChooser(app)]);
   await qv2.workChanges(omar, campaign);

@@ -62,7 +62,9 @@ test('a conversation reads in its folder without cards, asks outside, and its me
   expect(await picked).toMatchObject({ files: [{ name: 'rates.txt' }] });
   expect(await announced()).toHaveLength(2);
 
-  const started = await app.qv2.sendChat(ben, { message: 'Hello' });
+  const begun = 'begun:1';
+  await app.qv2.workRenamed(ben, begun, '');
+  const started = await app.qv2.sendChat(ben, { message: 'Hello', begun });
   const talk = 'error' in started ? expect.unreachable() : (started.conversation?.id ?? '');
   const [message] = app.platform.requests('POST /api/agents/{agent}/chat/start');
   const work_folder = {

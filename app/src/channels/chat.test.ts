@@ -77,6 +77,7 @@ describe('sending', () => {
     const image_refs = ['', 7, 'x'.repeat(2049), ...references];
     const input = {
       message: ' Hi ',
+      begun: 'begun:1',
       ui_language: 'he',
       interaction_mode: 'auto',
       image_refs,
@@ -97,7 +98,7 @@ describe('sending', () => {
       },
     });
     expect(workPlaces.adopt.mock.calls).toEqual([
-      [{ owner: 'owner-dana', agent: 'agent-omar', conversation: id }],
+      [{ owner: 'owner-dana', agent: 'agent-omar', conversation: id }, 'begun:1'],
     ]);
   });
 

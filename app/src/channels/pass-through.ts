@@ -18,7 +18,7 @@ interface Call<Answer> extends Options<Answer> {
   body?: object;
 }
 
-interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early'> {
+interface Options<Answer> extends Pick<CallOptions, 'headers' | 'timeoutMs' | 'early' | 'id'> {
   /** The refusals of a platform that lacks the route, and what the page gets instead, marked `unsupported`. */
   older?: { on: readonly MissingRoute[]; answer: NoInfer<Answer> };
   /** Where an entry that this makes is listed, so that it is found there if no answer comes. */

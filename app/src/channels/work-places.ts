@@ -5,7 +5,7 @@ import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
-import { choose, chooseFiles, leave, view } from '../owner-files/work-places.ts';
+import { adopt, choose, chooseFiles, leave, view } from '../owner-files/work-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { WorkAnswer } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
@@ -15,6 +15,10 @@ export function registerWorkPlaceChannels() {
   answer('work:view', workCall(view));
   answer('work:choose', workCall(chooseFolder));
   answer('work:files', workCall(pickFiles));
+  answer(
+    'work:renamed',
+    workCall((whose, from) => viewAfter(whose, adopt(whose, textOrJson(from)))),
+  );
   answer(
     'work:leave',
     workCall((whose, file) => viewAfter(whose, leave(whose, textOrJson(file)))),

@@ -82,8 +82,11 @@ export function changePlaces(change: (record: PlaceRecord) => void) {
 }
 
 /** What changes one conversation's place runs one after the other: git and the recycle bin take their time. */
-export function inTurn<Result>(whose: Whose, work: () => Result | Promise<Result>): Promise<Result> {
-  return turns.take([placeKey(whose)], async () => work());
+export function inTurn<Result>(
+  whose: Whose | Whose[],
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  return turns.take([whose].flat().map(placeKey), async () => work());
 }
 
 export function refuse(reason: WorkRefusal): never {

@@ -81,20 +81,20 @@ export function leave(whose: Whose, file = '') {
   );
 }
 
-/** The place chosen before the first message now belongs to this conversation, unless that would orphan a copy. */
-export function adopt(whose: Whose) {
-  const unnamed = { ...whose, conversation: '' };
-  return inTurn(unnamed, async () => {
-    if (!whose.conversation) return;
-    await inTurn(whose, () =>
-      changePlaces(({ places }) => {
-        const waiting = places[placeKey(unnamed)];
-        if (!waiting || places[placeKey(whose)]?.copy) return;
-        places[placeKey(whose)] = { ...waiting, at: Date.now() };
-        delete places[placeKey(unnamed)];
-      }),
-    );
-  });
+/** The conversation was called `from` until now. Its place comes along, unless that would orphan a copy. */
+export async function adopt(whose: Whose, from = '') {
+  const before = { ...whose, conversation: from };
+  const [left, taken] = [placeKey(before), placeKey(whose)];
+  if (left === taken) return;
+  // both at once: a message that was sent right after waits for its folder
+  await inTurn([before, whose], () =>
+    changePlaces(({ places }) => {
+      const waiting = places[left];
+      if (!waiting || places[taken]?.copy) return;
+      places[taken] = { ...waiting, at: Date.now() };
+      delete places[left];
+    }),
+  );
 }
 
 /** What every request of the asking conversation carries as its place. */

@@ -306,6 +306,22 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
   return Object.fromEntries((await Promise.all(found)).flat());
 }
 
+/**
+ * What a named change was answered, for who asks later, also after another start. Waits while it is on its way. Nothing if
+ * it wasn't done; fails where nobody can tell.
+ */
+export async function answerTo(id: string): Promise<object | undefined> {
+  const one = all.get(id);
+  if (one?.state === 'left') await one.over;
+  const heard = one?.answer && JSON.parse(Buffer.from(one.answer.bytes).toString() || '{}');
+  const found = heard ?? (one && (await one.lookUp?.()));
+  if (found) {
+    noteOutcome(id, 'done');
+    if (one) take(one);
+  }
+  return found ?? (outcomes.get(id) === 'done' ? {} : undefined);
+}
+
 function noteOutcome(id: string, outcome: Outcome) {
   outcomes.delete(id);
   outcomes.set(id, outcome);

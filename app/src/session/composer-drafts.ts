@@ -1,5 +1,6 @@
-// What the owner typed and has not sent: one draft for each agent and conversation. Drafts reach the disk only
-// encrypted, in one file for each account; on a computer that cannot encrypt they last for this launch.
+// What the owner typed and has not sent: one draft for each agent and conversation, and beside it each message that was
+// sent there until its answer is here. They reach the disk only encrypted, in one file for each account; on a computer that
+// cannot encrypt they last for this launch.
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
@@ -9,6 +10,7 @@ import { apiBase } from '../platform/address.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
+import { BEGUN, type LeavingMessage } from '../shared/records/chat.ts';
 import { shell } from '../shell/index.ts';
 import type { SessionService } from './session-services.ts';
 
@@ -18,6 +20,7 @@ const MOST_CHARACTERS = 500_000;
 const LARGEST_FILE = 2_000_000;
 const LONGEST_ID = 200;
 
+/** By agent and conversation; a message on its way has the id of its change as a third. */
 type Drafts = Map<string, { text: string; at: number }>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
@@ -58,6 +61,17 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     return held;
   }
 
+  function change(owner: string, edit: (drafts: Drafts) => void) {
+    const { file, drafts, persistent } = load(owner);
+    edit(drafts);
+    prune(drafts);
+    if (persistent) replaceFile(file, secrets.encrypt(JSON.stringify(Object.fromEntries(drafts))));
+    return { persistent };
+  }
+
+  /** The newest also when the clock stands still or was set back. */
+  const now = (drafts: Drafts) => Math.max(clock(), ...[...drafts.values()].map((draft) => draft.at + 1));
+
   return {
     read(owner: string, agent: string, conversation = '') {
       const key = keyOf(agent, conversation);
@@ -68,27 +82,51 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     /** The empty text deletes the draft. */
     write(owner: string, agent: string, conversation = '', text = '') {
       const key = keyOf(agent, conversation);
-      const { file, drafts, persistent } = load(owner);
       if (typeof text !== 'string' || text.length > LONGEST_DRAFT) throw new Error('draft_too_large');
-      // The newest also when the clock stands still or was set back.
-      const at = Math.max(clock(), ...[...drafts.values()].map((draft) => draft.at + 1));
-      if (text) drafts.set(key, { text, at });
-      else drafts.delete(key);
-      prune(drafts);
-      if (persistent) replaceFile(file, secrets.encrypt(JSON.stringify(Object.fromEntries(drafts))));
-      return { persistent };
+      return change(owner, (drafts) => {
+        if (text) drafts.set(key, { text, at: now(drafts) });
+        else drafts.delete(key);
+      });
     },
+
+    /** It was a draft until now. */
+    leaves(owner: string, agent: string, conversation: string, id: string, text: string) {
+      const key = keyOf(agent, conversation, id);
+      change(owner, (drafts) => {
+        const draft = keyOf(agent, conversation);
+        if (drafts.get(draft)?.text === text) drafts.delete(draft);
+        drafts.set(key, { text: cut(text, LONGEST_DRAFT), at: now(drafts) });
+      });
+    },
+
+    /** Its answer is here, or its words are a draft again. */
+    hasLeft(owner: string, id: string) {
+      change(owner, (drafts) => {
+        for (const key of drafts.keys()) if (placeIn(key).id === id) drafts.delete(key);
+      });
+    },
+
+    leaving: (owner: string): LeavingMessage[] =>
+      [...load(owner).drafts].flatMap(([key, { text }]) => {
+        const { id = '', ...place } = placeIn(key);
+        return id || place.conversation.startsWith(BEGUN) ? [{ id, ...place, text }] : [];
+      }),
 
     forgetMemory: () => owners.clear(),
   };
 }
 
-function keyOf(agent: string, conversation: string): string {
-  const ids = [agent, conversation];
+function keyOf(agent: string, conversation: string, ...change: string[]): string {
+  const ids = [agent, conversation, ...change];
   if (!agent || ids.some((id) => typeof id !== 'string' || id.length > LONGEST_ID)) {
     throw new Error('invalid_draft_context');
   }
   return JSON.stringify(ids);
+}
+
+function placeIn(key: string) {
+  const [agentId = '', conversation = '', id] = JSON.parse(key) as string[];
+  return { agentId, conversation, id };
 }
 
 function prune(drafts: Drafts) {

@@ -63,7 +63,8 @@ export const conversationRows: Rows = {
   'composer:continue-new': (agent, id) =>
     POST(route`/api/agents/${agent}/conversations/${id}/continue-new`, {}, { timeoutMs: 90_000 }),
 
-  'runs:steer': (agent, run, note) => POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }),
+  'runs:steer': (agent, run, note, id) =>
+    POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }, { id: textOrJson(id) || undefined }),
   'runs:cancel': (agent, run) =>
     SET(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
   'browser:takeover': (agent, on) => SET(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),

@@ -11,6 +11,8 @@ const sentStandsFor = 1400;
 const field = () => $<HTMLInputElement>('launcher-text');
 
 let leaving: ReturnType<typeof setTimeout> | undefined;
+/** What came back into the bar, and to whom it went. Sent there once more, it is the same message. */
+let cameBack = { key: '', id: '' };
 
 export async function send() {
   const message = field().value.trim();
@@ -23,7 +25,11 @@ export async function send() {
     const agentId = pickedAgent();
     if (!agentId) return giveBack(message, () => t('launcher_no_agents'));
     rememberAgent(agentId);
-    await sendTo(agentId, { message, ui_language: chosenLang() });
+    const key = `${agentId} ${message}`;
+    if (cameBack.key !== key) cameBack = { key, id: crypto.randomUUID() };
+    const { id } = cameBack;
+    await sendTo(agentId, { message, id, ui_language: chosenLang() });
+    cameBack = { key: '', id: '' };
   } catch (failure) {
     return giveBack(message, () => friendlyError(failure));
   }

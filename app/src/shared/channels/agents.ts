@@ -18,7 +18,9 @@ import type {
   ConversationPatch,
   ConversationSearchHit,
   ConversationSummary,
+  LeavingMessage,
   MessagePage,
+  SentMessage,
 } from '../records/chat.ts';
 import type { Attention } from '../records/waiting.ts';
 import { asks, tells, type OrUnsupported } from './row.ts';
@@ -92,6 +94,11 @@ export const requests = {
     [account: string, agent: string, conversation?: string, text?: string],
     { persistent: boolean }
   >().on('draft:write'),
+  draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),
+  draftHasLeft: asks<[account: string, id: string], void>().on('draft:has-left'),
+  messagesLeaving: asks<[account: string], LeavingMessage[]>().on('draft:leaving'),
+  /** Waits for its answer. */
+  sentMessage: asks<[id: string], SentMessage>().on('chat:sent'),
 };
 
 export const events = {

@@ -47,7 +47,9 @@ export const requests = {
   /** An image data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 
-  steerRun: asks<[agentId: string, runId: string, note: string], SteerResult>().inBusiness('runs:steer'),
+  steerRun: asks<[agentId: string, runId: string, note: string, id?: string], SteerResult>().inBusiness(
+    'runs:steer',
+  ),
   cancelRun: asks<[agentId: string, runId: string]>().inBusiness('runs:cancel'),
   followRun: asks<[...InConversation, runId?: string, reason?: FollowReason], FollowView>().inBusiness(
     'runs:follow',
@@ -117,6 +119,8 @@ export const events = {
   onRunPhase: tells<[RunPhase]>().on('run:phase'),
   onRunSettled: tells<[RunSettled]>().on('run:settled'),
   onRunContinued: tells<[RunContinued]>().on('run:continued'),
+  /** One that the window didn't send itself. `messagesLeaving` has it. */
+  onMessageLeaves: tells<[id: string]>().on('message:leaves'),
   onApprovalsChanged: tells<[{ count: number; approvals: PendingApproval[] }]>().on('approvals:changed'),
   onOpenApproval:
     tells<[{ approval_id: string; agent_id: string; conversation_id: string }]>().on('open-approval'),

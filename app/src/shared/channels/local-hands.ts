@@ -112,6 +112,8 @@ export const requests = {
   workView: asksOfWork<[], WorkView>().on('work:view'),
   workChoose: asksOfWork<[folder?: string], WorkView>().on('work:choose'),
   workFiles: asksOfWork<[], WorkView>().on('work:files'),
+  /** The conversation was called `from` until now. */
+  workRenamed: asksOfWork<[from: string], WorkView>().on('work:renamed'),
   workLeave: asksOfWork<[file?: string], WorkView>().on('work:leave'),
   workChanges: asksOfWork<[], WorkChanges>().on('work:changes'),
   workDifference: asksOfWork<[file: string], WorkDifference | null>().on('work:difference'),

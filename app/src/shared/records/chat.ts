@@ -173,9 +173,35 @@ export interface ConversationPatch {
   read?: boolean;
 }
 
+/** Begins what the app calls a conversation until the platform has given it an id. */
+export const BEGUN = 'begun:';
+
+/** Sent, and not answered yet. It outlives the page and the app. */
+export interface LeavingMessage {
+  /** That of its change, made at the press. Empty for a draft in a conversation that never got its id. */
+  id: string;
+  agentId: string;
+  /** Its id, or what the window calls it until the platform has named it. */
+  conversation: string;
+  /** As the owner typed it. */
+  text: string;
+}
+
+/** What became of it. */
+export interface SentMessage {
+  /** Otherwise it wasn't, or nobody can tell. */
+  arrived: boolean;
+  conversationId: string;
+  runId: string;
+}
+
 /** A message as the window hands it over. Nothing else of it reaches the platform. */
 export interface ChatStartInput {
   message: string;
+  /** Made at the press, and the same for each further try. */
+  id?: string;
+  /** What the window calls a conversation that the platform doesn't know yet. */
+  begun?: string;
   /** Missing or empty: a new conversation. */
   conversation_id?: string;
   ui_language?: string;

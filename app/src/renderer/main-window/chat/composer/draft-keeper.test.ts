@@ -8,6 +8,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 function composer(stored: Record<string, string> = {}) {
   const store = { failing: false, persistent: true };
   const box = { text: '' };
+  const leaving: Record<string, string> = {};
   const warnings: string[] = [];
   const keeper = makeDraftKeeper({
     async read({ conversationId }: DraftPlace) {
@@ -20,11 +21,18 @@ function composer(stored: Record<string, string> = {}) {
       else delete stored[conversationId];
       return store;
     },
+    async leaves({ conversationId }, id, text) {
+      leaving[id] = text;
+      if (stored[conversationId] === text) delete stored[conversationId];
+    },
+    async hasLeft(id) {
+      delete leaving[id];
+    },
     show: ({ text }) => (box.text = text),
     warn: (trouble) => warnings.push(trouble),
   });
   const type = (text: string) => keeper.changed({ text: (box.text += text), attachments: [] });
-  return { ...keeper, type, box, store, stored, warnings };
+  return { ...keeper, type, box, store, stored, leaving, warnings };
 }
 
 beforeEach(() => {
@@ -115,42 +123,38 @@ test('an agent leads back to the new conversation that was begun with it, until 
   expect(hasBegunNew()).toBe(false);
 });
 
-test('a first message stays stored until it is delivered; what was typed since follows the conversation', async () => {
-  const { enter, type, take, named, box, stored } = composer();
+test('a message is stored until it is delivered; what was typed since follows its conversation', async () => {
+  const { enter, type, take, renamed, box, stored, leaving } = composer();
   enter(at(''));
   await settle();
   type('First');
-  const leaving = take();
-  expect([box.text, stored]).toEqual(['', { '': 'First' }]);
+  void renamed({ agentId: 'ben', from: '', to: 'begun:1' });
+  const message = take('m1');
+  await settle();
+  expect([box.text, stored, leaving]).toEqual(['', {}, { m1: 'First' }]);
 
   type('Second');
-  named('a');
-  leaving.delivered();
-  expect([box.text, stored]).toEqual(['Second', { a: 'Second' }]);
   enter(at(''));
   expect(box.text).toBe('');
+  type('Of another one');
+  void renamed({ agentId: 'ben', from: 'begun:1', to: 'a' });
+  message.delivered();
+  await settle();
+  await vi.advanceTimersByTimeAsync(350);
+  expect([stored, leaving]).toEqual([{ '': 'Of another one', a: 'Second' }, {}]);
+  expect(box.text).toBe('Of another one');
 });
 
 test('a message that failed comes back where it was written, before what was typed since', async () => {
   const { enter, type, take, box, stored } = composer();
   enter(at('a'));
   type('First');
-  const leaving = take();
+  const leaving = take('m1');
   type('Second');
   enter(at('b'));
   leaving.giveBack();
   await settle();
   expect([box.text, stored]).toEqual(['', { a: 'First\n\nSecond' }]);
-});
-
-test('a note that was taken leaves the box, and what was typed behind it stays', () => {
-  const { enter, type, lend, box } = composer();
-  enter(at('a'));
-  type('Shorter');
-  const taken = lend();
-  type(' And kind');
-  taken();
-  expect(box.text).toBe('And kind');
 });
 
 test('the owner hears once that a draft is not on disk, and of every save that failed', async () => {
@@ -181,7 +185,7 @@ test('a second box shows and saves the draft of its own conversation, and never 
   await vi.advanceTimersByTimeAsync(350);
   expect(stored).toEqual({ a: 'Here', b: 'Kept and more' });
 
-  const leaving = second.take();
+  const leaving = second.take('m1');
   second.changed('Later');
   second.leave();
   leaving.giveBack();

@@ -1,8 +1,9 @@
 // What was typed belongs to one agent and one conversation. It is kept here for the life of the page, and its text in the
 // store across restarts. Nothing the owner wrote is ever replaced: where two texts meet, they stand one after the other.
+import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
-/** The conversation is empty while it is new. */
+/** By its key. Empty for the one that isn't begun yet. */
 export interface DraftPlace {
   agentId: string;
   conversationId: string;
@@ -11,34 +12,40 @@ export interface DraftPlace {
 export interface DraftSurroundings {
   read(place: DraftPlace): Promise<{ text: string }>;
   write(place: DraftPlace, text: string): Promise<{ persistent: boolean }>;
+  /** The text was sent as the change with this id, and is no draft any more. */
+  leaves(place: DraftPlace, id: string, text: string): Promise<void>;
+  hasLeft(id: string): Promise<void>;
   /** Puts a draft into the box. */
   show(draft: Draft): void;
   /** The open draft is not safely on disk. */
   warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
 }
 
-/** A draft that has left the box. The store holds on to its text until one of the two is called. */
+/** A draft that was sent. The store holds on to its text until one of the two is called. */
 export interface Leaving {
   delivered(): void;
   giveBack(): void;
+  /** Whether it was written in the conversation that is open now. */
+  isShown(): boolean;
 }
 
 /** A box beside the window's own, for the text of another conversation. */
 export interface SecondBox {
   changed(text: string): void;
-  /** Empties it for a send. */
-  take(): Leaving;
+  /** Empties it for a send, whose change has this id. */
+  take(id: string): Leaving;
   leave(): void;
 }
 
 const savePause = 350;
 
-export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) {
+export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: DraftSurroundings) {
   const memory = new Map<string, Draft>();
   const reading = new Map<string, Promise<void>>();
   /** The store may hold a text for these that is not in `memory`. Nothing is written over it. */
   const unread = new Set<string>();
-  /** One object for each visit; it is renamed in place, so what holds it follows a new conversation to its id. */
+  /** What a begun conversation is called by now. */
+  const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
   /** The owner changed the open draft, and the store doesn't have that yet. */
   let unsaved = false;
@@ -51,7 +58,12 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   let timer: ReturnType<typeof setTimeout> | undefined;
   let second: { place: DraftPlace; show(text: string): void; unsaved?: boolean } | undefined;
 
-  const keyOf = ({ agentId, conversationId }: DraftPlace) => JSON.stringify([agentId, conversationId]);
+  const nameNow = (conversation: string): string => {
+    const name = names.get(conversation);
+    return name === undefined ? conversation : nameNow(name);
+  };
+  const keyOf = ({ agentId, conversationId }: DraftPlace) =>
+    JSON.stringify([agentId, nameNow(conversationId)]);
   const draftAt = (place: DraftPlace) => memory.get(keyOf(place)) ?? emptyDraft;
   const isKnown = (place: DraftPlace) => memory.has(keyOf(place)) && !unread.has(keyOf(place));
 
@@ -88,13 +100,22 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     }
   }
 
-  /** The new conversation has its id: its draft moves there. */
-  function named(conversationId: string) {
-    const before = { ...open };
-    open.conversationId = conversationId;
-    memory.set(keyOf(open), draftAt(before));
-    keep(before, emptyDraft);
-    if (draftAt(open).text) void save(open);
+  /** Its draft moves along, and whoever holds the place by its old name finds it by the new one. */
+  async function renamed({ agentId, from, to }: Renamed) {
+    const before = { agentId, conversationId: from };
+    const after = { agentId, conversationId: to };
+    const isOpen = keyOf(before) === keyOf(open);
+    if (!isOpen && !isKnown(before)) await restore(before);
+    const moving = draftAt(before);
+    memory.set(keyOf(before), emptyDraft);
+    void save(before);
+    if (from) names.set(from, to);
+    if (isOpen) open = after;
+    if (!isKnown(after)) unread.add(keyOf(after));
+    // the box holds what moves, and isn't written again under the owner's hands
+    if (isOpen && !hasContent(draftAt(after))) memory.set(keyOf(after), moving);
+    else put(after, joined(draftAt(after), moving));
+    void save(after);
   }
 
   function changed(draft: Draft) {
@@ -118,17 +139,23 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   }
 
   /** Empties the box for a send. */
-  function take(): Leaving {
-    return takeFrom(open, emptyDraft);
+  function take(id: string): Leaving {
+    return takeFrom(open, emptyDraft, id);
   }
 
-  function takeFrom(place: DraftPlace, rest: Draft): Leaving {
+  function takeFrom(place: DraftPlace, rest: Draft, id: string): Leaving {
     const sent = draftAt(place);
     void saveNow();
     put(place, rest);
+    const left = leaves(place, id, sent.text).catch(unsafe);
+    const isOver = () => void left.then(() => hasLeft(id)).catch(unsafe);
     return {
-      delivered: () => void save(place),
-      giveBack: () => keep(place, joined(sent, draftAt(place))),
+      delivered: isOver,
+      giveBack() {
+        keep(place, joined(sent, draftAt(place)));
+        isOver();
+      },
+      isShown: () => keyOf(place) === keyOf(open),
     };
   }
 
@@ -143,7 +170,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
         own.unsaved = true;
         saveSoon();
       },
-      take: () => takeFrom(place, { ...draftAt(place), text: '' }),
+      take: (id) => takeFrom(place, { ...draftAt(place), text: '' }, id),
       leave() {
         void saveNow();
         second = undefined;
@@ -151,18 +178,7 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     };
   }
 
-  /** For a text that stays in the box while it is on its way: the answer removes it, and leaves what was typed since. */
-  function lend(): () => void {
-    const place = open;
-    const lent = draftAt(place);
-    return () => {
-      const { text, attachments } = draftAt(place);
-      keep(place, {
-        text: text.startsWith(lent.text) ? text.slice(lent.text.length).trimStart() : text,
-        attachments: attachments.filter((one) => !lent.attachments.includes(one)),
-      });
-    };
-  }
+  const holds = (place: DraftPlace) => hasContent(draftAt(place));
 
   /** Adds words to the draft of a place, open or not. */
   function add(place: DraftPlace, text: string) {
@@ -203,10 +219,13 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
   async function save(place: DraftPlace) {
     if (unread.has(keyOf(place))) await restore(place);
     const { text } = draftAt(place);
-    const stillInBox = () => text !== '' && place === open && draftAt(place).text !== '';
+    const stillInBox = () => text !== '' && keyOf(place) === keyOf(open) && draftAt(place).text !== '';
     try {
       if (unread.has(keyOf(place))) throw new Error('the stored one could not be read');
-      const { persistent } = await write({ ...place }, text);
+      const { persistent } = await write(
+        { agentId: place.agentId, conversationId: nameNow(place.conversationId) },
+        text,
+      );
       if (persistent || saidSessionOnly || !stillInBox()) return;
       saidSessionOnly = true;
       warn('draft_session_only');
@@ -218,8 +237,23 @@ export function makeDraftKeeper({ read, write, show, warn }: DraftSurroundings) 
     }
   }
 
-  return { enter, named, changed, saveNow, take, secondBox, lend, add, addLater, hasBegunNew, carryThrough };
+  return {
+    enter,
+    renamed,
+    changed,
+    saveNow,
+    take,
+    secondBox,
+    holds,
+    add,
+    addLater,
+    hasBegunNew,
+    carryThrough,
+  };
 }
+
+/** Only a kill at this very moment would cost the text. */
+const unsafe = (failure: unknown) => console.error('A message on its way was not noted', failure);
 
 const hasContent = ({ text, attachments }: Draft) => text.trim() !== '' || attachments.length > 0;
 

@@ -1,7 +1,7 @@
 // Binds the keeper of drafts to the box, to the owner's moves and to the store of the main process.
 import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
-import { onPlace, place } from '../../ground/place/index.ts';
+import { onPlace, onRenamed, openKeys } from '../../ground/place/index.ts';
 import { beforeSignOut } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAsideInTurn } from '../run/index.ts';
@@ -14,6 +14,9 @@ const account = () => state.user?.id ?? '';
 export const drafts = makeDraftKeeper({
   read: ({ agentId, conversationId }) => qv2.draftRead(account(), agentId, conversationId),
   write: ({ agentId, conversationId }, text) => qv2.draftWrite(account(), agentId, conversationId, text),
+  leaves: (at, id, text) =>
+    qv2.draftLeaves(account(), { id, agentId: at.agentId, conversation: at.conversationId, text }),
+  hasLeft: (id) => qv2.draftHasLeft(account(), id),
   show: showInBox,
   warn: (trouble) => sayAsideInTurn(() => t(trouble)),
 });
@@ -27,8 +30,8 @@ export function keepInBox(change: Partial<Draft>) {
 export function startDrafts() {
   onBoxEdited(() => drafts.changed(boxDraft()));
   onPlace('left', forgetEdits);
-  onPlace('entered', () => drafts.enter(place));
-  onPlace('named', () => drafts.named(place.conversationId));
+  onPlace('entered', () => drafts.enter(openKeys()));
+  onRenamed(drafts.renamed);
   beforeSignOut(drafts.saveNow);
   // a page that is killed doesn't get to say goodbye, so losing the focus saves as well
   for (const event of ['blur', 'pagehide']) window.addEventListener(event, () => void drafts.saveNow());

@@ -15,7 +15,10 @@ import { handleHistoryKey } from './history.ts';
 import { startMentionsAndCommands } from './lists/mentions-and-commands.ts';
 import { handleListKey, isListShown, startPopupList } from './lists/popup-list.ts';
 import { startMessageQueue } from './queue/message-queue.ts';
+import { startOnItsWay } from './on-its-way.ts';
 import { startSending } from './send-message.ts';
+import { startSendingText } from './send-text.ts';
+import { takeUpMessages } from './taken-up.ts';
 import { startChatSuggestions } from './suggestions/chat-suggestions.ts';
 import { startModelAndDepth } from './working/model-and-depth.ts';
 import { startSettingsMenu } from './working/settings-menu.ts';
@@ -25,11 +28,12 @@ import { startWorkingMode } from './working/working-mode.ts';
 export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
 export { drafts } from './drafts.ts';
+export { alsoShownIn, begunWith, drawOnItsWay, idFor } from './on-its-way.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerLiveRun } from './send-message.ts';
-export { sendText, type SendResult } from './send-text.ts';
+export { sendInto, sendText, type SendResult } from './send-text.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** What the composer needs of the features above it. */
@@ -40,6 +44,9 @@ interface Neighbours {
 export function startComposer({ openConversation }: Neighbours) {
   startDrafts();
   startSending();
+  startSendingText(openConversation);
+  startOnItsWay();
+  takeUpMessages();
   startControls();
   startMessageQueue();
   startChatSuggestions();

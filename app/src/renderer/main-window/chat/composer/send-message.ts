@@ -1,13 +1,15 @@
-// What Enter does with the content of the box: a message, the answer to a question, or a note into the live run.
+// What Enter does with the content of the box: a message, the answer to a question, or a correction of the live run.
 import { failureTitle, unansweredText } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
+import { businesses } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
-import { keptFor, onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { conversationKey, onPlace, openKeys, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, steerRun } from '../run/index.ts';
-import { transcript } from '../transcript/index.ts';
 import { boxDraft } from './box.ts';
+import type { DraftPlace, Leaving } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
+import { idFor, isOver, leaves } from './on-its-way.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, type SendOptions, type SendResult } from './send-text.ts';
 
@@ -15,12 +17,11 @@ import { sendText, type SendOptions, type SendResult } from './send-text.ts';
 type Claim = SendOptions & { onResult?(result: SendResult): void };
 /** "hold" leaves the text in the box. */
 type SendCheck = () => Claim | 'hold' | undefined;
-/** Whether it keeps the note for later. */
-type NoteQueue = (writtenIn: typeof place, note: string) => boolean;
+/** Whether it keeps the note for later, for the agent of that business. */
+type NoteQueue = (writtenIn: DraftPlace, note: string, business: string) => boolean;
 
 const checks: SendCheck[] = [];
 let queueNote: NoteQueue = () => false;
-const steering = keptFor('conversation', () => ({ underWay: false }));
 
 /** Asked before each send from the box; the first check that answers decides. */
 export function checkBeforeSend(check: SendCheck) {
@@ -47,19 +48,20 @@ export async function send() {
 
   const claim = checks.reduce<ReturnType<SendCheck>>((found, check) => found ?? check(), undefined);
   if (claim === 'hold') return;
-  if (state.run.busy && !claim?.answering) {
-    // a note is text alone: the content of a file goes with it, and an image would stay behind
-    if (outgoingImageRefs(draft).length) return sayAside(() => t('steer_image_waits'));
-    return steerFromBox(message);
-  }
+  const isCorrection = state.run.busy && !claim?.answering;
+  // a note is text alone: the content of a file goes with it, and an image would stay behind
+  if (isCorrection && outgoingImageRefs(draft).length) return sayAside(() => t('steer_image_waits'));
 
-  const here = stillHere('conversation');
-  const leaving = drafts.take();
+  const id = idFor({ agentId: place.agentId, conversation: conversationKey(), message });
+  if (isCorrection) return correct(message, id, drafts.take(id));
+
+  const sending = sendText(message, words, { ...claim, imageRefs: outgoingImageRefs(draft), id });
+  const leaving = drafts.take(id);
   hideNotice('send-draft');
-  const result = await sendText(message, words, { ...claim, imageRefs: outgoingImageRefs(draft) });
+  const result = await sending;
   if (result.ok) leaving.delivered();
   else leaving.giveBack();
-  if (!result.ok && here()) {
+  if (!result.ok && leaving.isShown()) {
     const { error } = result;
     showNotice('send-draft', {
       title: () => failureTitle(t('send_error'), error),
@@ -69,24 +71,20 @@ export async function send() {
   claim?.onResult?.(result);
 }
 
-async function steerFromBox(note: string) {
-  const visit = steering();
-  if (visit.underWay) return;
-  visit.underWay = true;
-  const removeFromBox = drafts.lend();
-  if (await steerLiveRun(note)) removeFromBox();
-  visit.underWay = false;
+async function correct(note: string, id: string, leaving: Leaving) {
+  if (await steerLiveRun(note, id)) leaving.delivered();
+  else leaving.giveBack();
 }
 
 /** Whether the note was taken or queued. Only then does the caller empty the field it came from. */
-export async function steerLiveRun(note: string): Promise<boolean> {
-  const writtenIn = { ...place };
-  const here = stillHere('conversation');
-  const { runId } = state.run;
-  const steered = await steerRun(note);
-  // queued, it would be given twice
-  if (steered !== 'taken') return steered === 'refused' && queueNote(writtenIn, note);
-  // after the run's settle the platform's own list shows the note
-  if (here() && state.run.runId === runId) transcript().append({ role: 'user', content: note });
-  return true;
+export async function steerLiveRun(note: string, id: string = crypto.randomUUID()): Promise<boolean> {
+  const { agentId, conversationId: conversation } = openKeys();
+  const business = businesses.selected;
+  const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
+  const steered = await steerRun(note, id);
+  isOver(one, { hasFailed: steered === 'unsure' });
+  if (steered === 'taken') return true;
+  one.bubble?.remove();
+  // unsure, it might be given twice
+  return steered === 'refused' && queueNote({ agentId, conversationId: one.conversation }, note, business);
 }

@@ -1,34 +1,51 @@
-// The road of one message to the platform. The reply is the run feature's: only its settle ends the busy state.
+// The road of one message to the platform. It belongs to its conversation, wherever the owner is when the answer comes. The
+// reply is the run feature's: only its settle ends the busy state.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
-import type { ChatStarted, ChatStartInput } from '../../../../shared/records/chat.ts';
-import { listeners } from '../../../shared/listeners.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../shared/records/chat.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { failedBecause } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import { isOpen, keptFor, nameConversation, place, stillHere } from '../../ground/place/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
+import {
+  beginConversation,
+  conversationKey,
+  isBegun,
+  isOpen,
+  keptFor,
+  newestSought,
+  place,
+  rename,
+  stillHere,
+} from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { changeRun, followStartedRun, restoreActiveRun, setActivity } from '../run/index.ts';
 import { appendFailure, transcript } from '../transcript/index.ts';
+import type { DraftPlace } from './draft-keeper.ts';
+import { drafts } from './drafts.ts';
+import { idFor, isOver, leaves, type Outgoing } from './on-its-way.ts';
 
 export interface SendOptions {
   /** The message answers the open question, and may go while the run is still busy. */
   answering?: boolean;
   inputRequestId?: string;
   imageRefs?: string[];
+  /** Of its change, for who had to know it before. */
+  id?: string;
 }
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
 
-type MoreFields = (options: SendOptions) => Promise<Partial<ChatStartInput>>;
+type MoreFields = (options: SendOptions & { agentId: string }) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
-const begun = listeners<typeof place>();
 /** The rows of a message that wasn't sent; they go when the next one is tried. */
 const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
+let openConversation: (conversationId: string) => Promise<void>;
 
-/** A first message has given its conversation an id, wherever the owner is by now. */
-export const onConversationBegun = begun.add;
+export function startSendingText(open: typeof openConversation) {
+  openConversation = open;
+}
 
 /** `fields` is asked at every send; the message waits for the answer, and it goes along. */
 export function addToSend(fields: MoreFields) {
@@ -41,64 +58,103 @@ export async function sendText(
   displayText = '',
   options: SendOptions = {},
 ): Promise<SendResult> {
-  const { agentId, conversationId: sentIn } = place;
+  const { agentId } = place;
   if (!message || !agentId) return { ok: false, error: 'nothing to send' };
   if (state.run.busy && !options.answering) return { ok: false, error: 'busy' };
 
-  const here = stillHere('conversation');
-  const withAgent = stillHere('agent');
-  /** The agent was opened again before its first conversation existed. Who only began another one stays in that. */
-  const isBackAtStart = () => !sentIn && !withAgent() && isOpen(agentId, '');
-  const showOwnWords = () => transcript().append({ role: 'user', content: displayText || message });
+  const newest = drafts.hasBegunNew() ? undefined : newestSought();
+  beginConversation();
   for (const row of lastFailure().splice(0)) row.remove();
-  const intoLiveRun = state.run.busy;
-  if (!intoLiveRun) changeRun({ busy: true, runId: '' });
-  // an answer may be refused, so its bubble waits until it is taken
-  const bubble = options.answering ? undefined : showOwnWords();
-  setActivity(() => t('thinking'));
+  const what = { agentId, conversation: conversationKey(), message, words: displayText || message };
+  return deliver(what, qv2Here(), options, { newest });
+}
+
+interface Elsewhere extends SendOptions {
+  /** Of the business that its agent belongs to. */
+  calls: BusinessCalls;
+  /** With its bubble, where the conversation is shown beside the open one. */
+  failed?(bubble: HTMLElement | undefined, failure: unknown): void;
+}
+
+/** Sends in any conversation, open or not, and never throws. */
+export const sendInto = (
+  { agentId, conversationId }: DraftPlace,
+  message: string,
+  { calls, failed, ...options }: Elsewhere,
+) => deliver({ agentId, conversation: conversationId, message, words: message }, calls, options, { failed });
+
+async function deliver(
+  what: Pick<Outgoing, 'agentId' | 'conversation' | 'message' | 'words'>,
+  calls: BusinessCalls,
+  options: SendOptions,
+  { newest, failed }: { newest?: Promise<string>; failed?: Elsewhere['failed'] },
+): Promise<SendResult> {
+  const { answering, id = idFor(what) } = options;
+  const intoLiveRun = isHere(what) && state.run.busy;
+  if (isHere(what) && !intoLiveRun) changeRun({ busy: true, runId: '' });
+  const one = leaves({ ...what, id, kind: answering ? 'answer' : 'message' });
+  if (isHere(one)) setActivity(() => t('thinking'));
 
   try {
-    const answer = await qv2Here().sendChat(agentId, await payload(message, options));
+    await joinNewest(one, newest);
+    const answer = await calls.sendChat(one.agentId, await payload(one, options));
     if (answer.error) {
-      if (here() && !intoLiveRun) endUnsent();
+      isOver(one);
+      if (isHere(one) && !intoLiveRun) endUnsent();
       return { ok: false, stale: true, error: answer.detail };
     }
     const runId = runOf(answer);
-    const conversationId = answer.conversation?.id;
-    if (conversationId && !sentIn) begun.tell({ agentId, conversationId });
-    if (here()) {
-      if (conversationId) nameConversation(conversationId);
-      if (!bubble) showOwnWords();
-      // once more: the settle of the run that asked may have come in between
-      followStartedRun(runId);
-      setActivity(() => t('thinking'));
-    } else if (conversationId && !state.run.busy) {
-      // the owner may have come back before the platform knew of the run
-      if (isBackAtStart()) {
-        nameConversation(conversationId);
-        showOwnWords();
-      }
-      if (isOpen(agentId, conversationId)) restoreActiveRun({ id: runId });
-    }
+    hasArrived(one, { conversationId: answer.conversation?.id ?? '', runId });
     return { ok: true, run_id: runId };
   } catch (failure) {
-    if (here() && !intoLiveRun) endUnsent();
-    if (here() && bubble) showFailure(bubble, failure);
-    if (here() && sentIn && isUnsure(failure)) void showWhatArrived();
+    isOver(one, { hasFailed: true });
+    if (isHere(one)) {
+      if (!intoLiveRun) endUnsent();
+      showFailure(one, failure);
+      if (!isBegun(one.conversation) && isUnsure(failure)) void showWhatArrived();
+    } else failed?.(one.bubble, failure);
     return { ok: false, error: messageOf(failure) };
   }
 }
 
-async function payload(message: string, options: SendOptions): Promise<ChatStartInput> {
+const isHere = ({ agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>) =>
+  isOpen(agentId, conversation);
+
+/** It was written while the newest conversation was still being asked for, and goes on with that one. */
+async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
+  const newest = await asked;
+  if (!newest) return;
+  const wasHere = isHere(one);
+  rename({ agentId: one.agentId, from: one.conversation, to: newest });
+  if (wasHere) void openConversation(newest);
+}
+
+/** Also for a message that a page before this one has sent. */
+export function hasArrived(one: Outgoing, { conversationId, runId }: Omit<SentMessage, 'arrived'>) {
+  if (conversationId && isBegun(one.conversation))
+    rename({ agentId: one.agentId, from: one.conversation, to: conversationId });
+  isOver(one);
+  if (!isHere(one)) return;
+  if (one.kind === 'answer') transcript().append({ role: 'user', content: one.words });
+  // opened again meanwhile, the conversation may show the run already
+  if (!state.run.busy || state.run.runId !== runId) followStartedRun(runId);
+  setActivity(() => t('thinking'));
+}
+
+async function payload(one: Outgoing, options: SendOptions): Promise<ChatStartInput> {
   const { inputRequestId, imageRefs } = options;
+  const { agentId } = one;
+  const more = await Promise.all(moreFields.map((fields) => fields({ ...options, agentId })));
+  const { id, conversation, message } = one;
   const fields: ChatStartInput = {
     message,
-    conversation_id: place.conversationId || undefined,
+    id,
+    ...(isBegun(conversation) ? { begun: conversation } : { conversation_id: conversation }),
     ui_language: lookupLanguage(),
     team_mission_input_request_id: inputRequestId || undefined,
     image_refs: imageRefs?.length ? imageRefs : undefined,
   };
-  return Object.assign(fields, ...(await Promise.all(moreFields.map((more) => more(options)))));
+  return Object.assign(fields, ...more);
 }
 
 const runOf = (started: ChatStarted) =>
@@ -120,7 +176,8 @@ async function showWhatArrived() {
   restoreActiveRun(answer.active_run);
 }
 
-function showFailure(bubble: HTMLElement, failure: unknown) {
+function showFailure({ bubble }: Outgoing, failure: unknown) {
+  if (!bubble) return;
   bubble.classList.add('unsent');
   const reason = appendFailure(() => failedBecause(`${t('send_error')}:`, failure));
   lastFailure().push(bubble, reason);

@@ -2,9 +2,17 @@
 import { $ } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
-import { isOpen, moveTo, place, stillHere, whenOpened } from '../../ground/place/index.ts';
+import {
+  conversationKey,
+  isOpen,
+  moveTo,
+  place,
+  seekNewest,
+  stillHere,
+  whenOpened,
+} from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { drafts } from '../composer/index.ts';
+import { begunWith, drafts } from '../composer/index.ts';
 import { restoreActiveRun } from '../run/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart, transcript } from '../transcript/index.ts';
 import { readConversations } from './conversation-list.ts';
@@ -23,7 +31,10 @@ export function selectAgent(agentId: string, conversationId = ''): Promise<void>
 export async function loadIntoChat(agentId: string, conversationId = ''): Promise<void> {
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
-  moveTo(agentId, conversationId);
+  // the one that their last message begins is the newest, though no list has it
+  const begun = conversationId ? '' : begunWith(agentId);
+  moveTo(agentId, conversationId || begun);
+  if (begun) return paintStart();
   renderChatLoading();
   if (!conversationId && !drafts.hasBegunNew()) return openNewest();
   // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
@@ -90,10 +101,15 @@ export function newConversation() {
 async function openNewest() {
   const began = performance.now();
   const visit = stillHere('conversation');
-  // a message sent while the list was read has begun a conversation, and the owner stays in it
-  const here = () => visit() && !place.conversationId && !state.run.busy;
+  // a message that was sent while the list was read brings its own conversation up
+  const here = () => visit() && !conversationKey();
   try {
-    const [newest] = await readConversations();
+    const listed = readConversations();
+    seekNewest(
+      place.agentId,
+      listed.then(([newest]) => newest?.id ?? ''),
+    );
+    const [newest] = await listed;
     if (!here()) return;
     if (!newest || drafts.hasBegunNew()) return paintStart();
     drafts.carryThrough(() => moveTo(place.agentId, newest.id));

@@ -18,7 +18,7 @@ import { activityText, sayProgress, setActivity } from './activity-line.ts';
 import { liveReplies } from './live-replies.ts';
 import { eventKey, handleRunEvent, onRunEvent, onStep } from './run-event-table.ts';
 import { changeRun } from './run-state.ts';
-import { showStopping } from './steer-and-stop.ts';
+import { isStopping, showStopping } from './steer-and-stop.ts';
 
 const longestActivity = 140;
 
@@ -56,7 +56,8 @@ export function restoreActiveRun(activeRun: ConversationMessages['active_run']) 
   if (!activeRun?.id) return;
   visit().restored = true;
   changeRun({ busy: true, runId: String(activeRun.id), runPhase: 'connecting' });
-  setActivity(() => t('run_active_restored'));
+  if (isStopping(String(activeRun.id))) showStopping();
+  else setActivity(() => t('run_active_restored'));
   void follow('restore');
 }
 

@@ -4,7 +4,7 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { keptFor, place, stillHere } from '../../ground/place/index.ts';
+import { place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, setActivity } from './activity-line.ts';
 import { changeRun } from './run-state.ts';
@@ -12,21 +12,24 @@ import { changeRun } from './run-state.ts';
 const stopAsked = listeners();
 export const onStopAsked = stopAsked.add;
 
-const stop = keptFor('conversation', () => ({ underWay: false }));
+/** The runs that were asked to stop from here, from the press on. What ends does nothing more that it is told. */
+const stopping = new Set<string>();
+export const isStopping = (runId: string) => stopping.has(runId);
 
 /** `unsure`: the run may have taken the note, though no answer came. */
 type Steered = 'taken' | 'refused' | 'unsure';
 
 /** The activity line says how it went; unless the run took it, the note stays the caller's. */
-export async function steerRun(note: string): Promise<Steered> {
+export async function steerRun(note: string, id?: string): Promise<Steered> {
   const { runId } = state.run;
   if (!runId) {
     sayAside(() => t('steer_too_early'));
     return 'refused';
   }
+  if (state.run.cancelPending) return 'refused';
   const here = stillHere('conversation');
   try {
-    const taken = (await qv2Here().steerRun(place.agentId, runId, note)).steered !== false;
+    const taken = (await qv2Here().steerRun(place.agentId, runId, note, id)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
     return taken ? 'taken' : 'refused';
   } catch (failure) {
@@ -38,19 +41,18 @@ export async function steerRun(note: string): Promise<Steered> {
 /** Only asks: the run stays busy until it settles. */
 export async function stopRun() {
   const { runId } = state.run;
-  const asking = stop();
-  if (!runId || asking.underWay) return;
-  const here = stillHere('conversation');
-  asking.underWay = true;
+  if (!runId || stopping.has(runId)) return;
+  stopping.add(runId);
   stopAsked.tell();
+  showStopping();
   try {
     await qv2Here().cancelRun(place.agentId, runId);
-    // the run may have settled before this answer came
-    if (here() && state.run.runId === runId) showStopping();
   } catch (failure) {
-    if (here()) sayAside(() => friendlyError(failure));
-  } finally {
-    asking.underWay = false;
+    stopping.delete(runId);
+    if (state.run.runId !== runId) return;
+    changeRun({ cancelPending: false });
+    setActivity(() => t('thinking'));
+    sayAside(() => friendlyError(failure));
   }
 }
 

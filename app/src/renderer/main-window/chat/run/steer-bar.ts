@@ -1,7 +1,7 @@
 // Beside the activity line while a run is live: a field for a note that leaves the composer's draft alone, and "Stop".
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { onPlace, place, stillHere } from '../../ground/place/index.ts';
+import { onPlace, openKeys, type place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from './run-state.ts';
 import { steerRun, stopRun } from './steer-and-stop.ts';
@@ -16,7 +16,7 @@ export function startSteerBar(keepNote: KeepNote) {
   async function sendNote() {
     const note = field().value.trim();
     if (!note || field().readOnly) return;
-    const writtenIn = { ...place };
+    const writtenIn = openKeys();
     const here = stillHere('conversation');
     field().readOnly = true;
     const taken = (await steerRun(note)) === 'taken';
@@ -31,7 +31,7 @@ export function startSteerBar(keepNote: KeepNote) {
     if ($('steer-bar').contains(document.activeElement)) $('input').focus();
     $('steer-bar').classList.add('hidden');
     Object.assign(field(), { value: '', readOnly: false });
-    if (value.trim() && !onItsWay) keepNote({ ...place }, value);
+    if (value.trim() && !onItsWay) keepNote(openKeys(), value);
   }
 
   $('btn-steer').onclick = sendNote;

@@ -4,7 +4,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isWordKey, t } from '../../../words/lookup.ts';
-import { isOpen, onPlace, place } from '../../ground/place/index.ts';
+import { conversationKey, isOpen, onPlace, onRenamed, openKeys, place } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 
 const noPlace: WorkView = { folder: '', name: '', missing: false, files: [], copy: null, recent: [] };
@@ -23,7 +23,7 @@ let view = noPlace;
 /** Null until they have been read for this conversation. */
 let changes: WorkChanges | null = null;
 /** Whose they are. */
-let shownFor = { ...place };
+let shownFor = openKeys();
 let newestRefresh = 0;
 let soon: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,9 +40,10 @@ export function startPlace() {
     void refresh();
   });
   onPlace('named', () => {
-    shownFor = { ...place };
-    void refresh();
+    shownFor = openKeys();
+    refreshSoon();
   });
+  onRenamed(({ agentId, from, to }) => void answerOf(qv2.workRenamed(agentId, to, from)));
   qv2.onActionDone(({ conversation_id, kind }) => {
     if (conversation_id === place.conversationId && changingKinds.has(kind)) refreshSoon();
   });
@@ -55,7 +56,7 @@ export function startPlace() {
 }
 
 function empty() {
-  shownFor = { ...place };
+  shownFor = openKeys();
   view = noPlace;
   changes = null;
   left.tell();
@@ -65,7 +66,7 @@ function empty() {
 /** Never fails. */
 export async function refresh() {
   const own = ++newestRefresh;
-  const { agentId, conversationId } = place;
+  const { agentId, conversationId } = openKeys();
   if (!agentId) return;
 
   const seen = await answerOf(qv2.workView(agentId, conversationId));
@@ -104,7 +105,7 @@ export async function askOfPlace<Answer extends object>(
 ): Promise<Answer | null> {
   let isWanted = true;
   const stopListening = onWorkLeft(() => (isWanted = false));
-  const answer = await ask(place.agentId, place.conversationId).catch((failure: Error) => ({
+  const answer = await ask(place.agentId, conversationKey()).catch((failure: Error) => ({
     error: failure.message,
   }));
   stopListening();

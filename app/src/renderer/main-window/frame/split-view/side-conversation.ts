@@ -7,7 +7,8 @@ import { failedNote } from '../../../controls/load-notes.ts';
 import { el, type Words } from '../../../shared/element.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
-import { lookupLanguage, t } from '../../../words/lookup.ts';
+import { t } from '../../../words/lookup.ts';
+import { drawOnItsWay, sendInto } from '../../chat/composer/index.ts';
 import { listedConversation } from '../../chat/conversations/index.ts';
 import { eventKey, makeReplyStream, outcomeOf, quietStepLabel } from '../../chat/run/index.ts';
 import { failureLine, type Transcript } from '../../chat/transcript/index.ts';
@@ -54,6 +55,10 @@ export function visitSideConversation(
       transcript.open(messages);
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
+      if (drawOnItsWay(agentId, conversationId, transcript, messages)) {
+        listening = true;
+        say(thinking, true);
+      }
       await follow(active_run);
       if (!busy && listedConversation(conversationId)?.live_state === 'waiting') say(needsYou);
       hearCards();
@@ -75,25 +80,26 @@ export function visitSideConversation(
   }
 
   /** Never fails; answers whether the platform took the message. */
-  async function send(message: string): Promise<boolean> {
+  async function send(message: string, id?: string): Promise<boolean> {
     for (const row of unsent.splice(0)) row.remove();
-    const bubble = transcript.append({ role: 'user', content: message });
     say(thinking, true);
     listening = true;
-    try {
-      const payload = { message, conversation_id: conversationId, ui_language: lookupLanguage() };
-      const answer = await ours.sendChat(agentId, payload);
-      if (answer.error) throw new Error(answer.detail || answer.error);
-      return true;
-    } catch (failure) {
-      if (ended) return false;
-      const reason = failureLine(() => failedBecause(`${t('send_error')}:`, failure));
-      bubble.classList.add('unsent');
-      transcript.add(reason);
-      unsent.push(bubble, reason);
-      say('', false);
-      return false;
-    }
+    const { ok } = await sendInto({ agentId, conversationId }, message, {
+      id,
+      calls: ours,
+      failed: showUnsent,
+    });
+    return ok;
+  }
+
+  function showUnsent(bubble: HTMLElement | undefined, failure: unknown) {
+    if (ended) return;
+    const reason = failureLine(() => failedBecause(`${t('send_error')}:`, failure));
+    transcript.add(reason);
+    unsent.push(reason);
+    if (bubble) unsent.push(bubble);
+    bubble?.classList.add('unsent');
+    say('', false);
   }
 
   function hearEvent(event: RunEvent) {

@@ -6,8 +6,8 @@ import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { drafts, type SecondBox } from '../../chat/composer/index.ts';
-import { openConversation, selectAgent } from '../../chat/conversations/index.ts';
+import { alsoShownIn, drafts, idFor, type SecondBox } from '../../chat/composer/index.ts';
+import { selectAgent } from '../../chat/conversations/index.ts';
 import { makeTranscript } from '../../chat/transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
 import { giveMainArea, mainArea, returnFocus, sidePane, widthFor } from '../../ground/layout/index.ts';
@@ -33,6 +33,7 @@ let split: Split | undefined;
 
 export function followSplit() {
   sidePane.shareRoomWith(() => (split && mainArea() === 'chat' ? widthFor('two-chats') : 0));
+  alsoShownIn((agentId, conversation) => (shows(agentId, conversation) ? built?.view.transcript : undefined));
   qv2.onRunEvent((told) => visitOf(told)?.hearEvent(told.event));
   qv2.onRunSettled((told) => visitOf(told)?.settle(told));
   onLocalWaiting(() => split?.visit.hearCards());
@@ -121,13 +122,10 @@ async function sendSplit() {
   if (!split || !message) return;
   const { agentId, conversation, visit, box } = split;
   if (visit.isBusy()) return void visit.sayBusy();
-  const leaving = box.take();
-  if (!(await visit.send(message))) return leaving.giveBack();
-  leaving.delivered();
-  if (split?.visit === visit) return;
-  // the conversation was opened again meanwhile, in either pane, and read before the platform knew of the run
-  if (shows(agentId, conversation.id) && !split?.visit.isBusy()) void load(agentId, conversation);
-  else if (isOpen(agentId, conversation.id) && !state.run.busy) void openConversation(conversation.id);
+  const id = idFor({ agentId, conversation: conversation.id, message });
+  const leaving = box.take(id);
+  if (await visit.send(message, id)) leaving.delivered();
+  else leaving.giveBack();
 }
 
 function build() {

@@ -1,4 +1,19 @@
 export { agentName, nameAgentsBy } from './agent-name.ts';
 export { keptFor } from './kept-for.ts';
-export { isOpen, moveTo, moveToBusiness, nameConversation, onPlace, place, stillHere } from './open-place.ts';
+export { newestSought, seekNewest } from './newest.ts';
+export {
+  beginConversation,
+  conversationKey,
+  isBegun,
+  isOpen,
+  moveTo,
+  moveToBusiness,
+  onPlace,
+  onRenamed,
+  openKeys,
+  place,
+  rename,
+  stillHere,
+  type Renamed,
+} from './open-place.ts';
 export { paintOrder, whenOpened, whenSettled } from './paint-order.ts';

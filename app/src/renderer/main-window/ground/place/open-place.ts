@@ -1,23 +1,44 @@
 // Where the owner is: the open business, agent and conversation. Every move is a new visit, also one back to the same
 // conversation, and whatever was started in an earlier visit can tell that it came too late.
+import { BEGUN } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
 
 export type Scope = 'business' | 'agent' | 'conversation';
 
+/** A conversation is called otherwise from now on, open or not. */
+export interface Renamed {
+  agentId: string;
+  from: string;
+  to: string;
+}
+
 const visits = { business: 0, agent: 0, conversation: 0 };
-const open = { agentId: '', conversationId: '' };
+const open = { agentId: '', conversationId: '', begun: '' };
 const events = {
   /** Before a move: the place that is being left is still the open one. */
   left: listeners(),
   /** After a move. */
   entered: listeners(),
-  /** A new conversation has received its id; the visit goes on. */
+  /** The open conversation is called otherwise; the visit goes on. */
   named: listeners(),
   business: listeners(),
 };
+const renamed = listeners<Renamed>();
 
-/** The open agent and conversation. Empty: none is open, or the conversation is new. */
-export const place: Readonly<typeof open> = open;
+/** The open agent and conversation. Empty: none is open, or the platform doesn't know the conversation yet. */
+export const place: Readonly<Pick<typeof open, 'agentId' | 'conversationId'>> = open;
+
+/**
+ * What the window calls the open conversation, and by which all goes that belongs to it: its id, or a name of our own from
+ * its first message until the platform has given it one. Empty while nothing of it was sent.
+ */
+export const conversationKey = () => open.conversationId || open.begun;
+export const isBegun = (conversation: string) => conversation.startsWith(BEGUN);
+/** The open agent, with the conversation by its key. */
+export const openKeys = () => ({ agentId: open.agentId, conversationId: conversationKey() });
+
+/** What belongs to a conversation moves along. */
+export const onRenamed = renamed.add;
 
 export function onPlace(event: keyof typeof events, listener: () => void) {
   events[event].add(listener);
@@ -29,24 +50,37 @@ export function stillHere(scope: Scope): () => boolean {
   return () => visit === visitOf(scope);
 }
 
-/** Whether these ids are the open ones, whichever visit it is. */
-export function isOpen(agentId: string, conversationId: string): boolean {
-  return open.agentId === agentId && open.conversationId === conversationId;
+/** Whether these are the open ones, whichever visit it is. */
+export function isOpen(agentId: string, conversation: string): boolean {
+  return open.agentId === agentId && conversationKey() === conversation;
 }
 
-export function moveTo(agentId: string, conversationId = '') {
+export function moveTo(agentId: string, conversation = '') {
   events.left.tell();
   if (agentId !== open.agentId) visits.agent++;
   visits.conversation++;
-  Object.assign(open, { agentId, conversationId });
+  Object.assign(open, { agentId }, called(conversation));
   events.entered.tell();
 }
 
-export function nameConversation(conversationId: string) {
-  if (open.conversationId === conversationId) return;
-  open.conversationId = conversationId;
-  events.named.tell();
+/** Its first message leaves: the next new one of the same agent is another conversation. */
+export function beginConversation() {
+  if (!conversationKey()) rename({ agentId: open.agentId, from: '', to: BEGUN + crypto.randomUUID() });
 }
+
+/** The platform has given it an id, or it turned out to be one that is there already. */
+export function rename({ agentId, from, to }: Renamed) {
+  if (from === to) return;
+  const isOpenNow = isOpen(agentId, from);
+  if (isOpenNow) Object.assign(open, called(to));
+  renamed.tell({ agentId, from, to });
+  if (isOpenNow) events.named.tell();
+}
+
+const called = (conversation: string) =>
+  isBegun(conversation)
+    ? { conversationId: '', begun: conversation }
+    : { conversationId: conversation, begun: '' };
 
 /** `change` makes another business the open one. No agent of it is open yet. */
 export function moveToBusiness(change: () => void) {
@@ -55,7 +89,7 @@ export function moveToBusiness(change: () => void) {
   visits.business++;
   visits.agent++;
   visits.conversation++;
-  Object.assign(open, { agentId: '', conversationId: '' });
+  Object.assign(open, { agentId: '' }, called(''));
   events.business.tell();
   events.entered.tell();
 }

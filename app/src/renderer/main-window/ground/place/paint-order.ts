@@ -35,6 +35,7 @@ export const whenOpened = paintOrder<ConversationMessages | null>()(
   'turnChips',
   'failedTurns',
   'liveRun',
+  'onItsWay',
   'approvals',
   'waitingMessages',
 );

@@ -15,7 +15,11 @@ type Place = Awaited<ReturnType<typeof freshPlace>>;
 const scopes = ['business', 'agent', 'conversation'] as const;
 
 test.each<[string, (place: Place) => void, string[]]>([
-  ['a new conversation gets its id', (p) => p.nameConversation('c1'), ['business', 'agent', 'conversation']],
+  [
+    'a new conversation gets its id',
+    (p) => p.rename({ agentId: 'ben', from: '', to: 'c1' }),
+    ['business', 'agent', 'conversation'],
+  ],
   ['the same place is opened again', (p) => p.moveTo('ben'), ['business', 'agent']],
   ['another conversation opens', (p) => p.moveTo('ben', 'c2'), ['business', 'agent']],
   ['the owner goes to another agent and back', (p) => [p.moveTo('iris'), p.moveTo('ben')], ['business']],
@@ -38,7 +42,17 @@ test.each<[string, (place: Place) => void, string[]]>([
 });
 
 test('listeners see the old place when it is left and the new one after; one that fails stops nothing', async () => {
-  const { isOpen, moveTo, moveToBusiness, nameConversation, onPlace, place } = await freshPlace();
+  const {
+    beginConversation,
+    conversationKey,
+    isOpen,
+    moveTo,
+    moveToBusiness,
+    onPlace,
+    onRenamed,
+    place,
+    rename,
+  } = await freshPlace();
   moveTo('ben', 'c1');
   const heard: string[] = [];
   onPlace('left', () => {
@@ -49,15 +63,23 @@ test('listeners see the old place when it is left and the new one after; one tha
   }
 
   moveTo('iris');
-  nameConversation('c2');
-  nameConversation('c2');
+  beginConversation();
+  const begun = conversationKey();
+  beginConversation();
+  const named = { agentId: 'iris', from: begun, to: 'c2' };
+  onRenamed(({ from, to }) => heard.push(`${from === begun ? 'begun' : from} is ${to}`));
+  rename(named);
+  rename({ agentId: 'iris', from: 'begun:elsewhere', to: 'c9' });
   expect([isOpen('iris', 'c2'), isOpen('iris', ''), isOpen('ben', 'c2')]).toEqual([true, false, false]);
   moveToBusiness(() => heard.push(`opened ${place.agentId}`));
 
   expect(heard).toEqual([
     'left ben/c1',
     'entered iris/',
+    'named iris/',
+    'begun is c2',
     'named iris/c2',
+    'begun:elsewhere is c9',
     'left iris/c2',
     'opened iris',
     'business /',

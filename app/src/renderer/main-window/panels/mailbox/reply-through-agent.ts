@@ -5,7 +5,7 @@ import { agentById, firstAgentId, listAgent } from '../../chat/agents/index.ts';
 import { drafts, editBox } from '../../chat/composer/index.ts';
 import { goToConversation } from '../../chat/conversations/index.ts';
 import { isChatShown } from '../../ground/layout/index.ts';
-import { place, stillHere } from '../../ground/place/index.ts';
+import { openKeys, place, stillHere } from '../../ground/place/index.ts';
 import { correspondent, mailSubject } from './mail-text.ts';
 import { t } from './words.ts';
 
@@ -25,7 +25,7 @@ export async function replyThroughAgent(mail: MailMessage) {
   await goToConversation(agentId);
   if (place.agentId !== agentId) return;
   drafts.add(
-    { ...place },
+    openKeys(),
     t('mail_agent_task', { from: correspondent(mail), subject: mailSubject(mail), id: mail.id }),
   );
   if (isChatShown()) editBox({});

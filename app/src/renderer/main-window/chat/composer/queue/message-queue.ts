@@ -1,64 +1,78 @@
-// A message that the live run can't take waits above the box. Each end of a turn in its own conversation lets one go.
+// A message that the live run can't take waits above the box. It leaves when its own conversation is free, open or not, one
+// at each end of a turn. After an end that isn't what the owner expected it waits for them.
 import { cut } from '../../../../../shared/cut.ts';
+import type { RunSettled } from '../../../../../shared/run-events.ts';
 import { iconButton } from '../../../../controls/icon-button.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
 import { $, button, el } from '../../../../shared/element.ts';
-import { qv2 } from '../../../../shared/qv2.ts';
+import { qv2, qv2In } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
-import { isOpen, onPlace, place, stillHere, whenOpened } from '../../../ground/place/index.ts';
+import { businesses } from '../../../ground/businesses/index.ts';
+import { isBegun, isOpen, onPlace, onRenamed, openKeys, whenOpened } from '../../../ground/place/index.ts';
+import { whenSignedIn } from '../../../ground/sign-in/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { onStopAsked, sayAside } from '../../run/index.ts';
 import { box, boxDraft, editBox } from '../box.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
-import { keepInBox } from '../drafts.ts';
-import { queueNotesWith, send } from '../send-message.ts';
-import { onConversationBegun } from '../send-text.ts';
+import { queueNotesWith } from '../send-message.ts';
+import { sendInto } from '../send-text.ts';
 import {
   enqueue,
   forgetQueues,
-  isStopped,
+  holdMessages,
   mostWaiting,
   moveQueue,
-  queueKey,
+  putBack,
+  queuePlaces,
   readQueue,
-  setStopped,
   takeOut,
+  type Hold,
+  type WaitingMessage,
 } from './waiting-messages.ts';
 
 /** Time for the settle to be painted, and to bring up a question or a further run. */
 const releasePause = 120;
 /** Of a message with a whole file in it, the beginning is enough to tell which it is. */
 const longestShown = 400;
+/** What was queued before the app was closed for longer is no news any more. */
+const oldAfterMs = 12 * 60 * 60_000;
 
-/** The queues whose turn was not seen to end. It is empty after a restart: old words never leave unasked. */
-const awaitingEnd = new Set<string>();
+const stops = new Set<string>(['stopped', 'failed', 'cancelled']);
 const holds: (() => boolean)[] = [];
-let releasing: ReturnType<typeof setTimeout> | undefined;
+/** Stopped in this window: what was written since the press is meant for the next run. */
+const stoppedHere = new Set<string>();
+const releasing = new Set<string>();
+
+const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
 
 export function startMessageQueue() {
   queueNotesWith(queueNote);
   onAccountEnd(forgetQueues);
   onPlace('entered', paintQueue);
   onPlace('named', paintQueue);
-  onPlace('left', () => {
-    if (state.run.busy && readQueue(place).length) awaitingEnd.add(queueKey(place));
-  });
-  onConversationBegun((begun) => {
-    moveQueue(begun.agentId, begun.conversationId);
-    awaitingEnd.delete(queueKey({ ...begun, conversationId: '' }));
-    awaitingEnd.add(queueKey(begun));
+  onRenamed(({ agentId, from, to }) => {
+    moveQueue({ agentId, conversationId: from }, { agentId, conversationId: to });
     paintQueue();
   });
 
-  onStopAsked(() => stopQueue(place));
-  qv2.onRunSettled((settled) => {
-    if (settled.terminal_type === 'run_cancelled') stopQueue(settled);
-    if (isOpen(settled.agentId, settled.conversationId)) releaseSoon();
+  onStopAsked(() => {
+    stoppedHere.add(keyOf(openKeys()));
+    hold(openKeys(), 'stopped');
   });
+  qv2.onRunSettled(hearEnd);
   whenOpened.fill('waitingMessages', (answer) => {
-    if (answer && awaitingEnd.has(queueKey(place))) releaseSoon();
+    if (answer && !answer.active_run) void goOn(openKeys());
   });
+  whenSignedIn(
+    () => {
+      for (const place of queuePlaces()) {
+        holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));
+        void goOn(place);
+      }
+    },
+    { wait: true },
+  );
 }
 
 /** While `waits` answers true, the agent expects something else of the owner, and no message leaves. */
@@ -66,91 +80,136 @@ export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
 
-function queueNote(writtenIn: DraftPlace, note: string): boolean {
-  const outcome = enqueue(writtenIn, note);
+function queueNote(writtenIn: DraftPlace, text: string, business: string): boolean {
+  const outcome = enqueue(writtenIn, { text, business });
   const here = isOpen(writtenIn.agentId, writtenIn.conversationId);
   if (outcome === 'full' && here) sayAside(() => tf('composer_queue_full', { count: mostWaiting }));
   if (outcome !== 'queued') return false;
+  if (!here) return true;
 
-  awaitingEnd.add(queueKey(writtenIn));
-  if (here) {
-    paintQueue();
-    sayAside(() => t(isStopped(writtenIn) ? 'composer_queued_on_hold' : 'composer_queued'));
-    // the run may have ended while it was offered the note
-    if (state.run.runPhase && !state.run.busy) releaseSoon();
-  }
+  paintQueue();
+  sayAside(() => t('composer_queued'));
+  // the run may have ended while it was offered the note
+  if (state.run.runPhase && !state.run.busy) releaseSoon(writtenIn);
   return true;
 }
 
-function stopQueue(where: DraftPlace) {
-  setStopped(where, true);
-  if (isOpen(where.agentId, where.conversationId)) paintQueue();
+/** Those that are held already keep their reason. */
+function hold(place: DraftPlace, why: Hold) {
+  holdMessages(place, ({ held }) => held ?? why);
+  if (isOpen(place.agentId, place.conversationId)) paintQueue();
 }
 
-function resumeQueue() {
-  setStopped(place, false);
+function hearEnd(settled: RunSettled) {
+  const { kind, terminal_type = '', active_run } = settled;
+  if (kind === 'lost') return;
+  const wasStoppedHere = stoppedHere.delete(keyOf(settled));
+  if (kind === 'paused') return hold(settled, terminal_type === 'run_blocked' ? 'failed' : 'asked');
+  if (/failed|error/.test(terminal_type)) return hold(settled, 'failed');
+  if (terminal_type === 'run_cancelled' && !wasStoppedHere) return hold(settled, 'stopped');
+  if (!active_run) releaseAnswered(settled);
+}
+
+/** What waited for an answer of the owner goes on: the turn that had asked is over. */
+function releaseAnswered(place: DraftPlace) {
+  holdMessages(place, ({ held }) => (held === 'asked' ? undefined : held));
+  releaseSoon(place);
+}
+
+function releaseSoon(place: DraftPlace) {
+  const key = keyOf(place);
+  if (releasing.has(key)) return;
+  releasing.add(key);
+  setTimeout(() => {
+    releasing.delete(key);
+    release(place);
+  }, releasePause);
+}
+
+function release(place: DraftPlace) {
+  const isHere = isOpen(place.agentId, place.conversationId);
+  if (isHere && state.run.busy) return; // its end releases the next one
+  if (isHere && holds.some((waits) => waits())) return hold(place, 'asked');
+  const next = readQueue(place).findIndex(({ held }) => !held);
+  if (next >= 0) void sendQueued(place, next);
+  else if (isHere) paintQueue();
+}
+
+async function sendQueued(place: DraftPlace, index: number) {
+  const message = takeOut(place, index);
+  if (!message) return;
   paintQueue();
-  box().focus();
-  releaseSoon();
-}
-
-function releaseSoon() {
-  const here = stillHere('conversation');
-  clearTimeout(releasing);
-  if (!readQueue(place).length) return void awaitingEnd.delete(queueKey(place));
-  awaitingEnd.add(queueKey(place));
-  releasing = setTimeout(() => here() && !state.run.busy && release(), releasePause);
-}
-
-/** The message goes through the box, exactly as if the owner had sent it, and comes back there when that fails. */
-function release() {
-  awaitingEnd.delete(queueKey(place));
-  if (isStopped(place)) return paintQueue(); // it can go on now
-  if (boxDraft().text.trim() || holds.some((waits) => waits())) return;
-  const text = takeOut(place, 0);
-  if (text === undefined) return;
+  const { ok } = await sendInto(place, message.text, { calls: callsOf(message) });
+  if (ok) return;
+  putBack(place, { ...message, held: 'failed' });
   paintQueue();
-  keepInBox({ text });
-  void send();
+}
+
+const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
+
+/** For a queue whose turn was not seen to end: whether its conversation is free, and how the turn ended, is asked. */
+async function goOn(place: DraftPlace) {
+  const next = readQueue(place).find(({ held }) => !held);
+  const { agentId, conversationId } = place;
+  if (!next || !conversationId || isBegun(conversationId)) return;
+  const calls = callsOf(next);
+  try {
+    const [{ active_run }, { runs = [] }] = await Promise.all([
+      calls.listMessages(agentId, conversationId),
+      calls.activityLog(agentId, conversationId),
+    ]);
+    if (active_run?.id)
+      return void (await calls.followRun(agentId, conversationId, String(active_run.id), 'follow'));
+    const [last] = runs.toSorted((one, other) =>
+      String(other.created_at).localeCompare(String(one.created_at)),
+    );
+    if (stops.has(last?.status ?? '')) hold(place, last?.status === 'cancelled' ? 'stopped' : 'failed');
+    else releaseAnswered(place);
+  } catch (failure) {
+    console.error('Nobody could say whether a queued message may leave', failure);
+  }
 }
 
 /** What is typed there already stays. */
 function edit(index: number) {
-  const text = takeOut(place, index) ?? '';
+  const { text = '' } = takeOut(openKeys(), index) ?? {};
   paintQueue();
   editBox({ text: [boxDraft().text.trimEnd(), text].filter(Boolean).join('\n\n') });
 }
 
 function remove(index: number) {
-  takeOut(place, index);
+  takeOut(openKeys(), index);
   paintQueue();
   box().focus();
 }
 
+function sendNow(index: number) {
+  void sendQueued(openKeys(), index);
+  box().focus();
+}
+
+const reasons = {
+  stopped: 'composer_queue_stopped',
+  failed: 'composer_queue_failed',
+  asked: 'composer_queue_asked',
+  old: 'composer_queue_old',
+} as const;
+
 function paintQueue() {
-  const queue = readQueue(place);
+  const queue = readQueue(openKeys());
   const bar = $('composer-queue');
   bar.classList.toggle('hidden', !queue.length);
   if (!queue.length) return bar.replaceChildren();
   const list = el('ol');
   list.append(...queue.map(drawMessage));
-  const isHeld = isStopped(place);
-  const title = el('p', 'composer-queue-title');
-  title.append(
-    el('span', '', () =>
-      tf(isHeld ? 'composer_queue_stopped' : 'composer_queue_title', { count: queue.length }),
-    ),
+  const held = queue.find((one) => one.held)?.held;
+  const title = el('p', 'composer-queue-title', () =>
+    tf(held ? reasons[held] : 'composer_queue_title', { count: queue.length }),
   );
-  // while the run is still stopping, its end would put the queue on hold again
-  if (isHeld && !state.run.busy)
-    title.append(
-      ' ',
-      button('ghost tiny-btn', () => t('composer_queue_resume'), resumeQueue),
-    );
   bar.replaceChildren(title, list);
 }
 
-function drawMessage(text: string, index: number) {
+function drawMessage({ text, held }: WaitingMessage, index: number) {
   const words = ownDirection('composer-queue-text', cut(text, longestShown));
   words.dataset.tip = words.textContent;
   const drop = iconButton(
@@ -160,8 +219,17 @@ function drawMessage(text: string, index: number) {
   );
   drop.classList.add('composer-queue-drop');
   const item = el('li', 'composer-queue-item');
+  item.append(words);
+  // while a run is there, it would have to wait all the same
+  if (held && !state.run.busy)
+    item.append(
+      button(
+        'ghost tiny-btn',
+        () => t('composer_queue_send'),
+        () => sendNow(index),
+      ),
+    );
   item.append(
-    words,
     button(
       'ghost tiny-btn',
       () => t('composer_queue_edit'),

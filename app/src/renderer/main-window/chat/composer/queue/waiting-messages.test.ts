@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { enqueue, moveQueue, queueKey, readQueue, takeOut } from './waiting-messages.ts';
+import { enqueue, holdMessages, moveQueue, readQueue, takeOut } from './waiting-messages.ts';
 
-const unnamed = { agentId: 'ben', conversationId: '' };
+const unnamed = { agentId: 'ben', conversationId: 'begun:1' };
 const named = { agentId: 'ben', conversationId: 'c1' };
 const stored = new Map<string, string>();
 let room: number;
@@ -20,24 +20,35 @@ beforeEach(() => {
   return () => void vi.unstubAllGlobals();
 });
 
+const queue = (text: string) => enqueue(unnamed, { text, business: 'bakery' });
+const texts = (place: typeof named) => readQueue(place).map(({ text }) => text);
+
 test('a queue follows its conversation to the id, and an emptied one leaves nothing', () => {
-  enqueue(unnamed, ' first ');
-  enqueue(unnamed, 'second');
-  moveQueue('ben', 'c1');
-  expect(readQueue(unnamed)).toEqual([]);
-  expect([takeOut(named, 1), takeOut(named, 0), takeOut(named, 0)]).toEqual(['second', 'first', undefined]);
+  queue(' first ');
+  queue('second');
+  holdMessages(unnamed, ({ text }) => (text === 'second' ? 'failed' : undefined));
+  moveQueue(unnamed, named);
+  expect(texts(unnamed)).toEqual([]);
+  expect(takeOut(named, 1)).toMatchObject({ text: 'second', held: 'failed' });
+  expect(takeOut(named, 0)).toMatchObject({ text: 'first', business: 'bakery' });
+  expect(takeOut(named, 0)).toBeUndefined();
   expect(stored.size).toBe(0);
 });
 
 test('what the storage refuses is not called queued, and costs no waiting message', () => {
-  enqueue(unnamed, 'first');
+  queue('first');
   room = 5;
-  expect(enqueue(unnamed, 'second')).toBe('not-stored');
-  moveQueue('ben', 'c1');
-  expect(readQueue(unnamed)).toEqual(['first']);
+  expect(queue('second')).toBe('not-stored');
+  moveQueue(unnamed, named);
+  expect(texts(unnamed)).toEqual(['first']);
 });
 
-test.each(['{', '{"a":1}', '[7,null]'])('%s reads as an empty queue', (value) => {
-  stored.set(queueKey(named), value);
-  expect(readQueue(named)).toEqual([]);
+test.each([
+  ['{', []],
+  ['{"a":1}', []],
+  ['[7,null]', []],
+  ['["of an earlier version"]', ['of an earlier version']],
+])('what is stored as %s', (value, read) => {
+  stored.set('qv.composer.queue.ben.c1', value);
+  expect(texts(named)).toEqual(read);
 });

@@ -24,8 +24,7 @@ export const onModeChanged = changed.add;
 export function startWorkingMode() {
   onPolicyChanged(() => changed.tell());
   onPlace('entered', () => changed.tell());
-  addToSend(async ({ answering }) => {
-    const { agentId } = place;
+  addToSend(async ({ answering, agentId }) => {
     // the mode that is still in force may be freer than the one the owner saw
     if ((await applying?.done) === false) throw new Error(t('composer_mode_failed'));
     return !answering && planOn(agentId) ? { interaction_mode: 'plan' } : {};

@@ -1,0 +1,63 @@
+// What another page has sent, an earlier start among them, without hearing an answer yet: it is on its way here too.
+import type { LeavingMessage } from '../../../../shared/records/chat.ts';
+import { qv2 } from '../../../shared/qv2.ts';
+import { isBegun, onRenamed, rename } from '../../ground/place/index.ts';
+import { whenSignedIn } from '../../ground/sign-in/index.ts';
+import { state } from '../../ground/window-state.ts';
+import { drafts } from './drafts.ts';
+import { isOver, leaves } from './on-its-way.ts';
+import { hasArrived } from './send-text.ts';
+
+const account = () => state.user?.id ?? '';
+
+/** Once in the page's life: after a new sign-in all that there is was sent from here. */
+let isTakenUp = false;
+
+export function takeUpMessages() {
+  whenSignedIn(
+    () => {
+      if (!isTakenUp) void takeUpLeft().catch(notTakenUp);
+      isTakenUp = true;
+    },
+    { wait: false },
+  );
+  qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));
+}
+
+const notTakenUp = (failure: unknown) => console.error('A message on its way is not shown', failure);
+
+/** Its page is still there, and keeps the words if it fails. */
+async function takeUpNew(id: string) {
+  const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
+  if (one) await hearRest(one);
+}
+
+/** Their page is gone: what didn't arrive is a draft again. */
+async function takeUpLeft() {
+  const left = await qv2.messagesLeaving(account());
+  const unnamed = new Map(
+    left.filter(({ conversation }) => isBegun(conversation)).map((one) => [one.conversation, one.agentId]),
+  );
+  onRenamed(({ from }) => void unnamed.delete(from));
+  await Promise.all(left.filter(({ id }) => id).map(giveBackUnlessSent));
+  // what belongs to a conversation that never began waits for the next new one
+  for (const [from, agentId] of unnamed) rename({ agentId, from, to: '' });
+}
+
+async function giveBackUnlessSent(left: LeavingMessage) {
+  const { agentId, conversation, arrived } = await hearRest(left);
+  if (!arrived) drafts.add({ agentId, conversationId: conversation }, left.text);
+  await qv2.draftHasLeft(account(), left.id);
+}
+
+async function hearRest({ id, agentId, conversation, text }: LeavingMessage) {
+  const kind = isBegun(conversation) ? 'message' : 'correction';
+  const one = leaves({ id, agentId, conversation, message: text, words: text, kind });
+  const { arrived, ...run } = await qv2.sentMessage(id);
+  if (arrived) hasArrived(one, run);
+  else {
+    isOver(one, { hasFailed: true });
+    one.bubble?.remove();
+  }
+  return { ...one, arrived };
+}

@@ -1,0 +1,153 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { chooseFolder } from '../support/chooser.ts';
+import { answered, openAgent, write } from '../support/chat.ts';
+import { fillFolder } from '../support/folders.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { startPracticeDesktop } from '../support/owners-desktop.ts';
+
+const START = 'POST /api/agents/{agent}/chat/start';
+const STEER = 'POST /api/agents/{agent}/runs/{run}/steer';
+
+const slow = ({ platform }: Journey, route: string, delay: number) =>
+  platform.answer(route, { delay, times: 1 });
+const sent = ({ platform }: Journey, route = START) =>
+  platform.requests(route).map(({ body }) => Object(body) as Record<string, unknown>);
+const box = ({ page }: Journey) => page.locator('#input').inputValue();
+const bubbles = ({ page }: Journey, words: string) =>
+  page.locator('#messages .msg.user', { hasText: words }).count();
+const newChat = ({ page }: Journey) => page.locator('#btn-new-chat').click();
+const row = ({ page }: Journey, id: string) => page.locator(`#agent-list [data-agent="${id}"]`);
+
+test('a slow message and a slow correction stand in their conversation, also after a look elsewhere', async () => {
+  const app = await sharedApp();
+  await openAgent(app, 'agent-ben');
+  slow(app, START, 5000);
+  await write(app, 'Pay invoice 8184 #slow');
+  await openAgent(app, 'agent-maya');
+  await row(app, 'agent-ben').click();
+  await expect.poll(() => bubbles(app, 'invoice 8184'), { timeout: 1500 }).toBe(1);
+  await app.text('#messages .msg.user.sending').toContain('invoice 8184');
+  await expect.poll(() => box(app)).toBe('');
+  await app.page.locator('#btn-cancel-run').waitFor();
+
+  slow(app, STEER, 3000);
+  await write(app, 'Only half of it');
+  await openAgent(app, 'agent-maya');
+  await row(app, 'agent-ben').click();
+  await expect.poll(() => bubbles(app, 'half of it')).toBe(1);
+  await expect.poll(() => box(app)).toBe('');
+  await app.text('#messages .msg.agent').toContain('You added: "Only half of it"');
+  const seen = () => Promise.all([bubbles(app, 'invoice 8184'), bubbles(app, 'half of it'), box(app)]);
+  await expect.poll(seen).toEqual([1, 1, '']);
+  expect([sent(app).length, sent(app, STEER).length]).toEqual([1, 1]);
+});
+
+test('two new chats of one agent: each keeps its text, its queue and its folder', async () => {
+  const app = await sharedApp();
+  const { page, qv2, computer } = app;
+  await openAgent(app, 'agent-ben');
+  const give = async (name: string) => {
+    const folder = fillFolder(join(computer.home, name), { 'a.txt': name });
+    const chosen = qv2.workChoose('agent-ben', '');
+    await chooseFolder(app, folder);
+    await chosen;
+    return folder;
+  };
+  await newChat(app);
+  const hotel = await give('Hotel');
+  slow(app, START, 6000);
+  await write(app, 'For the hotel');
+  await write(app, 'Give them 20% off');
+  await app.text('#composer-queue').toContain('20% off');
+  await newChat(app);
+  await app.text('#composer-queue').toBe('');
+  await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
+  const school = await give('School');
+  await page.locator('#input').pressSequentially('For the school');
+  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued one left, out of sight
+  await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
+  await expect.poll(() => box(app)).toBe('For the school');
+  await page.locator('#input').press('Enter');
+  await answered(app);
+
+  const folders = sent(app).map(({ message, metadata }) => [message, Object(metadata).work_folder?.path]);
+  expect(folders).toEqual([
+    ['For the hotel', hotel],
+    ['Give them 20% off', hotel],
+    ['For the school', school],
+  ]);
+  expect(sent(app).map(({ conversation_id }) => Boolean(conversation_id))).toEqual([false, true, false]);
+});
+
+test('what is written while the conversations load goes on with the newest one', async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  await openAgent(app, 'agent-ben');
+  await write(app, 'Which mill?');
+  await answered(app);
+  await openAgent(app, 'agent-maya');
+  platform.answer('GET /api/agents/{agent}/conversations', { delay: 3000, times: 1 });
+  await page.locator('#agent-list [data-agent="agent-ben"]').click();
+  await write(app, 'The second one please');
+  await expect.poll(() => sent(app).length).toBe(2);
+  expect(sent(app)[1]?.['conversation_id']).toBeTruthy();
+  await answered(app);
+  await app.texts('#messages .msg.user .body').toEqual(['Which mill?', 'The second one please']);
+});
+
+test('what is written after a slow "Stop" is meant for the next run', async () => {
+  const app = await sharedApp();
+  await openAgent(app, 'agent-ben');
+  await write(app, 'Write to everybody #slow');
+  const stop = app.page.locator('#btn-cancel-run');
+  await stop.waitFor();
+  slow(app, 'POST /api/agents/{agent}/runs/{run}/cancel', 3000);
+  await stop.click();
+  await write(app, 'Write to Priya only');
+  await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2);
+  expect([sent(app, STEER), sent(app)[1]?.['message']]).toEqual([[], 'Write to Priya only']);
+});
+
+test('after a failure the queue waits, says so, and goes on when the owner says so', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openAgent(app, 'agent-ben');
+  slow(app, START, 2000);
+  await write(app, 'Collect the prices #fail');
+  await write(app, 'Send the price list to all customers');
+  await app.text('#composer-queue').toContain('the last task didn’t finish');
+  expect(sent(app).length).toBe(1);
+  await page.locator('#composer-queue').getByRole('button', { name: 'Send now' }).click();
+  await answered(app);
+  expect(sent(app)[1]?.['message']).toBe('Send the price list to all customers');
+});
+
+test.each(['quit', 'kill', 'kill before it arrives'] as const)(
+  '%s within a slow answer: a message is sent once, and its words are lost nowhere',
+  async (end) => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: desktop.env });
+    const arrives = end !== 'kill before it arrives';
+    await openAgent(app, 'agent-ben');
+    await newChat(app);
+    app.platform.answer(START, { delay: arrives ? 3000 : 60_000, cut: !arrives, times: 1 });
+    await write(app, 'Pay invoice 8184');
+    await expect.poll(() => sent(app).length).toBe(1);
+    await app[end === 'quit' ? 'quit' : 'kill']();
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+
+    const again = await openApp({ env: desktop.env, platform: app.platform, computer: app.computer });
+    await again.mainView();
+    await row(again, 'agent-ben').click();
+    if (!arrives) {
+      await newChat(again);
+      await expect.poll(() => box(again)).toBe('Pay invoice 8184');
+      await again.page.locator('#input').press('Enter');
+    }
+    await expect.poll(() => bubbles(again, 'Pay invoice 8184')).toBe(1);
+    await answered(again);
+    await expect.poll(() => box(again)).toBe('');
+    expect(sent(again)).toHaveLength(arrives ? 1 : 2);
+  },
+);
