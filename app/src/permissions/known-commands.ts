@@ -14,7 +14,7 @@ const ONLY_READ = new Set(
 );
 
 interface KnownOptions {
-  /** Single letters, as they may be written together. After one with a colon comes its value; "#" is any number. */
+  /** Single letters, as they may be written together. After one with a colon comes its value; "#" is any number, also "+7" and "-10M". */
   letters: string;
   words: Set<string>;
 }
@@ -44,7 +44,7 @@ diff | ruNqsbBwiEaydptTU:C:W:x:I:L: | --recursive --unified --brief --new-file -
     --ignore-blank-lines --side-by-side --width --exclude --color --suppress-common-lines --strip-trailing-cr --label
 file | biLhkrsNEm: | --brief --mime --mime-type --mime-encoding --dereference
 tree | adfisphugDFrtLvcNCnJX# | -L -I -P --dirsfirst --noreport --du --prune --gitignore --filelimit
-find | HLP | -name -iname -path -ipath -wholename -regex -iregex -type -maxdepth -mindepth -not -a -o -and -or -size -empty
+find | HLP# | -name -iname -path -ipath -wholename -regex -iregex -type -maxdepth -mindepth -not -a -o -and -or -size -empty
     -mtime -mmin -atime -ctime -newer -newermt -perm -user -group -print -print0 -printf -ls -prune -mount -xdev -follow -daystart
 git status | sbvu:z | --short --branch --porcelain --long --untracked-files --ignored --show-stash --verbose --ahead-behind
 git log, git show, git diff, git shortlog, git rev-list | pPusbawWzrtRmcgEeiF#S:G:L:M:C:B:U:n: | --oneline --stat
@@ -146,8 +146,8 @@ function mayBeOption({ text, written }: Word): boolean {
 
 function isListed(text: string, { letters, words }: KnownOptions): boolean {
   if (words.has(text.replace(/=[^]*$/, ''))) return true;
+  if (/^[-+]\d+[cwbkMG]?$/.test(text)) return letters.includes('#');
   if (!/^-[^-]/.test(text)) return false;
-  if (/^-\d+$/.test(text)) return letters.includes('#');
   for (const letter of text.slice(1)) {
     const at = /[\w.]/.test(letter) ? letters.indexOf(letter) : -1;
     if (at < 0) return false;

@@ -113,6 +113,7 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['sort*', 'sort -ro .bashrc a', false, true],
   ['find*', 'find .$IFS-delete', false, true],
   ['find*', `find . -name 'a$b' -o -name "it's $HOME"`, true, true],
+  ['find*', 'find . -size +10M -mtime -7', true, true],
   ['find*', 'find . a$PS4-delete', false, true],
   ['tree*', 'tree -I node_modules', true, true],
   ['tree*', 'tree -Io a .bashrc', false, true],
