@@ -7,20 +7,22 @@ import { entriesOf } from '../foundation/folder-entries.ts';
 import { isInside } from '../foundation/real-path.ts';
 
 const CODE = /^\.([cm]?[jt]sx?|py|rb|pl|pm|php|lua|r|sh|bash|zsh|ps1|psm1|bat|cmd)$/i;
+/** They run scripts of every language, as may a program whose name tells none. */
+const RUNS_ALL = /^(\.(sh|bash|zsh|ps1|bat|cmd))?$/i;
 /** An agent can't write there without being asked about it. */
 const GUARDED = /^(\..*|node_modules|site-packages|__pycache__)$/;
 const MOST_FOLDERS = 500;
 const MOST_FILES = 2000;
 
 /**
- * Code in the script's language from its folder and below, the nearest first; all code where its name tells no language.
- * The home folder holds all else too, so there only what lies beside the script counts.
+ * Code in the script's language from its folder and below, the nearest first. The home folder holds all else too, so there
+ * only what lies beside the script counts.
  */
 export function codeBeside(script: string): string[] {
   const ending = extname(script);
   if (!existsSync(script) || isFolder(script) || (ending && !CODE.test(ending))) return [];
   const top = dirname(script);
-  const isKin = (name: string) => !ending || languageOf(name) === languageOf(script);
+  const isKin = (name: string) => RUNS_ALL.test(ending) || languageOf(name) === languageOf(script);
   const found: string[] = [];
   const folders = [top];
   for (const folder of folders) {

@@ -55,7 +55,13 @@ test('a command runs in its folder after the restore point, reads no input, and 
 });
 
 test('an answer covers the files and the folder that the card was made of', async () => {
-  const folder = makeFolder({ 'a/tidy.sh': 'echo tidy', 'a/build/x': '', 'b/': '', here: { link: 'a' } });
+  const folder = makeFolder({
+    'a/tidy.sh': 'echo tidy',
+    'a/all.sh': 'python3 *.py',
+    'a/build/x': '',
+    'b/': '',
+    here: { link: 'a' },
+  });
   const { ask, card, answer } = await openActions();
   const cwd = join(folder, 'here');
   async function allowAfter(command: string, meanwhile: () => void) {
@@ -98,10 +104,15 @@ test('an answer covers the files and the folder that the card was made of', asyn
   await answer({ choice: 'deny' });
   await joined.report;
 
-  const loaded = await allowAfter('python3 tool.py', () => writeFileSync(join(cwd, 'csv.py'), 'print(4)'));
-  expect((await loaded.nextCard()).changed).toMatchObject([{ path: join(cwd, 'csv.py') }]);
-  await answer({ choice: 'deny' });
-  await loaded.report;
+  for (const [command, name] of [
+    ['python3 tool.py', 'csv.py'],
+    ['sh all.sh', 'json.py'],
+  ] as const) {
+    const loaded = await allowAfter(command, () => writeFileSync(join(cwd, name), 'print(4)'));
+    expect((await loaded.nextCard()).changed).toMatchObject([{ path: join(cwd, name) }]);
+    await answer({ choice: 'deny' });
+    await loaded.report;
+  }
 
   const bent = await allowAfter('touch made', () => {
     rmSync(cwd);
