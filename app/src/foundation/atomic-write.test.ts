@@ -32,14 +32,22 @@ test('a write that fails leaves nothing beside the target', async () => {
   expect(readFolder(folder)).toEqual({ 'taken/a': 'a' });
 });
 
-test('a copy replaces a link instead of following it, with the mode and time of its source', async () => {
-  const folder = makeFolder({ saved: 'saved', other: 'other', place: { link: 'other' } });
-  chmodSync(join(folder, 'saved'), 0o500);
-  utimesSync(join(folder, 'saved'), 1000, 1000);
-  await atomicCopy(join(folder, 'saved'), join(folder, 'place'));
-  expect(readFolder(folder)).toEqual({ saved: 'saved', other: 'other', place: 'saved' });
-  expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs: 1_000_000, mode: 0o100500 });
-});
+test.each([
+  ['lately', 1_798_574_855_316],
+  ['before 1970', -86_400_316],
+])(
+  'a copy replaces a link instead of following it, with the mode and time of its source: %s',
+  async (_, at) => {
+    const folder = makeFolder({ saved: 'saved', other: 'other', place: { link: 'other' } });
+    chmodSync(join(folder, 'saved'), 0o500);
+    utimesSync(join(folder, 'saved'), new Date(at), new Date(at));
+    await atomicCopy(join(folder, 'saved'), join(folder, 'place'));
+    expect(readFolder(folder)).toEqual({ saved: 'saved', other: 'other', place: 'saved' });
+    const { mtimeMs } = statSync(join(folder, 'saved'));
+  expect(Math.round(mtimeMs)).toBe(at);
+  expect(statSync(join(folder, 'place'))).toMatchObject({ mtimeMs, mode: 0o100500 });
+  },
+);
 
 const otherGroup =
   process.getuid?.() === 0 ? 50 : process.getgroups?.().find((id) => id !== process.getgid?.());

@@ -45,18 +45,20 @@ export async function atomicWrite(
 /**
  * A copy with the source's mode and time takes the place of whatever has that name. A link there is replaced, never
  * followed. `whenReady` runs once the copy is whole, just before it does. When it answers a copy of what is there, or an
- * empty text where nothing should be, no other version is replaced: `ChangedSince`.
+ * empty text where nothing should be, no other version is replaced: `ChangedSince`. Of many files it takes a tenth of the
+ * time to call `flushFile` once all are there, which is for the caller to do then.
  */
 export async function atomicCopy(
   source: string,
   place: string,
   whenReady?: () => Promise<string | undefined | void>,
+  { flushes = true } = {},
 ) {
   await withFileBeside(place, async (temporary) => {
     await copyWithTime(source, temporary);
     const replaced = await unlessMissing(lstat(place));
     if (replaced?.isFile()) await ownLike(replaced, (uid, gid) => lchown(temporary, uid, gid));
-    await flushFile(temporary);
+    if (flushes) await flushFile(temporary);
     await replace(temporary, place, await whenReady?.());
   });
 }

@@ -4,9 +4,10 @@
  * other, also in JSON, and leads back to the same file. The functions are called as in `node:fs/promises`, which itself
  * would look for another name.
  */
-import { createReadStream, existsSync as existsAt, lstatSync as lstatAt } from 'node:fs';
+import { createReadStream, existsSync as existsAt, lstatSync as lstatAt, statSync as statAt } from 'node:fs';
 import type { MakeDirectoryOptions, Mode, RmOptions, StatSyncOptions, Stats } from 'node:fs';
 import * as files from 'node:fs/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 
 export { constants } from 'node:fs';
 
@@ -15,6 +16,7 @@ export interface Entry {
   isFolder: boolean;
 }
 
+const LONGEST_TURN_MS = 8;
 const REPLACED = '\uFFFD';
 const BYTE = /([\uDC80-\uDCFF])/u;
 const BYTES_BEGIN = 0xdc00;
@@ -86,8 +88,8 @@ export const lstatSync = (path: string, options?: StatSyncOptions & { bigint?: f
 export const readingStream = (path: string, options: { highWaterMark: number }) =>
   createReadStream(onDisk(path), options);
 
-export const lstat = (path: string): Promise<Stats> => files.lstat(onDisk(path));
-export const stat = (path: string): Promise<Stats> => files.stat(onDisk(path));
+export const lstat = (path: string): Promise<Stats> => inItsTurn(() => lstatAt(onDisk(path)));
+export const stat = (path: string): Promise<Stats> => inItsTurn(() => statAt(onDisk(path)));
 export const statfs = (path: string) => files.statfs(onDisk(path));
 export const open = (path: string, flags: string, mode?: Mode) => files.open(onDisk(path), flags, mode);
 export const readFile = (path: string): Promise<Buffer> => files.readFile(onDisk(path));
@@ -107,4 +109,21 @@ export const rm = (path: string, options?: RmOptions) => files.rm(onDisk(path), 
 export const chmod = (path: string, mode: Mode) => files.chmod(onDisk(path), mode);
 export const lchown = (path: string, uid: number, gid: number) => files.lchown(onDisk(path), uid, gid);
 export const utimes = (path: string, atime: number | Date, mtime: number | Date) =>
-  files.utimes(onDisk(path), atime, mtime);
+  files.utimes(onDisk(path), exactTime(atime), exactTime(mtime));
+
+/** Node rounds seconds down, which can be the millisecond before, and takes a time before 1970 for the present one. */
+function exactTime(time: number | Date): number | Date {
+  if (typeof time !== 'number') return time;
+  return time < 0 ? new Date(time * 1000) : time + 5e-7;
+}
+
+let turnBegan = 0;
+
+/** What the system knows at once: waking one of Node's file threads takes ten times as long. The windows get their turn. */
+async function inItsTurn<Answer>(ask: () => Answer): Promise<Answer> {
+  if (performance.now() - turnBegan > LONGEST_TURN_MS) {
+    await nextTurn();
+    turnBegan = performance.now();
+  }
+  return ask();
+}

@@ -74,6 +74,7 @@ async function ownersPlace() {
   fillFolder(made.folder, OWNERS);
   run(made.folder, 'chmod 700 Photos/2026 Accounts; chmod 2775 Suppliers/mill; chmod 600 Accounts/*.csv');
   if (process.getuid?.() === 0) run(made.folder, 'chgrp -R 1 Suppliers; chgrp 1 Vendor');
+  run(made.folder, 'find Suppliers -type f -exec chmod 2755 {} +');
   fillGitFolder(made.at('Website'), {
     committed: WEBSITE,
     uncommitted: { ...IGNORED_BUT_OWN, ...MADE_BY_TOOLS },

@@ -29,7 +29,7 @@ export async function stepsBack(saved: string, present: string): Promise<Step[]>
     else if (await leadsTo(present, commit, now)) steps.push(['update-ref', ref, commit, now]);
     else if (!(await isHeld(present, commit))) steps.push(['update-ref', besideName(ref, commit), commit]);
   }
-  steps.push(...(await stashesBack(saved, present)));
+  steps.push(...(await stashesBack(saved, present, has.has(STASH))));
   steps.push(...(await headBack(await headOf(saved), await headOf(present), present)));
   return steps;
 }
@@ -61,11 +61,21 @@ async function headBack(had: Head, has: Head, present: string): Promise<Step[]> 
   return isLoose ? [['update-ref', besideName('refs/heads/detached', has.commit), has.commit], back] : [back];
 }
 
-async function stashesBack(saved: string, present: string): Promise<Step[]> {
+async function stashesBack(saved: string, present: string, isWhole: boolean): Promise<Step[]> {
   const [had, has] = [await stashesOf(saved), await stashesOf(present)];
-  const known = new Set(has.map(([commit]) => commit));
+  // git takes what the log lists for nothing once the newest has no name any more, and would go on in that log
+  const known = new Set(isWhole ? has.map(([commit]) => commit) : []);
   const missing = had.filter(([commit = '']) => !known.has(commit));
-  return missing.map(([commit = '', message = '']) => ['stash', 'store', '-q', '-m', message, commit]);
+  const afresh: Step[] = has.length && missing.length && !isWhole ? [['update-ref', '-d', STASH]] : [];
+  const stored = missing.map(([commit = '', message = '']) => [
+    'stash',
+    'store',
+    '-q',
+    '-m',
+    message,
+    commit,
+  ]);
+  return [...afresh, ...stored];
 }
 
 /** Oldest first, each with its message. */

@@ -1,9 +1,10 @@
 /** A restore's work on the owner's folder. A file that fails never stops the others. */
 import { dirname, join } from 'node:path';
-import { atomicCopy } from '../foundation/atomic-write.ts';
+import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { chmod, lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
+import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { ConfirmedFile, RestoreResult } from '../shared/records/restore.ts';
 import { bringBackBeside, differencesBesides, wasThere } from './besides-files.ts';
 import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
@@ -23,6 +24,9 @@ import {
 } from './restore-plan.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
+
+/** Of files that are copied; the other file threads are for the windows. */
+const MOST_AT_ONCE = 3;
 
 /** With `confirmed` no other version of a file is touched than the one that the owner saw and agreed to lose. */
 export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): Promise<RestoreResult> {
@@ -54,11 +58,11 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
     return isAsSeen;
   }
 
-  async function forEachFile(rels: string[], work: (rel: string) => Promise<void>) {
-    for (const rel of rels) {
+  async function forEachFile(rels: string[], work: (rel: string) => Promise<void>, atOnce = 1) {
+    await fewAtOnce(atOnce, rels, async (rel) => {
       try {
         await refuseLinks(folder, rel);
-        if (differs.has(rel) && !(await mayTouch(rel))) continue;
+        if (differs.has(rel) && !(await mayTouch(rel))) return;
         const was = await stateNow(join(folder, rel));
         await work(rel);
         await sawWrite(join(folder, rel));
@@ -67,7 +71,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       } catch (failure) {
         failed.push(`${rel}: ${errorCode(failure) || (failure as Error).message}`);
       }
-    }
+    });
   }
 
   const differs = new Set(files.map(({ rel }) => rel));
@@ -106,6 +110,7 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   await forEachFile(
     point.manifest.filter((rel) => !ofDatabases.has(rel)),
     bringBackFile,
+    MOST_AT_ONCE,
   );
   await forEachFile([...databases], bringBackDatabase);
 
@@ -123,6 +128,9 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       done.restored++;
     });
   }
+  await fewAtOnce(MOST_AT_ONCE, touched, async ({ rel, now }) => {
+    if (now) await flushFile(join(folder, rel)).catch(tell(`${rel} may not outlast a power cut`));
+  });
   failed.push(...(await settleFolders(target, (rel) => agreed?.get(rel)?.keep === true)));
 
   await writePoint({ ...point, restored_at: new Date().toISOString() }).catch(
@@ -173,8 +181,10 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   if (hasSameBytes && hasSameLooks && isSameTime(present, saved)) return false;
   if (present?.isDirectory()) await rmdir(path); // fails unless it is empty
   await makeFolder(point, dirname(path));
-  await atomicCopy(copy, path, hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy));
+  const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
+  await atomicCopy(copy, path, whenReady, { flushes: false });
   if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
+  if ((await lstat(path)).mode !== saved.mode) await chmod(path, saved.mode & 0o7777); // a new group takes marks off it
   return !hasSameBytes || !hasSameLooks;
 }
 

@@ -26,9 +26,9 @@ async function setUp() {
   run(`
     git -c protocol.file.allow=always submodule --quiet add ${library} parts
     git ${COMMIT} Library
-    git branch early && git tag first && git pack-refs --all
+    git branch early && git tag first && echo stashed > a && git stash -q && git pack-refs --all
     git checkout -q -b feature && echo more > c && git add c && git ${COMMIT} Feature && git checkout -q main
-    echo stashed > a && git stash -q && echo staged > b && git add b`);
+    echo staged > b && git add b`);
   const look = () =>
     run(`git for-each-ref; git symbolic-ref HEAD; git stash list; git status --short; git submodule status
       git config --list --local; ls .git/hooks | grep -v sample || true; git fsck --full 2>&1 | grep -v dangling || true
@@ -96,4 +96,15 @@ test('what the owner committed since stays, on its branch', async () => {
       .split('\n')
       .filter(Boolean),
   ).toEqual(['early Library', 'feature Amended', 'feature-… Feature', 'main By the owner']);
+});
+
+test('a shallow repository knows where it ends, and an owner may fetch the rest', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run('git clone -q --depth 1 "file://$PWD" copy');
+  const id = await takePoint();
+  run('rm copy/.git/shallow');
+  expect(await restore(id)).toEqual(['recreate copy/.git']);
+  expect(run('git -C copy fsck; git -C copy log --format=%s')).toBe('Library\n');
+  run('git -C copy fetch -q --unshallow');
+  expect(await restore(id)).toEqual([]);
 });

@@ -8,7 +8,7 @@ import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundati
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
-import { fewAtOnce } from '../shared/few-at-once.ts';
+import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { discard } from './discard.ts';
 import { isSameTime, repositoryOf } from './folder-survey.ts';
 import { commitsOf, hasSameIndex, isAtSameCommit, stepsBack } from './git-history.ts';
@@ -28,8 +28,8 @@ interface Repository {
 
 /** Git makes these anew, or nobody misses them. */
 const PASSING =
-  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|shallow|gc\.(log|pid)|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
-const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$)/;
+  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
+const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
 /** What is being merged, rebased or made ready for a commit. It belongs to the commit on which it began. */
 const UNDER_WAY =
   /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
@@ -37,25 +37,26 @@ const INDEX = /^(shared)?index\b/;
 const VITAL_ELSEWHERE = /^(store\/|requires$|dirstate$|wc\.db$|entries$|format$|pristine\/)/;
 const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
 
+/** Each asks git a dozen times. */
+const MOST_AT_ONCE = 4;
+
 /** Settings and hooks by their own paths, all the rest as the repository's folder. */
 export async function repositoryDifferences(saved: Saved): Promise<Difference[]> {
-  const differences: Difference[] = [];
   /** These come back with all that is in them. */
   const gone: string[] = [];
-  for (const repository of repositoriesIn(saved)) {
+  const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
-    if (gone.some((other) => rel.startsWith(other + sep))) continue;
+    const whole: Difference = { rel, does: 'recreate' };
     if (!(await isAlive(repository))) {
       gone.push(rel);
-      differences.push({ rel, does: 'recreate' });
-      continue;
+      return { rel, differences: [whole] };
     }
     const settings = await settingsThatDiffer(repository);
-    differences.push(...settings);
-    if ((await lostFiles(repository)).length || (await isBehind(repository)))
-      differences.push({ rel, does: 'recreate' });
-  }
-  return differences;
+    const lacks = (await lostFiles(repository)).length > 0 || (await isBehind(repository));
+    return { rel, differences: lacks ? [...settings, whole] : settings };
+  });
+  const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
+  return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
 }
 
 /** `rel` is a repository's folder. Its settings are back already. */
@@ -209,11 +210,7 @@ async function lostOfOthers({ files, present }: Repository): Promise<string[]> {
 async function isMissed(repository: Repository, file: string): Promise<boolean> {
   const { present, saved } = repository;
   if (file === 'logs/refs/stash') return !canAsk(repository);
-  // without it, its log would be taken for none
-  if (file === 'refs/stash') {
-    const packed = String(await readFile(join(present, 'packed-refs')).catch(() => ''));
-    return !packed.includes(` ${file}\n`) && isThere(join(present, 'logs', file));
-  }
+  if (file === 'shallow') return !canAsk(repository) || !(await hasEarlierCommits(repository));
   if (/^(refs\/|packed-refs$)/.test(file)) return !canAsk(repository); // git puts these right itself
   if (file.startsWith('reftable/')) return !(await isThere(join(present, 'reftable/tables.list')));
   const tree = /^worktrees\/[^/]+/.exec(file)?.[0];
@@ -221,6 +218,15 @@ async function isMissed(repository: Repository, file: string): Promise<boolean> 
   // a second working tree that is gone needs no record
   const place = String(await readFile(join(saved, tree, 'gitdir')).catch(() => '')).trim();
   return Boolean(place) && isThere(dirname(place));
+}
+
+/** Whether those were fetched since that a shallow repository did without. */
+async function hasEarlierCommits({ present, saved }: Repository): Promise<boolean> {
+  const ends = String(await readFile(join(saved, 'shallow'))).split('\n');
+  return gitIn(present, ['rev-list', '--quiet', ...ends.filter(Boolean)]).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function hasAll(objects: ObjectStore, index: Buffer, digits: number): Promise<boolean> {

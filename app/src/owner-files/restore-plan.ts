@@ -4,6 +4,7 @@ import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { realPath } from '../foundation/real-path.ts';
+import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import type { PlannedFile, RemovalBlock, RestoreRefusal, Uncovered } from '../shared/records/restore.ts';
 import { holdersOf } from '../foundation/programs-there.ts';
 import { differencesBesides, wasThere } from './besides-files.ts';
@@ -17,6 +18,9 @@ import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Differe
 const inOrder = new Intl.Collator(undefined, { numeric: true });
 /** Some file systems keep times in steps of two seconds. */
 const TIME_TOLERANCE_MS = 2000;
+
+/** Of files that are compared; the other file threads are for the windows. */
+const MOST_AT_ONCE = 3;
 
 /** A covered point, and the real path of its folder today. */
 export interface Restorable {
@@ -64,8 +68,8 @@ export async function planRestore(target: Restorable) {
   const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
   // no look tells who changed these
   const besides = await differencesBesides(target);
-  for (const rel of point.manifest) {
-    if (journals.has(rel)) continue;
+  await fewAtOnce(MOST_AT_ONCE, point.manifest, async (rel) => {
+    if (journals.has(rel)) return;
     let state = await stateOf(target, rel);
     if (state === 'changed' || (state === 'same' && databases.has(rel))) {
       const isSame = await isSameDatabase(savedCopy(point.id, rel), join(folder, rel), point.id);
@@ -74,17 +78,17 @@ export async function planRestore(target: Restorable) {
     }
     if (state !== 'same') differing.push({ rel, does: state === 'missing' ? 'recreate' : 'replace' });
     else if (await hasOtherLooks(target, rel)) besides.push({ rel, does: 'replace' });
-  }
+  });
   differing.push(...besides);
   const isOwners = await ownersShare(folder, point.at_ms);
   const isUntold = new Set(besides.map(({ rel }) => rel));
-  const files: PlannedFile[] = [];
-  for (const { rel, does } of differing.sort((a, b) => inOrder.compare(a.rel, b.rel))) {
+  differing.sort((a, b) => inOrder.compare(a.rel, b.rel));
+  const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const yours = isUntold.has(rel) ? undefined : await isOwners(place);
-    files.push({ rel, does, seen, ...(yours && { yours }) });
-  }
+    return { rel, does, seen, ...(yours && { yours }) };
+  });
   return { ...plan, files, databases };
 }
 
