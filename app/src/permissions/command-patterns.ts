@@ -1,4 +1,5 @@
 // Which command lines a rule's pattern speaks of, and the pattern that a card offers for one.
+import { isUnseenPlace, spelledUsually } from '../foundation/network-path.ts';
 import { fitsWildcards, holdsWildcard } from '../foundation/wildcards.ts';
 import { commandsIn, holdsLine, readLine, type Command, type Word } from './command-line.ts';
 import { knownCommand } from './known-commands.ts';
@@ -33,12 +34,12 @@ export function allowsCommand(pattern: string, line: string): boolean {
   );
 }
 
-/** Whether all words of the line are known that stand behind its fixed beginning. */
+/** Whether all words of the line are known that stand behind its fixed beginning. To read another computer is to sign in there. */
 function isKnownAfter(beginning: string, line: string): boolean {
   let fixed = readLine(beginning).flatMap(({ words }) => words).length;
   return readLine(line).every(({ words }) => {
     const { isKnown } = knownCommand(words.slice(programAt(words)));
-    return words.every((word) => fixed-- > 0 || isKnown(word));
+    return words.every((word) => fixed-- > 0 || (isKnown(word) && !isUnseenPlace(spelledUsually(word.text))));
   });
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Decision, PolicyRequest } from '../shared/records/permission.ts';
 import { PATH_KINDS } from './kind-groups.ts';
 import { matchesRule } from './rule-matching.ts';
@@ -131,6 +131,13 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
 ])('%s and %j: allowed %s, denied %s', (pattern, command, ...expected) => {
   const effects = ['allow', 'deny'] as const;
   expect(effects.map((effect) => covers('run_command', pattern, { command }, effect))).toEqual(expected);
+});
+
+test('on Windows an allowed beginning signs the owner in to no other computer', () => {
+  vi.stubGlobal('process', { ...process, platform: 'win32' });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const allowed = (command: string) => covers('run_command', 'cat*', { command });
+  expect(['cat notes.txt', 'cat //evil.example/a/b'].map(allowed)).toEqual([true, false]);
 });
 
 test('what closes is not escaped by another name of the folder or the site', () => {
