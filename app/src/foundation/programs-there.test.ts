@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeFolder } from '../../../tests/support/folders.ts';
 import { GROUP_MARK } from './process-identity.ts';
-import { othersAreIn } from './programs-there.ts';
+import { othersAreIn, writtenSoFar } from './programs-there.ts';
 
 /** A program that isn't this one's child. */
 function startAside(command: string, cwd: string, env = {}) {
@@ -26,13 +27,30 @@ test.runIf(process.platform === 'linux').each([
   const home = makeFolder({ 'site/pages/a.html': 'a', 'sites/': '' });
   startAside(command, join(home, cwd));
   const site = join(home, 'site');
-  const look = () => othersAreIn(site, [join(site, 'pages/a.html')], Date.now());
-  if (isThere) await expect.poll(look, { timeout: 5000 }).toBe(true);
+  const look = (before = new Map()) =>
+    othersAreIn(site, [join(site, 'pages/a.html')], { since: Date.now(), before });
+  if (isThere) await expect.poll(() => look(), { timeout: 5000 }).toBe(true);
   else expect(await look()).toBe(false);
 });
 
 test('what agents have left running is nobody else', async () => {
   const site = makeFolder();
   startAside('exec sleep 60', site, { [GROUP_MARK]: 'a' });
-  expect(await othersAreIn(site, [], Date.now())).toBe(process.platform !== 'linux');
+  expect(await othersAreIn(site, [], { since: Date.now(), before: new Map() })).toBe(
+    process.platform !== 'linux',
+  );
+});
+
+test.runIf(process.platform === 'linux')('a server counts once it writes', async () => {
+  const site = makeFolder({ orders: '' });
+  const server = `setInterval(() => fs.existsSync("visited") && fs.appendFileSync("orders", "one"), 20)`;
+  startAside(`exec "${process.execPath}" -e '${server}' <orders`, site);
+  const isThere = async (wait = 0) => {
+    const before = await writtenSoFar();
+    await new Promise((resolve) => setTimeout(resolve, wait));
+    return othersAreIn(site, [], { since: Date.now(), before });
+  };
+  await expect.poll(() => isThere(200), { timeout: 5000 }).toBe(false);
+  writeFileSync(join(site, 'visited'), '');
+  await expect.poll(() => isThere(200), { timeout: 5000 }).toBe(true);
 });

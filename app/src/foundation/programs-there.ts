@@ -56,17 +56,40 @@ export async function writersOf(file: string): Promise<string[]> {
 
 /**
  * Whether somebody else than this app and its agents may be changing files in the folder. True also where the system
- * doesn't tell. Somebody is there whose program stands in the folder, has a file of it open or watches one of the
- * `changed`, as editors do. A terminal counts only if somebody has typed in it `since`.
+ * doesn't tell. Somebody is there whose program watches one of the `changed`, as editors do, or stands in the folder or
+ * has a file of it open and has written anything since `before`: a web server that nobody visits hasn't. A terminal counts
+ * only if somebody has typed in it `since`.
  */
-export async function othersAreIn(folder: string, changed: string[], since: number): Promise<boolean> {
+export async function othersAreIn(
+  folder: string,
+  changed: string[],
+  { since, before }: { since: number; before: WrittenSoFar },
+): Promise<boolean> {
   if (process.platform !== 'linux') return true;
   const watched = new Set([folder, ...changed, ...changed.map((path) => dirname(path))].map(inodeOf));
+  const hasWritten = (pid: string) => !before.has(pid) || before.get(pid) !== writtenBy(pid);
   for await (const pid of runningPrograms()) {
-    if (isIn(pid, folder, watched, since) && !isOurs(pid)) return true;
+    if (isIn(pid, folder, { watched, since, hasWritten }) && !isOurs(pid)) return true;
   }
   return false;
 }
+
+/** By the ids of programs: what the system has counted of their writing. Only another count says something. */
+export type WrittenSoFar = Map<string, string>;
+
+export async function writtenSoFar(): Promise<WrittenSoFar> {
+  const written: WrittenSoFar = new Map();
+  if (process.platform !== 'linux') return written;
+  for await (const pid of runningPrograms()) {
+    const counted = writtenBy(pid);
+    if (counted) written.set(pid, counted);
+  }
+  return written;
+}
+
+/** Calls count besides bytes: a page of a file that waits for the disk takes more without being counted again. */
+const writtenBy = (pid: string) =>
+  (readQuietly(`/proc/${pid}/io`).match(/^(?:syscw|write_bytes): \d+/gm) ?? []).join();
 
 /** With many programs this takes a while, so the windows get their turn. */
 async function* runningPrograms(): AsyncGenerator<string> {
@@ -88,20 +111,27 @@ function openFilesOf(pid: string): OpenFile[] {
   }));
 }
 
-function isIn(pid: string, folder: string, watched: Set<string>, since: number): boolean {
+interface Signs {
+  watched: Set<string>;
+  since: number;
+  hasWritten(pid: string): boolean;
+}
+
+function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs): boolean {
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   const watches = ({ path, facts }: OpenFile) =>
     path === 'anon_inode:inotify' &&
     [...facts().matchAll(/ ino:(\w+)/g)].some(([, inode = '']) => watched.has(String(parseInt(inode, 16))));
   const open = openFilesOf(pid);
   const stands = isBelow(quietly(() => readlinkSync(`/proc/${pid}/cwd`), ''));
-  if (!stands && !open.some((file) => isBelow(file.path) || watches(file))) return false;
+  const isWatching = open.some(watches);
+  if (!isWatching && !stands && !open.some(({ path }) => isBelow(path))) return false;
   // an index of all files watches them too, and writes none
   if (readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/')) return false;
 
   const terminal = open.find(({ path }) => /^\/dev\/(pts\/|tty)\d/.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
-  if (!terminal || hasOtherInput) return true;
+  if (!terminal || hasOtherInput) return isWatching || hasWritten(pid);
   return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;
 }
 

@@ -184,8 +184,8 @@ function openEditor(folder: string) {
 
 test('what changes while a program runs for long may be the owner’s, and is asked about', async () => {
   const { folder, at } = await makePlace({ page: 'old', notes: 'old' });
-  openEditor(folder);
   const end = await beforeStep(folder, origin, { kind: 'run_command', agent_id: 'maya', place: [folder] });
+  openEditor(folder);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   fillFolder(folder, { page: 'built' });

@@ -10,7 +10,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { isDatabase } from './databases.ts';
 import { survey } from './folder-survey.ts';
 import { laterCopy, savedCopy } from './point-store.ts';
-import { othersAreIn } from '../foundation/programs-there.ts';
+import { othersAreIn, writtenSoFar, type WrittenSoFar } from '../foundation/programs-there.ts';
 import {
   isSameState,
   noteChanges,
@@ -34,6 +34,8 @@ interface Step {
   /** The restore point before it; empty without one. */
   point: string;
   beganAt: number;
+  /** When it began. No note keeps it: after a kill nobody can tell who was there. */
+  before: WrittenSoFar;
 }
 
 /** A folder in which programs work, or did a moment ago. */
@@ -77,7 +79,7 @@ export async function watchStep(
   point?: { id: string; at_ms: number },
 ): Promise<() => Promise<void>> {
   await stepLooks.clear();
-  const step = { ...who, point: point?.id ?? '', beganAt: Date.now() };
+  const step = { ...who, point: point?.id ?? '', beganAt: Date.now(), before: await writtenSoFar() };
   await turns.take([folder], () => begin(folder, step, point?.at_ms));
   return () => turns.take([folder], () => end(folder, step));
 }
@@ -188,7 +190,7 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
 }
 
 async function noteFor(
-  { owner_id, conversation_id, point, beganAt }: Step,
+  { owner_id, conversation_id, point, beganAt, before }: Step,
   it: Watched,
   changes: FileChange[],
   unseen: boolean,
@@ -203,7 +205,7 @@ async function noteFor(
   const beside =
     it.wasKilled ||
     [...it.running].some(isOthers) ||
-    (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, beganAt)));
+    (Date.now() - beganAt > MOMENT_MS && (await othersAreIn(it.folder, places, { since: beganAt, before })));
   await noteChanges({
     folder: it.folder,
     owner_id,
