@@ -252,8 +252,9 @@ async function planPoint(folder: string) {
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
-    const isSame = saved?.size === size && saved.mode === mode && isSameTime(saved, { mtimeMs });
-    return isSame ? copy : '';
+    if (!earlier || saved?.size !== size || saved.mode !== mode || !isSameTime(saved, { mtimeMs })) return '';
+    const present = await lstat(join(folder, rel)).catch(() => undefined);
+    return present && present.ctimeMs < earlier.at_ms ? copy : ''; // a program may have set the old time again
   }
   const isHeld = async (file: SurveyedFile) => Boolean(await earlierCopy(file));
   return { found, held: await coverage(found, { from: folder, into: home, isHeld }), earlierCopy };

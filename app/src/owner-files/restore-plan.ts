@@ -200,7 +200,10 @@ export function isSince({ at_ms }: Checkpoint, time: number): boolean {
 /** `unclear` is what can't be compared: a link, a folder, a file that can't be read. */
 export type SavedFileState = 'same' | 'changed' | 'missing' | 'unclear';
 
-/** Reads a file only when its size is the saved one and its time is not. */
+/**
+ * Reads a file only when its size is the saved one and something was done to it since. Its own time doesn't tell: programs
+ * that tidy up photos keep that.
+ */
 export async function stateOf({ point, folder }: Restorable, rel: string): Promise<SavedFileState> {
   const [path, copy] = [join(folder, rel), savedCopy(point.id, rel)];
   try {
@@ -208,7 +211,8 @@ export async function stateOf({ point, folder }: Restorable, rel: string): Promi
     if (!present) return 'missing';
     if (!present.isFile()) return 'unclear';
     const saved = await stat(copy);
-    if (present.size === saved.size && isSameTime(present, saved)) return 'same';
+    if (present.size === saved.size && isSameTime(present, saved) && present.ctimeMs < point.at_ms)
+      return 'same';
     if (await liesBehindLink(folder, rel)) return 'unclear';
     return present.size === saved.size ? await compareBytes(path, copy) : 'changed';
   } catch {

@@ -68,7 +68,7 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.git': 'gitdir: elsewhere' };
   fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
   makeOld('moved-in');
-  utimesSync(at('edited'), 1001, 1001);
+  makeOld('edited'); // as programs do that tidy up photos
   chmodSync(at('run.sh'), 0o644);
   rmSync(at('deep'), { recursive: true });
 
@@ -144,13 +144,17 @@ test('a renamed file goes back to its name, and one that only looks like it stay
 });
 
 test('every restore can be taken back exactly, also that of an undo point', async () => {
-  const { folder, at, take, restore } = await setUp({ a: 'first', b: 'b' }, { hasRecycleBin: false });
+  const { folder, at, makeOld, take, restore } = await setUp(
+    { a: 'first', b: 'b' },
+    { hasRecycleBin: false },
+  );
   const { id } = await take();
   rmSync(at('b'));
   fillFolder(folder, { a: 'second', c: 'c' });
   const once = await restore(id);
   expect(once).toMatchObject({ removed: 1, recycled: 0 });
   fillFolder(folder, { a: 'third' });
+  makeOld('a');
   const twice = await restore(id);
 
   await restore(twice.undo_point);
