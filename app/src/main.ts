@@ -32,6 +32,7 @@ import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
 import { serveTeamCanvas } from './pages/team-canvas.ts';
+import { openTeamMessages } from './pages/team-messages.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
@@ -132,6 +133,7 @@ export async function start({
   followDesktop();
   openSessionSecret(app.folder('profile'), await secrets, apiBase);
   openRegister(registerFile(app.folder('profile'), await secrets));
+  openTeamMessages(app.folder('profile'), await secrets);
   void askForFirstView();
 
   try {

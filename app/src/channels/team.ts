@@ -11,10 +11,11 @@ import {
   reloadPlacedPage,
   showPlacedPage,
 } from '../pages/placed-pages.ts';
-import { isCanvas } from '../pages/team-canvas.ts';
+import { businessOfPage, isCanvas } from '../pages/team-canvas.ts';
+import { listenToTeam, sendFromTeam, takeBack } from '../pages/team-messages.ts';
 import { openTeam } from '../pages/team-window.ts';
-import { canvasChannels } from '../shared/records/team.ts';
-import { shell } from '../shell/index.ts';
+import { canvasChannels, type TeamMessage } from '../shared/records/team.ts';
+import { shell, type Sender } from '../shell/index.ts';
 import { inWindowPixels } from './pages.ts';
 import { answer } from './registry.ts';
 
@@ -33,17 +34,22 @@ export function registerTeamChannels() {
     return true;
   });
 
-  hearCanvas(canvasChannels.feed, (feed) => tellWindow('team:feed', asFields(feed)));
-  hearCanvas(canvasChannels.openAgent, (agent, conversation) => {
+  hearCanvas(canvasChannels.listen, ({ page }) => listenToTeam(page));
+  hearCanvas(canvasChannels.send, ({ address }, message) =>
+    sendFromTeam(businessOfPage(address), message as TeamMessage),
+  );
+  hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));
+  hearCanvas(canvasChannels.feed, (_sender, feed) => tellWindow('team:feed', asFields(feed)));
+  hearCanvas(canvasChannels.openAgent, (_sender, agent, conversation) => {
     const agentId = idOf(agent, 80);
     if (agentId) tellWindow('team:open-agent', agentId, idOf(conversation, 120));
   });
 }
 
 /** What any other page says there is dropped. */
-function hearCanvas(channel: string, listener: (...values: unknown[]) => void) {
-  shell.channels.receive(channel, ({ address }, ...values) => {
-    if (isCanvas(address)) listener(...values);
+function hearCanvas(channel: string, listener: (sender: Sender, ...values: unknown[]) => void) {
+  shell.channels.receive(channel, (sender, ...values) => {
+    if (isCanvas(sender.address)) listener(sender, ...values);
   });
 }
 

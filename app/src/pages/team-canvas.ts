@@ -12,16 +12,21 @@ import { loadConfig } from '../settings/settings-record.ts';
 import { noAnswerIn } from '../shared/no-answer.ts';
 import { teamOrigin } from '../shared/own-origin.ts';
 import { checkedPath } from '../shared/platform-path.ts';
+import { MAIN_BUSINESS } from '../shared/records/basics.ts';
+import { sentMethod } from '../shared/records/screen.ts';
 import { shell } from '../shell/index.ts';
 import { partitions } from './partitions.ts';
 import { samePlatform } from './platform-address.ts';
 import { requireSession } from './session-cookie.ts';
+import { answerOfFile, dropFile, readTeamFile } from './team-files.ts';
 
 /** The same on the canvas's origin and on the platform's website. */
 export const canvasPath = '/agents-live';
 
 /** How long the page waits for a change: it is ended here, so that a late one is known as unanswered. */
 const TIME_LIMIT = 'x-time-limit';
+/** What the call does, see `Method`. */
+const CALL_METHOD = 'x-call-method';
 /** Never sent on. The browser takes more packings than this process can unpack. */
 const HOP = [
   'host',
@@ -32,6 +37,7 @@ const HOP = [
   'content-length',
   'accept-encoding',
   TIME_LIMIT,
+  CALL_METHOD,
 ];
 /** The page's own reads, not what the browser loads or saves for it. */
 const readModes = ['cors', 'same-origin'];
@@ -53,6 +59,9 @@ const pageParts = /^\/agents-live\/[\w-][\w.-]*\.(js|css|woff2)$/;
 /** How the app's own screens ask for a file, see `mediaAddress`. */
 const ofBusiness = /^\/of\/([\w%-]{1,80})(\/.*)$/;
 
+/** One that goes with a message. */
+const fileOfMessage = /^\/agents-live\/files\/([\w-]{1,80})$/;
+
 let hasPage = false;
 
 export const hasTeamCanvas = () => hasPage;
@@ -64,7 +73,10 @@ export function serveTeamCanvas(pageFile: string) {
     const { pathname } = new URL(asked.url);
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
     if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
-    const [, business = businessOfPage(asked), path = pathname] = ofBusiness.exec(pathname) ?? [];
+    const file = fileOfMessage.exec(pathname)?.[1];
+    if (file) return takeFile(file, asked);
+    const [, business = businessOfPage(asked.headers.get('referer')), path = pathname] =
+      ofBusiness.exec(pathname) ?? [];
     if (!checkedPath(path)?.startsWith('/api/')) return notFound();
     return forward(asked, path, decodeURIComponent(business)).catch((failure: unknown) =>
       Response.json({ detail: noAnswerIn(failure) ?? 'network' }, { status: 502 }),
@@ -105,13 +117,31 @@ async function canvasPage(file: string): Promise<Response> {
 }
 
 /** The page's address names the business that it was loaded for, also while it runs on after another one was opened. */
-function businessOfPage({ headers }: Request): string {
-  const page = headers.get('referer');
-  return (page && new URL(page).searchParams.get('business')) || '';
+export const businessOfPage = (page: string | null) =>
+  (page && new URL(page).searchParams.get('business')) || MAIN_BUSINESS;
+
+/** The page gives it with POST, and waits with GET for what the platform says of it. */
+async function takeFile(id: string, asked: Request): Promise<Response> {
+  const { method, headers, url } = asked;
+  if (method === 'GET') return Response.json(await answerOfFile(id), { headers: neverStored });
+  if (method === 'DELETE') dropFile(id);
+  if (method === 'POST') {
+    const { searchParams } = new URL(url);
+    void readTeamFile(id, {
+      business: businessOfPage(headers.get('referer')),
+      agentId: searchParams.get('agent') ?? '',
+      name: searchParams.get('name') ?? '',
+      bytes: new Uint8Array(await asked.arrayBuffer()),
+      type: headers.get('content-type') ?? '',
+    });
+  }
+  return new Response(null, { status: 204 });
 }
 
 async function forward(asked: Request, pathname: string, business: string): Promise<Response> {
-  const { method, signal } = asked;
+  const { signal } = asked;
+  const said = asked.headers.get(CALL_METHOD) ?? '';
+  const method = sentMethod(said) === asked.method ? said : asked.method;
   const { search } = new URL(asked.url);
   const headers = canvasHeaders(without(HOP, asked.headers), pathname, business);
   const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;

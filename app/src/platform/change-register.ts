@@ -121,10 +121,10 @@ export function openRegister(opened: RegisterStore) {
   store = opened;
   const { changes, outcomes: ended } = opened.read();
   for (const [id, outcome] of ended) outcomes.set(id, outcome);
-  for (const { path, fields = {}, anyBusiness, ...kept } of changes) {
+  for (const { path, fields, anyBusiness, ...kept } of changes) {
     if (Date.now() - kept.sentAt > LONGEST_STORED_MS) continue;
-    const change: Change = { ...kept, sent: { path, fields, anyBusiness } };
-    change.lookUp = opened.lookUp(change);
+    const change: Change = { ...kept, sent: { path, fields: fields ?? {}, anyBusiness } };
+    if (fields) change.lookUp = opened.lookUp(change); // without its words it would never be found
     all.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
   }
 }
@@ -291,16 +291,21 @@ async function allAnswered() {
   }
 }
 
-/** What became of changes that were named: "left" while nobody knows. One that isn't there never left. */
+/** After this long, what the platform doesn't show wasn't done. */
+const SHOWN_WITHIN_MS = 10_000;
+
+/** What became of changes that were named: "left" while nobody knows. One that isn't there surely wasn't done. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
     const one = all.get(id);
-    const isFound = one?.state === 'unsure' && (await one.lookUp?.().catch(() => undefined));
-    if (one && isFound) {
+    const look = one?.state === 'unsure' ? one.lookUp : undefined;
+    const seen = look && (await look().catch(() => 'unknown' as const));
+    if (one && typeof seen === 'object') {
       noteOutcome(id, 'done');
       take(one);
     }
-    const outcome = outcomes.get(id) ?? (one && 'left');
+    const isUndone = look && !seen && Date.now() - one!.sentAt > SHOWN_WITHIN_MS;
+    const outcome = outcomes.get(id) ?? (one && !isUndone && 'left');
     return outcome ? [[id, outcome] as const] : [];
   });
   return Object.fromEntries((await Promise.all(found)).flat());

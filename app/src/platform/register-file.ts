@@ -2,10 +2,10 @@
  * Where the register of changes stands: encrypted, as drafts are, since it holds some of their words. On a computer that
  * can't encrypt, it only says where something was sent, and by what it is known again.
  */
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { asFields, asList, asNumber, textOrJson } from '../foundation/outside-values.ts';
-import { replaceFile } from '../foundation/json-file.ts';
+import { readSealed, writeSealed } from '../foundation/sealed-file.ts';
 import type { SecretStorage } from '../foundation/secret-storage.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
@@ -19,7 +19,7 @@ export function registerFile(profile: string, secrets: SecretStorage): RegisterS
   return {
     lookUp: byTrace,
     read() {
-      const stored = asFields(contentOf(file, secrets));
+      const stored = asFields(readSealed(file, secrets));
       if (stored.owner !== owner()) return { changes: [], outcomes: [] };
       return {
         changes: asList(stored.changes)
@@ -32,30 +32,14 @@ export function registerFile(profile: string, secrets: SecretStorage): RegisterS
       const wasEmpty = isEmpty;
       isEmpty = !changes.length && !outcomes.length;
       if (isEmpty && wasEmpty) return;
-      const isSecret = secrets.available();
-      const shown = isSecret ? changes : changes.map((one) => ({ ...one, fields: undefined }));
-      const text = JSON.stringify({ owner: owner(), changes: shown, outcomes });
-      try {
-        replaceFile(file, isSecret ? secrets.encrypt(text) : text);
-      } catch (failure) {
-        console.error('What is on its way was not noted:', failure); // a full disk keeps nobody from sending
-      }
+      const shown = secrets.available() ? changes : changes.map((one) => ({ ...one, fields: undefined }));
+      writeSealed(file, secrets, { owner: owner(), changes: shown, outcomes });
     },
     clear() {
       rmSync(file, { force: true });
       isEmpty = true;
     },
   };
-}
-
-/** A file that is missing, or makes no sense, has nothing to say: no change hangs on it. */
-function contentOf(file: string, secrets: SecretStorage): unknown {
-  try {
-    const bytes = readFileSync(file);
-    return JSON.parse(bytes[0] === 0x7b ? bytes.toString() : secrets.decrypt(bytes));
-  } catch {
-    return undefined;
-  }
 }
 
 function storedChange(given: unknown): StoredChange | undefined {
@@ -70,7 +54,7 @@ function storedChange(given: unknown): StoredChange | undefined {
     sentAt: asNumber(others.sentAt),
     leftAt: asNumber(others.leftAt),
     anyBusiness: others.anyBusiness === true,
-    fields: asFields(fields),
+    ...(fields !== undefined && { fields: asFields(fields) }),
   };
 }
 

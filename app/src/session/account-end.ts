@@ -1,5 +1,6 @@
 /** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here, its device too. */
 import { clearJournal } from '../local-actions/journal.ts';
+import { forgetTeamMessages } from '../pages/team-messages.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { forgetChanges } from '../platform/change-register.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
@@ -10,6 +11,7 @@ import { clearWebSessions } from './web-sessions.ts';
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();
+  forgetTeamMessages();
   forgetChanges();
   endBypass();
   clearJournal();

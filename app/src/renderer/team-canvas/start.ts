@@ -61,6 +61,7 @@ import { actsWarm } from './writing/common-actions.ts';
 import { buildCmd, closeCmd, isCmdOpen, openCmd, positionCmd } from './writing/command-box.ts';
 import { canConverse, openManager, showResult } from './writing/conversation.ts';
 import { openAgent } from './writing/open-agent.ts';
+import { hearOfEarlier } from './writing/sent-earlier.ts';
 import { isPalOpen, palBuild, palClose, palOpen } from './writing/quick-dispatch.ts';
 import { tellOwner } from './writing/tell-owner.ts';
 import { takeDroppedFiles, typeInPanel } from './writing/writing-box.ts';
@@ -122,6 +123,7 @@ async function boot() {
   void loadTeam(() => {
     setView(initialView());
     layoutWanted.tell();
+    hearOfEarlier();
     startPolling();
     actsWarm();
     waitingReady();

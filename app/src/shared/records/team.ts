@@ -1,4 +1,5 @@
 // What the team canvas and the app say to each other.
+import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
 /** What is happening now, made by the canvas. Every text is in the owner's language already. */
@@ -35,8 +36,42 @@ export interface TeamFeedPerson {
   avatar_updated_at?: string;
 }
 
-/** The object that the canvas page finds as `qvDesktop`. Nothing is answered. */
+/** A message to an agent, handed over at the press. From then on it hangs on no page. */
+export interface TeamMessage {
+  /** The same for each further try. */
+  id: string;
+  agentId: string;
+  /** As the platform wants it, but for its conversation and what `files` bring. */
+  body: Record<string, unknown>;
+  /** It waits until whatever was sent to the agent before it is answered. */
+  inLine: boolean;
+  /** It goes on in the conversation of the message `after`, else in `conversation`, else in the agent's newest one. */
+  goesOn: boolean;
+  after: string;
+  conversation: string;
+  /** The owner's own words, which come back when it couldn't be sent. */
+  written: string;
+  /** By their ids. They go behind the owner's words, and some may still be being read. */
+  files?: string[];
+}
+
+/** What became of a message. */
+export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'written'> {
+  business: string;
+  /** As the platform has answered; 0 without an answer, missing while it is on its way. */
+  status?: number;
+  data?: unknown;
+  lost?: NoAnswer;
+}
+
+/** The object that the canvas page finds as `qvDesktop`. Nothing is answered, but the end of a message is told. */
 export interface QvDesktop {
+  send(message: TeamMessage): void;
+  /** What earlier pages have sent and isn't accepted yet is told from now on. */
+  listen(): void;
+  /** The page has the words of this message back: they needn't be kept any more. */
+  takeBack(id: string): void;
+  onOutcome(listener: (outcome: TeamOutcome) => void): void;
   openAgent(agentId: string, conversationId?: string): void;
   feed(feed: TeamFeed): void;
   /** The owner has pressed a row of the feed in the app. */
@@ -47,6 +82,10 @@ export const canvasChannels = {
   openAgent: 'team:open-agent',
   feed: 'team:feed',
   feedOpen: 'team:feed-open',
+  send: 'team:send',
+  listen: 'team:listen',
+  takeBack: 'team:take-back',
+  outcome: 'team:outcome',
 } as const;
 
 /** In the window's pixels. `native` is the rectangle as the shell was given it. */

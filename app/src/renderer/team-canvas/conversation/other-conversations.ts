@@ -1,4 +1,5 @@
 // The agent's other conversations with the owner, and a word when one of them is active.
+import { isOwnChat } from '../../../shared/own-chat.ts';
 import { fill, h } from '../../shared/h.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -6,7 +7,6 @@ import { serverMs } from '../../shared/platform-time.ts';
 import { opsRuns } from '../card-parts/status-line.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
@@ -47,10 +47,7 @@ export async function loadList(force = false) {
   LIST.at = Date.now();
   const answer = await Live.conversations(agentId).catch(() => undefined);
   if (answer && LIST.agentId === agentId) {
-    LIST.rows = listIn(answer, 'conversations').filter(
-      ({ id, is_owner_conversation, metadata }) =>
-        str(id) && is_owner_conversation === true && CONSOLE_SOURCES.includes(str(fieldsOf(metadata).source)),
-    );
+    LIST.rows = listIn(answer, 'conversations').filter((row) => str(row.id) && isOwnChat(row));
   }
   paintList();
 }

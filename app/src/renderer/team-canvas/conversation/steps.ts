@@ -6,7 +6,7 @@ import { forAgent, sayName } from '../live-model/agent-words.ts';
 import { eventLabel } from '../live-model/event-lines.ts';
 import { readEvents, type RunEvent } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
-import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
+import { CONSOLE_SOURCES } from '../../../shared/own-chat.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';

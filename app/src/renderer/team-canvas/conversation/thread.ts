@@ -14,7 +14,7 @@ import { convLocal } from '../page/environment.ts';
 import { str } from '../page/text.ts';
 import { clockTime } from '../words/clock-time.ts';
 import { t } from '../words/words.ts';
-import { attSplit } from '../writing/message-blocks.ts';
+import { attSplit } from '../../../shared/message-files.ts';
 import { sentChip } from '../writing/writing-box.ts';
 import { panelAgent, panelMissions, panelWaiting, RS } from './panel-state.ts';
 import { threadRows, type ThreadRow } from './thread-rows.ts';

@@ -3,6 +3,7 @@
 import type { TeamFeed, TeamFeedItem, TeamFeedPerson, QvDesktop } from '../../../shared/records/team.ts';
 import { holdsTexts } from '../live-model/kept-texts.ts';
 import { S } from '../live-model/store.ts';
+import { holdsMessages } from '../missions/hand-over.ts';
 import { clip, str } from '../page/text.ts';
 import { relTime } from '../words/relative-time.ts';
 import { t, tKey } from '../words/words.ts';
@@ -63,7 +64,7 @@ const teamFeed = (): TeamFeed => ({
   title: t('feedTitle'),
   empty: t('feedEmpty'),
   items: feedItems().slice(0, MOST).map(feedItem),
-  hasDrafts: holdsTexts(),
+  hasDrafts: holdsTexts() || holdsMessages(),
 });
 
 const feedItem = ({ key, st, at, from, to, toName, text }: FeedItem): TeamFeedItem => ({

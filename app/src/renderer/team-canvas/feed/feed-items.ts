@@ -9,7 +9,7 @@ import { bucketOf, mapDelStatus } from '../live-model/status-names.ts';
 import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { normName } from '../page/text.ts';
-import { sayText } from '../writing/message-blocks.ts';
+import { sayText } from '../../../shared/message-files.ts';
 
 export interface FeedItem {
   /** Another one once its state changes. */

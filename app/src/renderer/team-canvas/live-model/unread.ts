@@ -1,7 +1,7 @@
 // Answers that the owner hasn't read: of this page's own commands, and those that came while it was closed.
+import { isOwnChat } from '../../../shared/own-chat.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
-import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
@@ -121,8 +121,6 @@ interface Changed extends Unread {
 /** A conversation in which something has happened that the owner hasn't seen. */
 function changedSince(agentId: string, row: Fields): Changed[] {
   const convId = str(row.id);
-  const isOwn =
-    row.is_owner_conversation === true && CONSOLE_SOURCES.includes(str(fieldsOf(row.metadata).source));
   const at = serverMs(row.updated_at as string);
   const isFollowed = [...S.missions.values()].some(
     (mission) => !mission.finished && mission.convId === convId,
@@ -130,7 +128,7 @@ function changedSince(agentId: string, row: Fields): Changed[] {
   const known = UNR.seen.get(convId)?.n;
   const n = typeof row.messages_count === 'number' ? row.messages_count : undefined;
   const isAsLong = typeof known === 'number' && n !== undefined && n <= known;
-  if (!isOwn || isFollowed || isAsLong || isSeen(convId, at)) return [];
+  if (!isOwnChat(row) || isFollowed || isAsLong || isSeen(convId, at)) return [];
   const isQuick = at - serverMs(row.last_user_message_at as string) <= 3000;
   return [{ agentId, convId, at, title: str(row.title), n, isQuick }];
 }

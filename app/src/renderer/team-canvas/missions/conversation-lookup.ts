@@ -1,11 +1,9 @@
-import { listIn, fieldsOf } from '../live-model/records.ts';
+import { isOwnChat } from '../../../shared/own-chat.ts';
+import { listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal } from '../page/environment.ts';
 import { Live } from '../page/routes.ts';
 import { str } from '../page/text.ts';
-
-/** Only what the owner began in a chat goes on from here, never a customer's conversation or a task's. */
-export const CONSOLE_SOURCES: readonly string[] = ['agent_chat_async', 'agent_chat'];
 
 /** The conversation that a command to this agent continues; empty for none. The platform is asked once. */
 export async function convLookup(agentId: string): Promise<string> {
@@ -19,10 +17,7 @@ export async function convLookup(agentId: string): Promise<string> {
 
 async function look(agentId: string): Promise<string> {
   try {
-    const own = listIn(await Live.conversations(agentId), 'conversations').find(
-      ({ is_owner_conversation, metadata }) =>
-        is_owner_conversation === true && CONSOLE_SOURCES.includes(str(fieldsOf(metadata).source)),
-    );
+    const own = listIn(await Live.conversations(agentId), 'conversations').find(isOwnChat);
     if (own && !S.conv.has(agentId)) S.conv.set(agentId, str(own.id));
   } catch {
     S.convLook.delete(agentId); // the next command asks again

@@ -1,5 +1,6 @@
 // A command on its way to an agent: one after the other for each agent, so that two quick messages arrive in order and in
 // one conversation.
+import type { TeamOutcome } from '../../../shared/records/team.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { paintKey } from '../live-model/board.ts';
@@ -8,11 +9,12 @@ import { schedDels } from '../live-model/polling.ts';
 import { fieldsOf, listIn, type Fields } from '../live-model/records.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { DEMO, FIXTURE } from '../page/environment.ts';
-import { detailOf, HttpError } from '../page/platform-access.ts';
-import { Live, type CommandExtras } from '../page/routes.ts';
+import { answerIn, detailOf, HttpError } from '../page/platform-access.ts';
+import { Live, startBody, type CommandExtras } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { convLookup } from './conversation-lookup.ts';
+import { handOver, isHandedOver, takeBack, type Way } from './hand-over.ts';
 import {
   dropMission,
   missionAnswered,
@@ -29,10 +31,16 @@ export type Sent = true | { error: string };
 export interface SendOptions extends MissionOptions {
   /** Goes with the text. */
   files?: CommandExtras;
-  /** The agent's remembered conversation stays as it is. */
-  apart?: boolean;
-  /** The owner's own words in it, if they aren't the whole text. */
+  /** The owner's own words in it, if they aren't the whole text: what comes back when the page ends before it is sent. */
   typed?: string;
+}
+
+/** A message whose files are still being read. */
+export interface LaterCommand {
+  /** Undefined when nothing was left to send. */
+  ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
+  files: { id: string }[];
+  written: string;
 }
 
 export interface Accepted {
@@ -51,22 +59,95 @@ export const commandAccepted = listeners<Accepted>();
 let play = (_mission: Mission) => {};
 export const playCommandsWith = (player: typeof play) => void (play = player);
 
-export async function sendCommandNow(
-  agentId: string,
-  text: string,
-  useConv: boolean,
-  options: SendOptions = {},
-): Promise<Sent> {
+export const sendCommand = (agentId: string, text: string, useConv: boolean, options: SendOptions = {}) =>
+  send(agentId, { useConv, inLine: true }, text, options);
+
+/** Beside whatever else is on its way to the agent, in a conversation of its own. */
+export const sendCommandNow = (agentId: string, text: string, options: SendOptions = {}) =>
+  send(agentId, { useConv: false, inLine: false }, text, options);
+
+function send(agentId: string, way: Way, text: string, options: SendOptions): Promise<Sent> {
+  const { files, typed = text } = options;
+  if (!isHandedOver()) return fromHere(agentId, way, typed, () => start(agentId, way, text, options));
+  const ended = handOver(agentId, way, { body: startBody(text, files), written: typed });
+  return follow(newMission(agentId, text, 'live', options), ended);
+}
+
+/** It keeps its place in the line. */
+export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand): Promise<Sent> {
+  const { ready, written, files } = later;
+  if (!isHandedOver()) {
+    return fromHere(agentId, way, written, async () => {
+      const message = await ready;
+      if (!message?.text) return { error: '' };
+      return start(agentId, way, message.text, { ...message, files: message });
+    });
+  }
+  const ended = handOver(agentId, way, { body: startBody(''), written, files: files.map(({ id }) => id) });
+  return ready.then(async (message) => {
+    if (message?.text) return follow(newMission(agentId, message.text, 'live', message), ended);
+    takeBack((await ended).id);
+    return { error: '' };
+  });
+}
+
+/** A refusal gives the words back to whoever has sent them. */
+export async function follow(mission: Mission, ended: Promise<TeamOutcome>): Promise<Sent> {
+  const sent = await answered(mission, '', ended.then(answerIn));
+  if (sent !== true) takeBack((await ended).id);
+  return sent;
+}
+
+/** By agent: the end of its line. It never fails. */
+const SENDQ = new Map<string, Promise<unknown>>();
+
+/** The line may be long and a file slow: whoever quits meanwhile finds the words again. */
+function fromHere(agentId: string, { inLine }: Way, typed: string, go: () => Promise<Sent>): Promise<Sent> {
+  const letGo = S.drafts.lend(agentId, typed);
+  const before = inLine ? SENDQ.get(agentId) : undefined;
+  const sent = (before ? before.then(go) : go()).finally(letGo);
+  if (inLine) {
+    SENDQ.set(
+      agentId,
+      sent.catch(() => {}),
+    );
+  }
+  return sent;
+}
+
+/** On the platform's site, and wherever commands are only played. */
+async function start(agentId: string, { useConv }: Way, text: string, options: SendOptions): Promise<Sent> {
   const mode = DEMO ? 'demo' : FIXTURE ? 'replay' : 'live';
   const mission = newMission(agentId, text, mode, options);
-  if (mode !== 'live') {
-    if (FIXTURE) commandAccepted.tell({ agentId, text, convId: '', files: options.files });
-    play(mission);
-    return true;
-  }
-  try {
+  const { files } = options;
+  if (mode === 'live') {
     const known = useConv ? await convLookup(agentId) : '';
-    takeUp(mission, known, fieldsOf(await Live.start(agentId, text, known, options.files)), options);
+    return answered(mission, known, Live.start(agentId, text, known, files), files);
+  }
+  if (FIXTURE) commandAccepted.tell({ agentId, text, convId: '', files });
+  play(mission);
+  return true;
+}
+
+/** Empty when there is nothing to say but that it wasn't sent. */
+export function refusalOf(outcome: TeamOutcome): string {
+  if (!outcome.status && !outcome.lost) return '';
+  try {
+    answerIn(outcome);
+    return '';
+  } catch (failure) {
+    return refusalWords(failure);
+  }
+}
+
+async function answered(
+  mission: Mission,
+  known: string,
+  answer: Promise<unknown>,
+  files?: CommandExtras,
+): Promise<Sent> {
+  try {
+    takeUp(mission, known, fieldsOf(await answer), files);
     return true;
   } catch (failure) {
     dropMission(mission, true);
@@ -80,13 +161,13 @@ function refusalWords(failure: unknown): string {
   return failure.status ? t('sendFailed', { detail: failure.detail }) : failure.detail || t('network');
 }
 
-function takeUp(mission: Mission, known: string, answer: Fields, { files, apart }: SendOptions) {
+function takeUp(mission: Mission, known: string, answer: Fields, files?: CommandExtras) {
   const { agentId, texts } = mission;
   const runId = str(answer.run_id);
   // an answer that came, but without a run, is a refusal
   if (!runId || answer.accepted === false) throw new HttpError(409, detailOf(answer) || 'not accepted');
   const convId = str(fieldsOf(answer.conversation).id) || known;
-  if (convId && !apart) S.conv.set(agentId, convId);
+  if (convId) S.conv.set(agentId, convId);
   const row = listIn(answer, 'messages').find(({ role }) => role === 'user');
   commandAccepted.tell({ agentId, text: texts[0]!, convId, row, files });
 
@@ -123,33 +204,3 @@ async function readReceipt(mission: Mission, runId: string, msgId: string) {
   paintKey(agentKey(agentId));
   missionAnswered.tell(mission);
 }
-
-/** By agent: the end of its line. It never fails. */
-const SENDQ = new Map<string, Promise<unknown>>();
-
-/** The line may be long and a file slow: whoever quits meanwhile finds the words again. */
-function inLine(agentId: string, typed: string, send: () => Promise<Sent>): Promise<Sent> {
-  const letGo = S.drafts.lend(agentId, typed);
-  const sent = (SENDQ.get(agentId) ?? Promise.resolve()).then(send).finally(letGo);
-  SENDQ.set(
-    agentId,
-    sent.catch(() => {}),
-  );
-  return sent;
-}
-
-export const sendCommand = (agentId: string, text: string, useConv: boolean, options: SendOptions = {}) =>
-  inLine(agentId, options.typed ?? text, () => sendCommandNow(agentId, text, useConv, options));
-
-/** For a message whose files are still being read. It keeps its place in the line. */
-export const sendCommandWhen = (
-  agentId: string,
-  ready: Promise<({ text: string; hint?: Mission['hint'] } & CommandExtras) | undefined>,
-  useConv: boolean,
-  typed: string,
-) =>
-  inLine(agentId, typed, async () => {
-    const message = await ready;
-    if (!message?.text) return { error: '' };
-    return sendCommandNow(agentId, message.text, useConv, { files: message, hint: message.hint });
-  });

@@ -14,7 +14,7 @@ import { palOpen, palPick } from '../writing/quick-dispatch.ts';
 import { naArrived, showTeam } from './arrivals.ts';
 import { field, line, main, tile, type Parts } from './parts.ts';
 import { readTemplates, type TeamTemplate } from './plan.ts';
-import { attempt, NA, paint, sheet, write } from './state.ts';
+import { attempt, NA, paint, sheet, write, written } from './state.ts';
 
 const CUSTOM = 'custom';
 
@@ -100,10 +100,11 @@ async function askManager(business: string) {
   paint();
   const manager = await findManager();
   const words = `${request}\n\n${business}`;
-  // what was typed stays in this form until the manager has it
-  const sent = manager && business ? await sendCommand(manager.id, words, false, { typed: '' }) : true;
+  if (manager) written().delete('business'); // what the next page finds of it is what wasn't sent
+  const sent = manager && business ? await sendCommand(manager.id, words, false) : true;
   NA.busy = false;
   if (!manager || sent !== true) {
+    write('business', business);
     NA.problem = sent === true ? '' : sent.error;
     return paint();
   }

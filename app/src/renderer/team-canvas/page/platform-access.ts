@@ -2,6 +2,7 @@
 // browser's session serves. Either way the page carries a short-lived token made of that session.
 import { sentMethod, type Method } from '../../../shared/records/screen.ts';
 import { noAnswerIn, type NoAnswer } from '../../../shared/no-answer.ts';
+import type { TeamOutcome } from '../../../shared/records/team.ts';
 import { isWebPage } from '../../../shared/web-page.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { makeLanes, type Lane } from './connections.ts';
@@ -191,6 +192,14 @@ async function call(
   return value;
 }
 
+/** What the main process was answered for the page, or its failure as if the page had asked. */
+export function answerIn({ status = 0, data, lost }: Pick<TeamOutcome, 'status' | 'data' | 'lost'>): unknown {
+  if (lost) throw new HttpError(0, t(LOST_WORDS[lost]));
+  if (status < 200 || status > 299)
+    throw new HttpError(status, status ? detailOf(data) || `HTTP ${status}` : '');
+  return data;
+}
+
 function signIn(): never {
   goLogin();
   throw new HttpError(401);
@@ -212,9 +221,12 @@ async function exchange(
   try {
     const answer = await fetch(path, {
       ...request,
-      // the app hears what the call does; the platform's site knows only the plain methods
-      method: desktop ? request.method : sentMethod(request.method ?? 'GET'),
-      headers: { ...request.headers, ...(isTimedThere && { 'X-Time-Limit': String(timeout) }) },
+      method: sentMethod(request.method ?? 'GET'),
+      headers: {
+        ...request.headers,
+        // no server takes a method of our own, so the app hears beside it what the call does
+        ...(isTimedThere && { 'X-Time-Limit': String(timeout), 'X-Call-Method': request.method }),
+      },
       credentials: 'same-origin',
       cache: 'no-store',
       signal: AbortSignal.any(clocks.filter((clock) => clock !== undefined)),

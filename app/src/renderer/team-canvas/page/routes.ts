@@ -25,6 +25,25 @@ const to = (method: Method) => (path: string, body: unknown, timeout: number) =>
 const [post, ask, set] = [to('POST'), to('ASK'), to('SET')];
 const list: CallOptions = { lane: 'poll', whole: true, onlyNews: true };
 
+/** A message as the platform wants it, wherever it goes. Its title is for a new conversation. */
+export function startBody(message: string, more?: CommandExtras) {
+  const { langText, imageRefs = [], title } = more ?? {};
+  const metadata = {
+    source_ui: 'agents_live',
+    ui_language: LANG,
+    suppress_unstructured_ack: true,
+    ...(DESKTOP_DEVICE && { device_id: DESKTOP_DEVICE }),
+  };
+  return {
+    message,
+    channel: 'agent_chat',
+    metadata,
+    ...(more && { language_input_text: str(langText) }),
+    ...(imageRefs.length && { image_refs: imageRefs }),
+    ...(title && { title }),
+  };
+}
+
 export const Live = {
   agents: () => api('/api/agents?include_archived=false', { whole: true }),
   /** Also brings the manager's knowledge of the team up to date. */
@@ -33,23 +52,9 @@ export const Live = {
   dels: () => api('/api/agents/delegations?limit=120', list),
 
   start(id: string, message: string, conversation: string, more?: CommandExtras) {
-    const { langText, imageRefs = [], title } = more ?? {};
-    const metadata = {
-      source_ui: 'agents_live',
-      ui_language: LANG,
-      suppress_unstructured_ack: true,
-      ...(DESKTOP_DEVICE && { device_id: DESKTOP_DEVICE }),
-    };
-    const body = {
-      message,
-      channel: 'agent_chat',
-      metadata,
-      ...(conversation && { conversation_id: conversation }),
-      ...(more && { language_input_text: str(langText) }),
-      ...(imageRefs.length && { image_refs: imageRefs }),
-      ...(title && !conversation && { title }),
-    };
-    return post(`${agentPath(id)}/chat/start`, body, 60_000);
+    const { title, ...others } = startBody(message, more);
+    const place = conversation ? { conversation_id: conversation } : { ...(title && { title }) };
+    return post(`${agentPath(id)}/chat/start`, { ...others, ...place }, 60_000);
   },
   /** The one sentence in which the agent says what it understood. */
   ack: (id: string, run: string, conversation_id: string, message_id: string) =>

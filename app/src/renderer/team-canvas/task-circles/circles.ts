@@ -8,7 +8,7 @@ import type { TaskSeed } from '../missions/missions.ts';
 import { clip } from '../page/text.ts';
 import { TW } from '../team-view/wall-state.ts';
 import { ACTS } from '../writing/common-actions.ts';
-import { sayText } from '../writing/message-blocks.ts';
+import { sayText } from '../../../shared/message-files.ts';
 import { taskIcon } from './task-icons.ts';
 
 export type CircleState = 'send' | 'run' | 'approval' | 'input' | 'done' | 'failed' | 'blocked' | 'cancelled';

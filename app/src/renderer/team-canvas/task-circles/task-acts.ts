@@ -45,6 +45,6 @@ export async function runAgain({ agentId, request, label, icon, dx, dy }: Circle
   const agent = S.byId.get(agentId);
   if (!agent || isOff(agent) || !request) return;
   const seed = { label, icon, ...(freeOffset(agentId) ?? { dx, dy: dy + 130 }), isChosen: false };
-  const sent = await sendCommandNow(agentId, request, false, { seed, hint: { label, icon } });
+  const sent = await sendCommandNow(agentId, request, { seed, hint: { label, icon } });
   if (sent !== true && sent.error) toast(sent.error);
 }

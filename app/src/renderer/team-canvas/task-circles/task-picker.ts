@@ -8,7 +8,7 @@ import { joinLayers, leaveLayers } from '../chrome/layers.ts';
 import { roleOf } from '../live-model/agent-words.ts';
 import { isOff, S } from '../live-model/store.ts';
 import type { TaskSeed } from '../missions/missions.ts';
-import { sendCommand, sendCommandNow, type Sent } from '../missions/sending.ts';
+import { sendCommandNow, sendCommandWhen, type Sent } from '../missions/sending.ts';
 import { convLocal } from '../page/environment.ts';
 import { ico } from '../page/icons.ts';
 import { clamp, clip } from '../page/text.ts';
@@ -17,8 +17,8 @@ import { F } from '../words/language.ts';
 import { t } from '../words/words.ts';
 import { ACTS, actsChanged, actsLoad } from '../writing/common-actions.ts';
 import { draftActs, keepDraft, saveDraft } from '../writing/drafts.ts';
-import { attBusy, attGoing, attNothing, attSent } from '../writing/message-files.ts';
-import { sayText } from '../writing/message-blocks.ts';
+import { attBusy, attGoing, attNothing, attSent, type FileRecord } from '../writing/message-files.ts';
+import { sayText } from '../../../shared/message-files.ts';
 import { attLater, outgoing, type Outgoing, type ReadyAction } from '../writing/outgoing.ts';
 import { voxCancel } from '../writing/voice-message.ts';
 import { makeWritingBox, type WritingBox } from '../writing/writing-box.ts';
@@ -241,13 +241,16 @@ function seedOf({ act, text }: Outgoing, { dx, dy }: Offset, isChosen: boolean):
 function send() {
   const { agentId, offset, isChosen, rows, idx } = PICK;
   const written = { text: ta.value, act: box.act };
-  let letGo = () => {};
   if (attBusy(agentId)) {
     const later = attLater(agentId, written.text, written.act);
     if (!later) return;
     leave();
     toast(t('att_wait'));
-    void later.ready.then((message) => (message ? deliver(message, true) : letGo()));
+    const ready = later.ready.then((message) => message && { ...message, seed: seedFor(message) });
+    void settle(
+      sendCommandWhen(agentId, { useConv: false, inLine: false }, { ...later, ready }),
+      later.files,
+    );
     return;
   }
   const ready = outgoing(agentId, written.text, written.act);
@@ -258,20 +261,20 @@ function send() {
   }
   attGoing(agentId, ready.files, true);
   leave();
-  void deliver(ready, false);
+  const { text, files, hint, written: typed } = ready;
+  void settle(sendCommandNow(agentId, text, { seed: seedFor(ready), files: ready, hint, typed }), files);
 
   function leave() {
     saveDraft(agentId, '');
-    letGo = S.drafts.lend(agentId, written.text);
     closePicker(true);
   }
-  async function deliver(message: Outgoing, inLine: boolean) {
-    const seed = seedOf(message, offset, isChosen);
-    const options = { seed, files: message, hint: message.hint, typed: '' };
-    const sent: Sent = await (inLine ? sendCommand : sendCommandNow)(agentId, message.text, false, options);
-    letGo();
-    if (sent === true) return attSent(agentId, message.files);
-    attGoing(agentId, message.files, false);
+  function seedFor(message: Outgoing) {
+    return seedOf(message, offset, isChosen);
+  }
+  async function settle(sending: Promise<Sent>, files: FileRecord[]) {
+    const sent = await sending;
+    if (sent === true) return attSent(agentId, files);
+    attGoing(agentId, files, false);
     if (sent.error) toast(sent.error);
     keepDraft(agentId, written.text, written.act);
     if (!isPicking()) openPicker(agentId, isChosen ? offset : undefined);

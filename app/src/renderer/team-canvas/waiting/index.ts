@@ -8,7 +8,7 @@ import { missionFinished } from '../missions/missions.ts';
 import { convLocal } from '../page/environment.ts';
 import { clip } from '../page/text.ts';
 import { answerStates, cardMarks } from '../team-view/cards.ts';
-import { sayText } from '../writing/message-blocks.ts';
+import { sayText } from '../../../shared/message-files.ts';
 import { waitButton, waitLoad, waitPaint } from './waiting-list.ts';
 
 const EVERY = 20_000;

@@ -1,42 +1,34 @@
 // The files that wait beside an agent's next message. The platform reads each into words, and those go with the message.
 // Every box that is open on the agent shows the same files.
+import { readFile, type FileKind, type ReadFile } from '../../../shared/message-files.ts';
 import { listeners } from '../../shared/listeners.ts';
-import { fieldsOf } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
+import { isHandedOver } from '../missions/hand-over.ts';
 import { DEMO } from '../page/environment.ts';
-import { api, HttpError } from '../page/platform-access.ts';
+import { answerIn, api, HttpError, inLane } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
-import type { FileKind } from './message-blocks.ts';
 
-export interface FileRecord {
+export interface FileRecord extends ReadFile {
   id: string;
-  name: string;
-  kind: FileKind;
   /** It is being read, or waits for its turn. */
   busy: boolean;
   /** What went wrong; empty when nothing did. */
   bad: string;
-  text: string;
-  /** What is spoken in it. */
-  said: string;
-  /** The platform's own name for a picture, which its tools can open for some hours. */
-  ref: string;
   /** Of a small picture on this page. */
   url: string;
-  at: number;
   /** It travels with a message that isn't accepted yet. */
   going: boolean;
 }
 
 const MOST = 6;
 const LARGEST = 25 * 1024 * 1024;
+const READING_LIMIT = 240_000;
 
 const files = new Map<string, FileRecord[]>();
 /** By agent: the end of its line of readings. It never fails. */
 const readings = new Map<string, Promise<unknown>>();
-let made = 0;
 
 /** Another file waits beside an agent's message, or one of them has changed. */
 export const filesChanged = listeners<string>();
@@ -71,7 +63,11 @@ export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') 
     list.push(record);
     if (file.size > LARGEST) Object.assign(record, { busy: false, bad: t('att_big') });
     else {
-      const reading = readingsOf(agentId).then(() => attRead(agentId, record, file, caption));
+      const before = readingsOf(agentId);
+      // the app gets it at once, and lets an agent's files wait for each other itself
+      const reading = isHandedOver()
+        ? Promise.all([before, attRead(agentId, record, file, caption)])
+        : before.then(() => (isThere(agentId, record) ? attRead(agentId, record, file, caption) : undefined));
       readings.set(agentId, reading.catch(reportError));
     }
   }
@@ -81,7 +77,7 @@ export function attAdd(agentId: string, added: Iterable<unknown>, caption = '') 
 function newRecord(file: File): FileRecord {
   const kind = /^(image|video)\//.exec(file.type)?.[1] as FileKind | undefined;
   return {
-    id: `f${++made}`,
+    id: crypto.randomUUID(),
     name: str(file.name) || t('att_file'),
     kind: kind ?? 'file',
     busy: true,
@@ -95,17 +91,21 @@ function newRecord(file: File): FileRecord {
   };
 }
 
+/** It may be taken back before its turn. */
+const isThere = (agentId: string, record: FileRecord) => attList(agentId).includes(record);
+
 async function attRead(agentId: string, record: FileRecord, file: File, caption: string) {
-  if (!attList(agentId).includes(record)) return; // taken back before its turn
   const form = new FormData();
   form.append('file', file, record.name);
   form.append('caption', str(caption).slice(0, 4000));
   form.append('purpose', 'message');
   try {
-    Object.assign(record, heard(await readByPlatform(agentId, form, 240_000), record), {
-      busy: false,
-      at: Date.now(),
-    });
+    const answer = await (isHandedOver()
+      ? readByApp(agentId, record, form)
+      : readByPlatform(agentId, form, READING_LIMIT));
+    const read = readFile(answer, record.name);
+    if (!read) throw new HttpError(0);
+    Object.assign(record, read, { busy: false });
   } catch (failure) {
     const isLarge = failure instanceof HttpError && failure.status === 413;
     Object.assign(record, { busy: false, bad: t(isLarge ? 'att_big' : 'att_fail') });
@@ -117,18 +117,14 @@ async function attRead(agentId: string, record: FileRecord, file: File, caption:
 export const readByPlatform = (agentId: string, body: FormData, timeout: number) =>
   api(`/api/agents/${enc(agentId)}/attach`, { method: 'ASK', body, timeout, lane: 'long' });
 
-function heard(data: unknown, { name }: FileRecord): Partial<FileRecord> {
-  const answer = fieldsOf(data);
-  const text = typeof answer.text === 'string' ? answer.text : '';
-  if (!text.trim()) throw new HttpError(0);
-  const kind = answer.kind === 'image' || answer.kind === 'video' ? answer.kind : 'file';
-  return {
-    kind,
-    text,
-    name: str(answer.filename) || name,
-    said: 'transcript' in answer ? str(answer.transcript) : answer.kind === 'audio' ? text.trim() : '',
-    ref: kind === 'image' && typeof answer.image_ref === 'string' ? answer.image_ref : '',
-  };
+const placeInApp = ({ id }: FileRecord) => `/agents-live/files/${id}`;
+
+/** A message that has left gets it from there, also when this page has ended. */
+async function readByApp(agentId: string, record: FileRecord, body: FormData): Promise<unknown> {
+  const place = placeInApp(record);
+  const given = `${place}?agent=${enc(agentId)}&name=${enc(record.name)}`;
+  await inLane('send', () => fetch(given, { method: 'POST', body }));
+  return answerIn(await inLane('long', async () => (await fetch(place)).json()));
 }
 
 function letGo(agentId: string, gone: FileRecord[]) {
@@ -141,7 +137,10 @@ function letGo(agentId: string, gone: FileRecord[]) {
 }
 
 /** The owner takes a file back. */
-export const attDrop = (agentId: string, record: FileRecord) => letGo(agentId, [record]);
+export function attDrop(agentId: string, record: FileRecord) {
+  letGo(agentId, [record]);
+  if (isHandedOver()) void fetch(placeInApp(record), { method: 'DELETE' }).catch(() => {});
+}
 
 /** The message that carried them was accepted. */
 export const attSent = letGo;

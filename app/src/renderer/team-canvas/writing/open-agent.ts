@@ -7,7 +7,7 @@ import { statusOf } from '../live-model/statuses.ts';
 import { agentKey, S } from '../live-model/store.ts';
 import { unrOf } from '../live-model/unread.ts';
 import { waitItems } from '../live-model/wait-items.ts';
-import { CONSOLE_SOURCES } from '../missions/conversation-lookup.ts';
+import { CONSOLE_SOURCES } from '../../../shared/own-chat.ts';
 import { noLongerFresh } from '../new-agent/arrivals.ts';
 import { convLocal, desktop } from '../page/environment.ts';
 import { str } from '../page/text.ts';

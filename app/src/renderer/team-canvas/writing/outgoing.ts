@@ -1,9 +1,9 @@
 // A message on its way out of a box: the ready action's words, the owner's own, and the files that go with them.
 import type { CommandExtras } from '../page/routes.ts';
-import { clip, paragraphs, str } from '../page/text.ts';
+import { paragraphs, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
-import { attBlock, sayText } from './message-blocks.ts';
+import { attBlock, withFiles } from '../../../shared/message-files.ts';
 import { attGoing, attUsable, attWaiting, readingsOf, type FileRecord } from './message-files.ts';
 
 /** One of an agent's common actions. */
@@ -16,30 +16,21 @@ export interface ReadyAction {
 
 export interface Outgoing extends CommandExtras {
   text: string;
-  /** What returns to the box when the message is refused. */
-  own: string;
+  /** The owner's words, with those of the action. */
+  written: string;
   act?: ReadyAction;
   files: FileRecord[];
   hint?: { label: string; icon?: string; prompt?: string };
 }
 
-/** The platform opens a picture by its reference for six hours. */
-const REF_LIVES = 5.5 * 3600_000;
-
 export function outgoing(agentId: string, typed: string, act?: ReadyAction, only?: FileRecord[]): Outgoing {
-  const own = str(typed);
   const files = only ?? attUsable(agentId);
-  const written = paragraphs(str(act?.prompt), own);
-  const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
-  const spoken = files.map(({ said }) => said).filter(Boolean);
+  const written = paragraphs(str(act?.prompt), str(typed));
   return {
-    text,
-    own,
+    ...withFiles(written, files),
+    written,
     act,
     files,
-    langText: written || spoken.join('\n'),
-    imageRefs: files.filter(({ ref, at }) => ref && Date.now() - at < REF_LIVES).map(({ ref }) => ref),
-    title: files.length ? clip(sayText(text), 80) : '',
     hint: act && { label: act.label, icon: act.icon, prompt: act.prompt },
   };
 }
@@ -48,6 +39,7 @@ export interface LaterMessage {
   /** Undefined when nothing was left to send. */
   ready: Promise<Outgoing | undefined>;
   files: FileRecord[];
+  written: string;
   /** What the conversation shows meanwhile. */
   preview: string;
 }
@@ -58,7 +50,8 @@ export function attLater(agentId: string, typed: string, act?: ReadyAction): Lat
   const own = str(typed);
   if (!own && !act && !files.length) return undefined;
   attGoing(agentId, files, true);
-  const preview = paragraphs(str(act?.prompt), own, ...files.map((file) => attBlock({ ...file, text: '' })));
+  const written = paragraphs(str(act?.prompt), own);
+  const preview = paragraphs(written, ...files.map((file) => attBlock({ ...file, text: '' })));
   const ready = readingsOf(agentId).then(() => {
     const failed = files.filter(({ bad }) => bad);
     const message = outgoing(
@@ -75,5 +68,5 @@ export function attLater(agentId: string, typed: string, act?: ReadyAction): Lat
     toast(t('att_fail'));
     return undefined;
   });
-  return { ready, files, preview };
+  return { ready, files, written, preview };
 }

@@ -41,12 +41,12 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
     const later = attLater(agentId, text, act);
     if (!later) return false;
     const message = leaves(agentId, later.preview, useConv, true);
-    const ready = later.ready.then((outgoingMessage) => {
-      Object.assign(message, { isQueued: false, text: outgoingMessage?.text || message.text });
+    void later.ready.then((ready) => {
+      Object.assign(message, { isQueued: false, text: ready?.text || message.text });
       wayChanged.tell(agentId);
-      return outgoingMessage;
     });
-    void settle(message, written, later.files, sendCommandWhen(agentId, ready, useConv, text));
+    const sending = sendCommandWhen(agentId, { useConv, inLine: true }, later);
+    void settle(message, written, later.files, sending);
     return true;
   }
   const message = outgoing(agentId, text, act);
@@ -56,7 +56,8 @@ export function convSubmit(agentId: string, written: Written, useConv: boolean):
   }
   attGoing(agentId, message.files, true);
   const { hint, files } = message;
-  const sending = sendCommand(agentId, message.text, useConv, { files: message, hint, typed: text });
+  const options = { files: message, hint, typed: message.written };
+  const sending = sendCommand(agentId, message.text, useConv, options);
   void settle(leaves(agentId, message.text, useConv, false), written, files, sending);
   return true;
 }

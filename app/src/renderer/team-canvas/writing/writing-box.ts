@@ -7,7 +7,7 @@ import { ico } from '../page/icons.ts';
 import { taskIcon } from '../task-circles/task-icons.ts';
 import { t } from '../words/words.ts';
 import { draftBack, putBack } from './drafts.ts';
-import { attIcon, type FileName } from './message-blocks.ts';
+import type { FileKind, FileName } from '../../../shared/message-files.ts';
 import { attAdd, attDrop, attWaiting, fileRead, filesChanged, type FileRecord } from './message-files.ts';
 import type { ReadyAction } from './outgoing.ts';
 import { voxButton } from './voice-message.ts';
@@ -35,6 +35,8 @@ export interface WritingBox extends Place {
   /** Chooses an action, or takes it back; it is sent with the owner's own words, never by the click itself. */
   choose(act: ReadyAction | undefined): void;
 }
+
+const attIcon = (kind: FileKind) => ({ image: 'image', video: 'play', file: 'doc' })[kind];
 
 const boxes: WritingBox[] = [];
 export const boxOn = (agentId: string) => boxes.find((box) => box.who() === agentId);

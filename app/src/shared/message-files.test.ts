@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { attBlock, attSplit, sayText } from './message-blocks.ts';
+import { attBlock, attSplit, sayText } from './message-files.ts';
 
 test('a message with files splits into its words and its files again', () => {
   const files = [

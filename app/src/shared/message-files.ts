@@ -1,6 +1,6 @@
 // A file inside a message: a head line that names it, at the start or after a blank line, and then what was read in it.
 // The platform's own screens write and read the same heads, in every language.
-import { str } from '../page/text.ts';
+import { clip, paragraphs, str } from './short-text.ts';
 
 export type FileKind = 'image' | 'video' | 'file';
 
@@ -41,4 +41,41 @@ export function sayText(text: unknown): string {
   return words || files.map(({ name }) => name).join(', ');
 }
 
-export const attIcon = (kind: FileKind) => ({ image: 'image', video: 'play', file: 'doc' })[kind];
+/** What the platform has read in a file. */
+export interface ReadFile extends FileName {
+  text: string;
+  /** What is spoken in it. */
+  said: string;
+  /** The platform's own name for a picture, which its tools can open for some hours. */
+  ref: string;
+  at: number;
+}
+
+/** Nothing for an answer without any words. */
+export function readFile(answer: unknown, name: string): ReadFile | undefined {
+  const { text, kind, filename, transcript, image_ref } = Object(answer) as Record<string, unknown>;
+  if (typeof text !== 'string' || !text.trim()) return undefined;
+  return {
+    kind: kind === 'image' || kind === 'video' ? kind : 'file',
+    text,
+    name: str(filename) || name,
+    said: transcript === undefined ? (kind === 'audio' ? text.trim() : '') : str(transcript),
+    ref: kind === 'image' && typeof image_ref === 'string' ? image_ref : '',
+    at: Date.now(),
+  };
+}
+
+/** The platform opens a picture by its reference for six hours. */
+const REF_LIVES = 5.5 * 3600_000;
+
+/** The owner's own words with the files that go with them. */
+export function withFiles(written: string, files: ReadFile[]) {
+  const text = paragraphs(written, ...files.map((file) => attBlock(file).trim()));
+  const spoken = files.map(({ said }) => said).filter(Boolean);
+  return {
+    text,
+    langText: written || spoken.join('\n'),
+    imageRefs: files.filter(({ ref, at }) => ref && Date.now() - at < REF_LIVES).map(({ ref }) => ref),
+    title: files.length ? clip(sayText(text), 80) : '',
+  };
+}

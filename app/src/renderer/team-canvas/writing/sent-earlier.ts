@@ -1,0 +1,47 @@
+// What earlier pages have sent, perhaps before the last start: it is followed while it is on its way, and what surely wasn't
+// sent is a draft again.
+import type { TeamOutcome } from '../../../shared/records/team.ts';
+import type { Mission } from '../live-model/mission-records.ts';
+import { S } from '../live-model/store.ts';
+import { hearEnds, takeBack } from '../missions/hand-over.ts';
+import { dropMission, newMission } from '../missions/missions.ts';
+import { follow, refusalOf } from '../missions/sending.ts';
+import { openBusiness } from '../page/platform-access.ts';
+import { toast } from '../page/toasts.ts';
+import { t } from '../words/words.ts';
+import { keepDraft } from './drafts.ts';
+
+const missions = new Map<string, Mission>();
+
+/** Call it once the agents are there. */
+export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
+
+async function hear(outcome: TeamOutcome) {
+  const { id, business, agentId, written, status, data } = outcome;
+  if (business !== openBusiness()) return; // its own page will hear of it
+  const mission = missions.get(id);
+  if (status === undefined) {
+    if (S.byId.has(agentId) && !mission) missions.set(id, newMission(agentId, written, 'live'));
+    return;
+  }
+  missions.delete(id);
+  if (status === 200) {
+    if (mission && data) await follow(mission, Promise.resolve(outcome));
+    else if (mission) dropMission(mission, false); // the start before has sent it: its run is followed as any other
+    return;
+  }
+  if (mission) dropMission(mission, true);
+  keepDraft(agentId, written);
+  takeBack(id);
+  tellOnce(refusalOf(outcome) || t('notSent'));
+}
+
+const told = new Set<string>();
+
+/** Many may have had the same end. */
+function tellOnce(words: string) {
+  if (told.has(words)) return;
+  told.add(words);
+  setTimeout(() => told.delete(words), 2000);
+  toast(words);
+}
