@@ -39,17 +39,6 @@ async function sendToAll(canvas: Page, words: string, second: string) {
   await canvas.keyboard.press('Escape');
 }
 
-const draftFor = async (canvas: Page, agent: string) => {
-  await openPalette(canvas);
-  await canvas.locator('.pal[open] textarea').fill(agent);
-  await canvas.keyboard.press('Enter');
-  await canvas.locator('.pal-who b').waitFor();
-  const text = await canvas.locator('.pal[open] textarea').inputValue();
-  await canvas.keyboard.press('Escape');
-  await canvas.keyboard.press('Escape');
-  return text;
-};
-
 const drafts = (canvas: Page) => canvas.evaluate(`localStorage['agentsLive.drafts'] ?? ''`);
 
 /** Nothing comes back as unsent, and nothing is told as such. */
@@ -98,17 +87,19 @@ test('a task to the whole team reaches each agent once, in its own business, wha
   expect([sent(first, 'Three'), sent(first, 'Then three').length]).toEqual([onceEach, 1]);
   await allIsSent(canvas);
 
+  platform.answer(START, { delay: 8000 });
   await sendToAll(canvas, 'Four', 'Then four');
   await expect.poll(() => sent(first, 'Four')).toEqual(onceEach);
   await second.kill();
   const third = await openApp({ env: desktop.env, platform, computer });
   await agentRow(third, leadOfLine).waitFor();
   canvas = await openLiveTeam(third);
-  await expect.poll(toastsOf(canvas), { timeout: 20_000 }).toContain("Some messages weren't sent");
-  expect(await draftFor(canvas, 'email')).toBe('Then four');
-  await pause(12_000);
+  await expect
+    .poll(() => drafts(canvas), { timeout: 30_000 })
+    .toBe(JSON.stringify([[leadOfLine, 'Then four']]));
+  await pause(9000);
   expect([sent(first, 'Four'), sent(first, 'Then four')]).toEqual([onceEach, []]);
-  expect(JSON.parse(String(await drafts(canvas)))).toEqual([[leadOfLine, 'Then four']]);
+  expect(await drafts(canvas)).toBe(JSON.stringify([[leadOfLine, 'Then four']]));
 }, 240_000);
 
 test('a message whose file is still being read goes out with it, and the one behind it after that, from another business too', async () => {

@@ -25,7 +25,7 @@ const ANSWER_LIMIT = 60_000;
 const LOOKUP_LIMIT = 15_000;
 /** How often, and how many times, a start looks for what the one before has left on its way. */
 const LOOKS_EVERY = 3000;
-const MOST_LOOKS = 5;
+const MOST_LOOKS = 8;
 const MOST_ACCEPTED = 100;
 
 type Ended = Pick<TeamOutcome, 'status' | 'data' | 'lost'>;
@@ -40,7 +40,7 @@ interface Kept {
   business: string;
   agentId: string;
   written: string;
-  /** Nobody knows whether it was done, and its words are a draft again: sent as they are, they are a further try. */
+  /** Its words are a draft again without an answer: sent as they are, they are a further try. */
   isUnsure?: boolean;
 }
 
@@ -102,7 +102,7 @@ const tell = ({ id, business, agentId, written, ended }: Sending) =>
 export function takeBack(id: string) {
   const one = sendings.get(id);
   if (!one?.ended || isAccepted(one)) return;
-  if (one.ended.lost) one.isUnsure = true;
+  if (!one.ended.status) one.isUnsure = true;
   else sendings.delete(id);
   write();
 }
@@ -133,7 +133,7 @@ function end(one: Sending, ended: Ended) {
   tell(one);
 }
 
-/** The id of the same words to the same agent, where nobody knew whether they had arrived. */
+/** The name of the same words to the same agent, where no answer had come: a slow platform may have done it since. */
 function earlierTry({ agentId, written, body, files }: TeamMessage, business: string): string | undefined {
   const earlier = [...sendings.values()].filter(
     (one) => one.isUnsure && one.business === business && one.agentId === agentId,

@@ -292,7 +292,7 @@ async function allAnswered() {
 }
 
 /** After this long, what the platform doesn't show wasn't done. */
-const SHOWN_WITHIN_MS = 10_000;
+const SHOWN_WITHIN_MS = 15_000;
 
 /** What became of changes that were named: "left" while nobody knows. One that isn't there surely wasn't done. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
