@@ -1,4 +1,5 @@
 /** One action's whole way: claim, verdict, the owner's answer, effect, report. Journal first, then the effect, then the report. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import { realPath } from '../foundation/real-path.ts';
 import { decide } from '../permissions/decision.ts';
@@ -48,7 +49,7 @@ import { stillWanted, wasStopped } from './still-wanted.ts';
 /** A restore point that took longer counts as a wait. */
 const MOMENT_MS = 1000;
 /** An edit that takes longer, as one may before a folder's first restore point, holds no card up. */
-const EDITED_WITHIN_MS = 5000;
+const EDITED_WITHIN_MS = 10_000;
 
 /** What guards and records the owner's files along the way; `main.ts` hands it over. */
 export interface OwnerFiles {
@@ -82,7 +83,6 @@ interface Claim {
   trail: ActionTrail;
   keys: ResourceKey[];
   place: PlaceInLine;
-  /** It leaves this one when it asks the owner. */
   amongEdits: PlaceAmongEdits;
   /** What became another file while the owner was asked. The next card says so. */
   changed?: ChangedFile[];
@@ -190,9 +190,9 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
   const row = rowOf(action.kind);
   if (!row) return earlyEnds.unsupported(action.kind);
   if ('handle' in row) return inTurn(claim, () => handToItsOwn(claim, row));
-  if (row.restsOn) await inTime(EDITED_WITHIN_MS, claim.amongEdits.edited);
 
   for (;;) {
+    await earlierEdits(claim, row);
     const asked = await shapeRequest(claim, row);
     if (await isWithdrawn(claim)) return earlyEnds.runStoppedBeforeStart;
     const permission = await getPermission(claim, row, asked);
@@ -207,6 +207,11 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
       }));
     if (outcome) return outcome;
   }
+}
+
+/** A card that showed files before such an edit would have to be shown again. */
+async function earlierEdits({ amongEdits }: Claim, { restsOn }: KindRow) {
+  if (restsOn) await inTime(EDITED_WITHIN_MS, Promise.all(amongEdits.earlierRest()));
 }
 
 /**
@@ -324,7 +329,12 @@ async function getPermission(
 ): Promise<Permission | Outcome | undefined> {
   const verdict = judge(claim, asked);
   const { decision, reason } = verdict;
-  if (decision === 'ask') return getOwnersPermission(claim, row, await shapeCard(claim, row, asked, verdict));
+  if (decision === 'ask') {
+    const before = claim.amongEdits.earlierRest();
+    const card = await shapeCard(claim, row, asked, verdict);
+    const isOutdated = claim.amongEdits.earlierRest().some((edit, index) => edit !== before[index]);
+    return row.restsOn && isOutdated ? undefined : getOwnersPermission(claim, row, card);
+  }
   claim.trail.answer = decision === 'deny' ? 'policy' : 'automatic';
   return decision === 'deny'
     ? earlyEnds.refusedByPolicy(reason)
@@ -359,11 +369,13 @@ async function getOwnersPermission(
   // a stop drops only the cards that are there; one queued after it would hold the sign-out up
   if (signal.aborted) return earlyEnds.stoppedBeforeStart;
   let shown = first;
-  claim.amongEdits.leave();
+  claim.amongEdits.rest();
   const answer = await askOwner(first.card, action, first.asked.request, {
     waitsFor: () => aheadOf(claim),
     async renew() {
-      await inTime(MOMENT_MS, claim.place.first); // what was just allowed is mostly done by then
+      await nextTurn(); // what was just allowed goes on first
+      await earlierEdits(claim, row);
+      await inTime(MOMENT_MS, claim.place.first); // mostly it is done by then
       const asked = await shapeRequest(claim, row);
       const verdict = judge(claim, asked);
       if (verdict.decision !== 'ask') throw new Error('the owner need not be asked any more');
@@ -371,6 +383,7 @@ async function getOwnersPermission(
       return shown.card;
     },
   });
+  claim.amongEdits.goOn();
   const { card, asked, seen } = shown;
   if (signal.aborted) return earlyEnds.stoppedUnderCard;
   if (answer.choice === 'outdated') return undefined;

@@ -38,21 +38,36 @@ export function joinLine(conversation: string, keys: ResourceKey[]): PlaceInLine
   return place;
 }
 
-const edits = makeTurns();
-
-export interface PlaceAmongEdits {
-  /** Resolves when the earlier edits have left. */
-  edited: Promise<void>;
-  leave(): void;
+interface Edit {
+  conversation: string;
+  /** Resolves when it has ended, or waits for the owner. */
+  rests: Promise<void>;
 }
 
+const edits = new Set<Edit>();
+
+export type PlaceAmongEdits = ReturnType<typeof joinEdits>;
+
 /** A command that one conversation asks for finds the files as the edits leave them that it asked for before. */
-export function joinEdits(conversation: string, isEdit: boolean): PlaceAmongEdits {
-  let leave = () => {};
-  const left = new Promise<void>((resolve) => (leave = resolve));
-  const edited = edits.take([conversation], async () => {});
-  if (isEdit) void edits.take([conversation], () => left);
-  return { edited, leave };
+export function joinEdits(conversation: string, isEdit: boolean) {
+  const earlier = [...edits].filter((edit) => edit.conversation === conversation);
+  const own: Edit = { conversation, rests: Promise.resolve() };
+  let rest = () => {};
+  const goOn = () => void (own.rests = new Promise((resolve) => (rest = resolve)));
+  if (isEdit) {
+    edits.add(own);
+    goOn();
+  }
+  return {
+    /** One that goes on after the owner's answer has another promise from then on. */
+    earlierRest: () => earlier.map(({ rests }) => rests),
+    rest: () => rest(),
+    goOn,
+    leave() {
+      edits.delete(own);
+      rest();
+    },
+  };
 }
 
 /** One key for a file however its path was written. Not a path to open. */

@@ -122,20 +122,24 @@ test('an answer covers the files and the folder that the card was made of', asyn
   expect(Object.keys(readFolder(folder))).not.toContain('b/made');
 });
 
-test('a command that comes with an edit of what it loads is asked about once, and finds the edit done', async () => {
-  const cwd = makeFolder({ 'tool.py': 'import prices' });
-  const restorePoint = (_folder: string, _origin: unknown, { kind }: { kind: string }) =>
-    pause(kind === 'write_file' ? 800 : 0);
-  const { ask, card, answer } = await openActions({ ownerFiles: { restorePoint } });
-  addFolder(cwd, { access: 'write' });
-  setMode('accept_edits');
-  const edit = { path: join(cwd, 'prices.py'), content: 'print(2)' };
-  const [edited, ran] = [ask('write_file', edit), ask('run_command', { command: 'python3 tool.py', cwd })];
-  await card();
-  expect((await edited).status).toBe('completed');
-  await answer({ choice: 'allow' });
-  expect((await ran).result).toMatchObject({ stdout: '2\n' });
-});
+test.each(['accept_edits', 'ask'])(
+  'in mode %s a command that comes with an edit of what it loads is asked about once',
+  async (mode) => {
+    const cwd = makeFolder({ 'tool.py': 'import prices' });
+    const restorePoint = (_folder: string, _origin: unknown, { kind }: { kind: string }) =>
+      pause(kind === 'write_file' ? 800 : 0);
+    const { ask, card, answer } = await openActions({ ownerFiles: { restorePoint } });
+    addFolder(cwd, { access: 'write' });
+    setMode(mode);
+    const edit = { path: join(cwd, 'prices.py'), content: 'print(2)' };
+    const [edited, ran] = [ask('write_file', edit), ask('run_command', { command: 'python3 tool.py', cwd })];
+    if (mode === 'ask') await answer({ choice: 'allow' });
+    await card();
+    expect((await edited).status).toBe('completed');
+    await answer({ choice: 'allow' });
+    expect((await ran).result).toMatchObject({ stdout: '2\n' });
+  },
+);
 
 test('one that cannot start is an answer, not a failure', async () => {
   const folder = makeFolder({ file: '' });
