@@ -61,12 +61,13 @@ async function headBack(had: Head, has: Head, present: string): Promise<Step[]> 
   return isLoose ? [['update-ref', besideName('refs/heads/detached', has.commit), has.commit], back] : [back];
 }
 
-async function stashesBack(saved: string, present: string, isWhole: boolean): Promise<Step[]> {
+async function stashesBack(saved: string, present: string, hasNewest: boolean): Promise<Step[]> {
   const [had, has] = [await stashesOf(saved), await stashesOf(present)];
-  // git takes what the log lists for nothing once the newest has no name any more, and would go on in that log
+  // the newest one has a name, and all stand in its log: with only one of the two git knows none, and stores none
+  const isWhole = hasNewest === has.length > 0;
   const known = new Set(isWhole ? has.map(([commit]) => commit) : []);
   const missing = had.filter(([commit = '']) => !known.has(commit));
-  const afresh: Step[] = has.length && missing.length && !isWhole ? [['update-ref', '-d', STASH]] : [];
+  const afresh: Step[] = missing.length && !isWhole ? [['update-ref', '-d', STASH]] : [];
   const stored = missing.map(([commit = '', message = '']) => [
     'stash',
     'store',

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
+import { readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder } from '../../../tests/support/git-folder.ts';
 import { makePlace } from '../../../tests/support/work-place.ts';
 import * as points from './restore-points.ts';
@@ -64,6 +65,7 @@ test.each([
   ['echo "[broken" > .git/config', ['recreate .git', 'replace .git/config']],
   ['rm -r .git/HEAD .git/refs .git/packed-refs', ['recreate .git']],
   ['git stash clear; git reset -q', ['recreate .git']],
+  ['git reflog expire --expire=now --all; git gc -q --prune=now', ['recreate .git']],
   ['git reset -q --hard HEAD~1', undefined],
   ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
@@ -107,4 +109,23 @@ test('a shallow repository knows where it ends, and an owner may fetch the rest'
   expect(run('git -C copy fsck; git -C copy log --format=%s')).toBe('Library\n');
   run('git -C copy fetch -q --unshallow');
   expect(await restore(id)).toEqual([]);
-});
+}, 90_000);
+
+test.each(['rm -r .hg/store', ': > .hg/store/log'])(
+  'a repository of another program is whole after "%s"',
+  async (command) => {
+    const { folder } = await makePlace({
+      '.hg/store/log': 'commits',
+      '.hg/store/lock': '',
+      '.hg/cache': 'old',
+    });
+    const id = (await points.before({ folder, reason: 'run_command' }))!.id;
+    execFileSync('sh', ['-c', `${command}; echo new > .hg/cache`], { cwd: folder });
+    expect(await points.restore(id)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual({
+      '.hg/store/log': 'commits',
+      '.hg/store/lock': '',
+      '.hg/cache': 'new\n',
+    });
+  },
+);

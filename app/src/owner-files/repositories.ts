@@ -201,9 +201,12 @@ async function lostFiles(repository: Repository): Promise<string[]> {
 }
 
 /** Other programs clear up in their folder all the time, so it has to be damaged before anything is missed. */
-async function lostOfOthers({ files, present }: Repository): Promise<string[]> {
+async function lostOfOthers({ files, present, saved }: Repository): Promise<string[]> {
   const lost: string[] = [];
-  for (const file of files) if (!(await isThere(join(present, file)))) lost.push(file);
+  for (const file of files) {
+    const now = await unlessMissing(lstat(join(present, file)));
+    if (!now || (!now.size && (await stat(join(saved, file))).size)) lost.push(file);
+  }
   return lost.some((file) => VITAL_ELSEWHERE.test(file)) ? lost : [];
 }
 
