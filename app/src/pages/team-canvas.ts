@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 import { serveFiles } from '../foundation/serve-files.ts';
 import { apiBase } from '../platform/address.ts';
 import { canvasHeaders } from '../platform/business-scope.ts';
+import { outcomesOf } from '../platform/change-register.ts';
 import { abortable, request } from '../platform/request.ts';
 import { currentLang } from '../settings/main-words.ts';
 import { loadConfig } from '../settings/settings-record.ts';
@@ -27,6 +28,8 @@ export const canvasPath = '/agents-live';
 const TIME_LIMIT = 'x-time-limit';
 /** What the call does, see `Method`. */
 const CALL_METHOD = 'x-call-method';
+/** By which the next page can ask what became of a change. */
+const CHANGE_ID = 'x-change-id';
 /** Never sent on. The browser takes more packings than this process can unpack. */
 const HOP = [
   'host',
@@ -38,6 +41,7 @@ const HOP = [
   'accept-encoding',
   TIME_LIMIT,
   CALL_METHOD,
+  CHANGE_ID,
 ];
 /** The page's own reads, not what the browser loads or saves for it. */
 const readModes = ['cors', 'same-origin'];
@@ -73,6 +77,7 @@ export function serveTeamCanvas(pageFile: string) {
     const { pathname } = new URL(asked.url);
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
     if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
+    if (pathname === `${canvasPath}/outcomes`) return outcomes(asked);
     const file = fileOfMessage.exec(pathname)?.[1];
     if (file) return takeFile(file, asked);
     const [, business = businessOfPage(asked.headers.get('referer')), path = pathname] =
@@ -120,6 +125,11 @@ async function canvasPage(file: string): Promise<Response> {
 export const businessOfPage = (page: string | null) =>
   (page && new URL(page).searchParams.get('business')) || MAIN_BUSINESS;
 
+async function outcomes({ url }: Request): Promise<Response> {
+  const ids = new URL(url).searchParams.get('ids') ?? '';
+  return Response.json(await outcomesOf(ids.split(',')), { headers: neverStored });
+}
+
 /** The page gives it with POST, and waits with GET for what the platform says of it. */
 async function takeFile(id: string, asked: Request): Promise<Response> {
   const { method, headers, url } = asked;
@@ -141,12 +151,13 @@ async function takeFile(id: string, asked: Request): Promise<Response> {
 async function forward(asked: Request, pathname: string, business: string): Promise<Response> {
   const { signal } = asked;
   const said = asked.headers.get(CALL_METHOD) ?? '';
+  const id = asked.headers.get(CHANGE_ID) ?? undefined;
   const method = sentMethod(said) === asked.method ? said : asked.method;
   const { search } = new URL(asked.url);
   const headers = canvasHeaders(without(HOP, asked.headers), pathname, business);
   const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
   const send = (signal: AbortSignal) =>
-    request(pathname + search, { method, headers, body, signal, business: false });
+    request(pathname + search, { method, headers, body, signal, id, business: false });
   const timeoutMs = Number(asked.headers.get(TIME_LIMIT));
   const answer = timeoutMs
     ? await abortable({ signal, timeoutMs }, (own) => send(own).then(whole))

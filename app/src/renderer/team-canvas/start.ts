@@ -32,6 +32,7 @@ import { layoutWanted } from './live-model/board.ts';
 import { connLoad } from './live-model/agent-connections.ts';
 import { listRead, startPolling } from './live-model/polling.ts';
 import { agentKey, managerAgent, S } from './live-model/store.ts';
+import { endTaken } from './live-model/taken-texts.ts';
 import { loadTeam } from './load.ts';
 import { grpToggle } from './group-send/choice.ts';
 import { buildGroupSend } from './group-send/index.ts';
@@ -120,6 +121,7 @@ async function boot() {
   if (DEMO) playCommandsWith((await demo!).runDemoMission);
   else if (FIXTURE) playCommandsWith((await import('./demo/replay.ts')).replayFixture);
   if (!FIXTURE && !(await hasToken())) return goLogin();
+  void endTaken();
   void loadTeam(() => {
     setView(initialView());
     layoutWanted.tell();

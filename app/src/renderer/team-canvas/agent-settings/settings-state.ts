@@ -26,7 +26,8 @@ export const AGS = {
 export const recordRead = listeners();
 
 /** What was typed for an agent outlives the closing, also of the page. */
-export const draftOf = (id: string) => keptTexts(`settings.${id}`);
+export const formOf = (id: string) => `settings.${id}`;
+export const draftOf = (id: string) => keptTexts(formOf(id));
 
 /** For the next standing task. Unlike words they may go: when another agent's settings open, or with the page. */
 let choices = { id: '', values: new Map<string, string>() };

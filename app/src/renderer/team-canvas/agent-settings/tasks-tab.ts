@@ -6,6 +6,7 @@ import { secondClick } from '../../controls/second-click.ts';
 import { noteFocus } from '../../shared/replace-rows.ts';
 import { schedOps } from '../live-model/polling.ts';
 import type { Agent } from '../live-model/records.ts';
+import { taking } from '../live-model/taken-texts.ts';
 import { api, failureWords, HttpError } from '../page/platform-access.ts';
 import { enc, shortName } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -22,7 +23,7 @@ import {
   type SchedKind,
   type StandingTask,
 } from './schedules.ts';
-import { agentPath, AGS, change, choicesOf, noteTyped } from './settings-state.ts';
+import { agentPath, AGS, change, choicesOf, formOf, noteTyped } from './settings-state.ts';
 
 const STARTED_AFTER = 2500;
 const DAY = 86_400_000;
@@ -190,7 +191,10 @@ function taskForm(agentName: string, path: string, added: () => Promise<unknown>
     const wish = { what: words, kind, time: time.value || '09:00', date: date.value, days: [...days] };
     const body = newTaskBody(wish);
     if (!body) return AGS.say(t('sc_past'));
-    const isSaved = await change(() => api(path, { method: 'POST', body, timeout: 30_000 }));
+    const place = { form: formOf(AGS.id), place: 'sc_what', text: what.value };
+    const isSaved = await change(() =>
+      taking(place, (changeId) => api(path, { method: 'POST', body, timeout: 30_000, changeId })),
+    );
     if (isSaved) {
       what.value = '';
       AGS.draft.delete('sc_what');

@@ -4,6 +4,7 @@ import { parentOptions } from '../agent-settings/parent-options.ts';
 import { sayName } from '../live-model/agent-words.ts';
 import { fieldsOf } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
+import { taking } from '../live-model/taken-texts.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, shortName, str } from '../page/text.ts';
 import { toast } from '../page/toasts.ts';
@@ -12,7 +13,7 @@ import { openCmd } from '../writing/command-box.ts';
 import { naArrived, showTeam } from './arrivals.ts';
 import { field, line, main, onEnter, tile, type Parts } from './parts.ts';
 import { KINDS, kindWords, newAgentBody, readPlanned, withKind, type Kind } from './plan.ts';
-import { atStart, attempt, NA, paint, sheet, write } from './state.ts';
+import { atStart, attempt, NA, paint, place, sheet, write } from './state.ts';
 
 export const oneAgent = (): Parts =>
   ({ ask: askStep, questions: questionsStep, ready: readyStep })[NA.step]();
@@ -135,7 +136,10 @@ async function create() {
   if (NA.busy || !made) return;
   const created = await attempt(async () => {
     const body = newAgentBody(made, name, role, isPublic, prompt);
-    const id = str(fieldsOf(await api('/api/agents', { method: 'POST', body, timeout: 90_000 })).id);
+    const answer = await taking(place('prompt'), (changeId) =>
+      api('/api/agents', { method: 'POST', body, timeout: 90_000, changeId }),
+    );
+    const id = str(fieldsOf(answer).id);
     return { id, isLinked: !id || !S.byId.has(parent) || (await link(id, parent)) };
   });
   if (!created) return;

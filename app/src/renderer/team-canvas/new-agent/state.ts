@@ -41,7 +41,11 @@ export const NA = { ...atStart };
 export const sheet = makeSheet('new-agent', 'new-agent', { isBusy: () => NA.busy });
 
 /** The owner's own words outlive the closing, also of the page, until something was made of them. */
-export const written = () => keptTexts(`new-agent.${teamId()}`);
+export const written = () => keptTexts(form());
+const form = () => `new-agent.${teamId()}`;
+
+/** Of the text that a call takes. */
+export const place = (key: 'prompt' | 'business') => ({ form: form(), place: key, text: NA[key] });
 
 export function write(key: 'prompt' | 'business', text: string) {
   NA[key] = text;

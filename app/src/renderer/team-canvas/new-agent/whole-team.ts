@@ -3,6 +3,7 @@ import { h, type Child } from '../../shared/h.ts';
 import { schedAgents, watchAgents } from '../live-model/polling.ts';
 import { fieldsOf, listIn } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
+import { taking } from '../live-model/taken-texts.ts';
 import { sendCommand } from '../missions/sending.ts';
 import { api, HttpError } from '../page/platform-access.ts';
 import { enc, str } from '../page/text.ts';
@@ -14,7 +15,7 @@ import { palOpen, palPick } from '../writing/quick-dispatch.ts';
 import { naArrived, showTeam } from './arrivals.ts';
 import { field, line, main, tile, type Parts } from './parts.ts';
 import { readTemplates, type TeamTemplate } from './plan.ts';
-import { attempt, NA, paint, sheet, write, written } from './state.ts';
+import { attempt, NA, paint, place, sheet, write, written } from './state.ts';
 
 const CUSTOM = 'custom';
 
@@ -69,7 +70,9 @@ async function buildTeam() {
   const answer = await attempt(async () => {
     const body = { template, requirements, lang: LANG };
     try {
-      return await api('/api/agents/spin-up-team', { method: 'POST', body, timeout: 240_000 });
+      return await taking(place('business'), (changeId) =>
+        api('/api/agents/spin-up-team', { method: 'POST', body, timeout: 240_000, changeId }),
+      );
     } catch (failure) {
       isUnknown = failure instanceof HttpError && (!failure.status || failure.status >= 500);
       throw failure;

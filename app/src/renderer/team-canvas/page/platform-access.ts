@@ -39,6 +39,8 @@ export interface CallOptions {
   onlyNews?: boolean;
   /** The wait may be cut when other long calls need the connection. Answers `LET_GO` then; what it began goes on. */
   mayLetGo?: boolean;
+  /** The name of a change, see `taking`. */
+  changeId?: string;
   /** Reads a good answer that is no JSON. */
   take?(answer: Response): Promise<unknown>;
 }
@@ -154,7 +156,11 @@ async function call(
   const hasJson = body !== undefined && !isForm;
   const request = {
     method,
-    headers: { ...headers, ...(hasJson && { 'Content-Type': 'application/json' }) },
+    headers: {
+      ...headers,
+      ...(hasJson && { 'Content-Type': 'application/json' }),
+      ...(options.changeId && { 'X-Change-Id': options.changeId }),
+    },
     ...(isForm && { body }),
     ...(hasJson && { body: JSON.stringify(body) }),
   };

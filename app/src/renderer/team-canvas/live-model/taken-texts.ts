@@ -1,0 +1,70 @@
+// Texts that a call is taking out of their form. A page that ends doesn't hear whether it was done, but the app does: the
+// next page asks there, and only what wasn't done stands in its form again.
+import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
+import { desktop } from '../page/environment.ts';
+import { HttpError } from '../page/platform-access.ts';
+import { keptTexts } from './kept-texts.ts';
+
+const KEY = 'agentsLive.taken';
+const ASKS_EVERY = 3000;
+const MOST_ASKS = 8;
+
+interface Taken {
+  /** Of the change: the same for each further try with this text. */
+  id: string;
+  form: string;
+  place: string;
+  text: string;
+}
+
+const all: Taken[] = stored();
+
+function stored(): Taken[] {
+  try {
+    return JSON.parse(storedChoice(KEY) ?? '[]');
+  } catch {
+    return []; // of another version
+  }
+}
+
+function forget(...gone: Taken[]) {
+  for (const one of gone) if (all.includes(one)) all.splice(all.indexOf(one), 1);
+  storeChoice(KEY, all.length ? JSON.stringify(all) : null);
+}
+
+/** `call` gets the name of the change. `form` and `place` are where `keptTexts` holds the text. */
+export async function taking<Answer>(
+  { form, place, text }: Omit<Taken, 'id'>,
+  call: (changeId?: string) => Promise<Answer>,
+): Promise<Answer> {
+  if (!desktop || !text) return call();
+  const earlier = all.filter((one) => one.form === form && one.place === place);
+  const own = earlier.find((one) => one.text === text) ?? { id: crypto.randomUUID(), form, place, text };
+  forget(...earlier);
+  all.push(own);
+  forget();
+  try {
+    const answer = await call(own.id);
+    forget(own);
+    return answer;
+  } catch (failure) {
+    if (failure instanceof HttpError && failure.status) forget(own); // refused, it may be tried anew
+    throw failure;
+  }
+}
+
+/** Of the pages before this one. */
+export async function endTaken() {
+  for (let asked = 0; desktop && all.length && asked < MOST_ASKS; asked++) {
+    if (asked) await new Promise((resolve) => setTimeout(resolve, ASKS_EVERY));
+    const earlier = [...all];
+    const ids = earlier.map(({ id }) => id).join();
+    const answer = await fetch(`/agents-live/outcomes?ids=${ids}`).catch(() => undefined);
+    const outcomes: Record<string, string> = answer?.ok ? await answer.json() : {};
+    for (const { id, form, place, text } of earlier) {
+      const texts = keptTexts(form);
+      if (outcomes[id] === 'done' && texts.get(place) === text) texts.delete(place);
+    }
+    forget(...earlier.filter(({ id }) => outcomes[id] === 'done'));
+  }
+}
