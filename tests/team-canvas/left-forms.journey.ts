@@ -69,7 +69,7 @@ test('a decision, a standing task and a new agent are made once, in their busine
   await press('Close');
   await canvas.locator('.wait-btn').click();
   await pause(1000);
-  expect(await approve.count()).toBe(0);
+  await expect.poll(() => approve.count()).toBe(0);
   for (const route of changes)
     expect(platform.requests(route).map(({ businessId }) => businessId)).toEqual([school.id]);
 }, 120_000);
