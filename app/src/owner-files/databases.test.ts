@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync } from 'node:fs';
+import { appendFileSync, chmodSync, existsSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, talk } from '../../../tests/support/work-place.ts';
@@ -75,6 +75,9 @@ test.runIf(hasPython).each(['WAL', 'DELETE'] as const)(
     expect(String(execFileSync('/usr/bin/python3', ['-c', check], { cwd: folder })).trim()).toBe(
       `[('ok',)] [('bread',), ('rolls',), ('cake',)]`,
     );
+    expect(await points.preview(undo_point)).toMatchObject({ files: [] });
+    appendFileSync(`${folder}/shop.db`, 'no page'); // its text is the same
+    expect(await points.preview(undo_point)).toMatchObject({ files: [{ rel: 'shop.db' }] });
   },
 );
 

@@ -14,6 +14,7 @@ import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
 
 const BEGINNING = 'SQLite format 3\0';
+const SMALLEST_PAGE = 512;
 /** What the database's text stands in besides its file. */
 export const JOURNALS = ['-wal', '-journal'];
 /** Programs that use a database share this one, and make it anew when it is missing. */
@@ -66,6 +67,11 @@ if act == 'compare':
 `;
 
 export async function isDatabase(path: string): Promise<boolean> {
+  const size = await stat(path).then(
+    (found) => found.size,
+    () => 0,
+  );
+  if (!size || size % SMALLEST_PAGE) return false; // also a damaged one, which has to come back byte by byte
   const file = await open(path, 'r').catch(() => undefined);
   try {
     const bytes = Buffer.alloc(BEGINNING.length);
