@@ -123,6 +123,61 @@ test('after a failure the queue waits, says so, and goes on when the owner says 
   expect(sent(app)[1]?.['message']).toBe('Send the price list to all customers');
 });
 
+test('a refused message holds back what was written after it, until it is sent once more', async () => {
+  const app = await sharedApp();
+  await openAgent(app, 'agent-ben');
+  await write(app, 'Good morning');
+  await answered(app);
+  app.platform.answer(START, { delay: 1500, status: 503, times: 1 });
+  await write(app, 'Collect the prices');
+  await write(app, 'Send them to all customers');
+  await app.text('#composer-queue').toContain('Send now');
+  await openAgent(app, 'agent-maya');
+  await row(app, 'agent-ben').click();
+  await expect.poll(() => box(app)).toBe('Collect the prices');
+  await app.page.waitForTimeout(1000); // it would have left by now
+  await app.page.locator('#input').press('Enter');
+  await expect
+    .poll(
+      () =>
+        sent(app)
+          .slice(2)
+          .map(({ message }) => message),
+      { timeout: 20_000 },
+    )
+    .toEqual(['Collect the prices', 'Send them to all customers']);
+});
+
+test('new chats that were refused out of sight say so, and "New chat" leads to each of them', async () => {
+  const app = await sharedApp();
+  const { page, platform, qv2 } = app;
+  platform.answer(START, { delay: 2000, status: 503, times: 3 });
+  await openAgent(app, 'agent-ben');
+  for (const text of ['For the hotel', 'For the school']) {
+    await newChat(app);
+    await write(app, text);
+  }
+  await newChat(app);
+  await page.locator('#input').pressSequentially('For the mill');
+  await openAgent(app, 'agent-maya');
+  await app.text('#notice-bar').toContain('Ben · Couldn’t send your message');
+  await row(app, 'agent-ben').click();
+  const found: string[] = [];
+  for (let chat = 0; chat < 3; chat++) {
+    await expect.poll(() => box(app)).not.toBe('');
+    found.push(await box(app));
+    await newChat(app);
+  }
+  expect(found).toEqual(['For the mill', 'For the hotel', 'For the school']);
+
+  // its words are the launcher's again, and nobody waits for an answer here
+  const launched = qv2.sendChat('agent-omar', { message: 'From the launcher' }).catch(() => 'refused');
+  await row(app, 'agent-omar').click();
+  await app.text('#messages').toContain('From the launcher');
+  expect(await launched).toBe('refused');
+  await page.locator('#btn-send:not(.stop)').waitFor();
+});
+
 test.each(['quit', 'kill', 'kill before it arrives'] as const)(
   '%s within a slow answer: a message is sent once, and its words are lost nowhere',
   async (end) => {

@@ -99,8 +99,8 @@ const begunBy = (started: Partial<ChatStarted>, named = '') => ({
 /** For a page that didn't send it. */
 export async function sentMessage(id: string): Promise<SentMessage> {
   const answer: unknown = await (sending.get(id) ?? answerTo(id)).catch(() => undefined);
-  const { error, ...started } = asFields(answer);
-  return { arrived: answer !== undefined && !error, ...begunBy(started) };
+  const { error, steered, ...started } = asFields(answer);
+  return { arrived: answer !== undefined && !error && steered !== false, ...begunBy(started) };
 }
 
 /** The platform has the message by now: reported as not sent, it would be sent twice. */

@@ -84,7 +84,7 @@ startDevice({ unknownEvents }); // early: its reading of the app's facts serves 
 startTranscript({ boxDraft, editBox, sayAside });
 startRun({ keepNote: drafts.add });
 startPolicy();
-startComposer({ openConversation });
+startComposer({ openConversation, selectAgent });
 startCards();
 startBusinesses({ openAgents: loadSidebar });
 startConversations();

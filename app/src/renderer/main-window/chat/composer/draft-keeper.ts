@@ -180,6 +180,23 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
 
   const holds = (place: DraftPlace) => hasContent(draftAt(place));
 
+  /** The same of a place where the owner hasn't been since the start. */
+  async function finds(place: DraftPlace) {
+    if (!isKnown(place)) await restore(place);
+    return holds(place);
+  }
+
+  /** Whether the owner is in a new conversation with this agent, or left one, whose first words aren't sent yet. */
+  const isAtNew = (agentId: string) =>
+    begunWith.has(agentId) || (open.agentId === agentId && !open.conversationId && hasContent(draftAt(open)));
+
+  /** The agent's conversations with a draft, by their present keys. */
+  const placesWithWords = (agentId: string): string[] =>
+    [...memory].flatMap(([key, draft]) => {
+      const [agent = '', conversation = ''] = JSON.parse(key) as string[];
+      return agent === agentId && hasContent(draft) ? [conversation] : [];
+    });
+
   /** Adds words to the draft of a place, open or not. */
   function add(place: DraftPlace, text: string) {
     if (!isKnown(place)) unread.add(keyOf(place));
@@ -245,6 +262,9 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     take,
     secondBox,
     holds,
+    finds,
+    isAtNew,
+    placesWithWords,
     add,
     addLater,
     hasBegunNew,

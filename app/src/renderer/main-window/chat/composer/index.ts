@@ -28,7 +28,7 @@ import { startWorkingMode } from './working/working-mode.ts';
 export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
 export { drafts } from './drafts.ts';
-export { alsoShownIn, begunWith, drawOnItsWay, idFor } from './on-its-way.ts';
+export { alsoShownIn, begunWith, drawOnItsWay, idFor, nextNew } from './on-its-way.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
@@ -39,12 +39,13 @@ export { attachComposerGhost } from './suggestions/suggestions.ts';
 /** What the composer needs of the features above it. */
 interface Neighbours {
   openConversation(conversationId: string): Promise<void>;
+  selectAgent(agentId: string, conversation: string): Promise<void>;
 }
 
-export function startComposer({ openConversation }: Neighbours) {
+export function startComposer({ openConversation, selectAgent }: Neighbours) {
   startDrafts();
   startSending();
-  startSendingText(openConversation);
+  startSendingText(selectAgent);
   startOnItsWay();
   takeUpMessages();
   startControls();

@@ -1,8 +1,16 @@
 // What the owner has sent and what isn't answered yet. It belongs to its conversation, so it stands there whenever that is
 // drawn, until it is delivered or its words are a draft again.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
+import { listeners } from '../../../shared/listeners.ts';
 import { t } from '../../../words/lookup.ts';
-import { isBegun, isOpen, onRenamed, openKeys, whenOpened } from '../../ground/place/index.ts';
+import {
+  conversationKey,
+  isBegun,
+  isOpen,
+  onRenamed,
+  openKeys,
+  whenOpened,
+} from '../../ground/place/index.ts';
 import { changeRun, setActivity } from '../run/index.ts';
 import { transcript, type Transcript } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
@@ -38,6 +46,16 @@ const all = new Map<string, Outgoing>();
 /** Their words are drafts again. Tried once more, they are the same change. */
 const failed = new Map<string, Outgoing>();
 
+const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
+/** A message didn't arrive, or is tried once more: what was written after it builds on it. */
+export const onUnsent = unsent.add;
+
+/** Whether a turn begins there, or is answered. */
+export const isBusyWith = (agentId: string, conversation: string) =>
+  [...all.values()].some(
+    (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
+  );
+
 /** A message that failed keeps its id when it is sent into the same conversation once more. */
 export function idFor(next: Pick<Outgoing, 'agentId' | 'conversation' | 'message'>): string {
   const earlier = [...failed.values()].find(
@@ -53,12 +71,22 @@ export const begunWith = (agentId: string) =>
     (one) => one.agentId === agentId && isBegun(one.conversation),
   )?.conversation ?? '';
 
+/**
+ * Where "New chat" leads: to what the owner has begun and the platform never took, one after the other, and then to an
+ * empty one.
+ */
+export function nextNew(agentId: string): string {
+  const isSending = (key: string) => [...all.values()].some(({ conversation }) => conversation === key);
+  const begun = drafts.placesWithWords(agentId).filter((key) => isBegun(key) && !isSending(key));
+  return begun[begun.indexOf(conversationKey()) + 1] ?? '';
+}
+
 const isStillDraft = ({ agentId, conversation }: Outgoing) =>
   drafts.holds({ agentId, conversationId: conversation });
 
 export function leaves(what: Omit<Outgoing, 'at' | 'bubble'>): Outgoing {
   const one = { ...what, at: Date.now() };
-  failed.delete(one.id);
+  if (failed.delete(one.id)) unsent.tell({ ...one, isTriedAgain: true });
   all.set(one.id, one);
   for (const find of shown) {
     const into = find(one.agentId, one.conversation);
@@ -71,6 +99,7 @@ export function leaves(what: Omit<Outgoing, 'at' | 'bubble'>): Outgoing {
 export function isOver(one: Outgoing, { hasFailed = false } = {}) {
   all.delete(one.id);
   if (hasFailed) failed.set(one.id, one);
+  if (hasFailed && one.kind !== 'answer') unsent.tell({ ...one, isTriedAgain: false });
   one.bubble?.classList.remove('sending');
 }
 
@@ -106,9 +135,13 @@ export function drawOnItsWay(
 
 /** The platform may show it before it answers. */
 function drawMissing(one: Outgoing, into: Transcript, messages: ChatMessage[]) {
-  const last = messages.findLast(({ role }) => role === 'user');
-  const isNew = Date.parse(last?.created_at ?? '') > one.at - clocksDifferByMs;
-  if (!isNew || last?.content.trim() !== one.message.trim()) draw(one, into);
+  const isThere = messages.some(
+    ({ role, content, created_at = '' }) =>
+      role === 'user' &&
+      content.trim() === one.message.trim() &&
+      Date.parse(created_at) > one.at - clocksDifferByMs,
+  );
+  if (!isThere) draw(one, into);
 }
 
 function draw(one: Outgoing, into: Transcript) {

@@ -22,6 +22,8 @@ type NoteQueue = (writtenIn: DraftPlace, note: string, business: string) => bool
 
 const checks: SendCheck[] = [];
 let queueNote: NoteQueue = () => false;
+/** Whether something written earlier still waits for its turn there. */
+let goesBehind = (_place: DraftPlace) => false;
 
 /** Asked before each send from the box; the first check that answers decides. */
 export function checkBeforeSend(check: SendCheck) {
@@ -29,8 +31,9 @@ export function checkBeforeSend(check: SendCheck) {
 }
 
 /** What becomes of a note that the run can't take. Without a queue it stays where it was written. */
-export function queueNotesWith(queue: NoteQueue) {
+export function queueNotesWith(queue: NoteQueue, isBehind: typeof goesBehind) {
   queueNote = queue;
+  goesBehind = isBehind;
 }
 
 export function startSending() {
@@ -53,6 +56,11 @@ export async function send() {
   if (isCorrection && outgoingImageRefs(draft).length) return sayAside(() => t('steer_image_waits'));
 
   const id = idFor({ agentId: place.agentId, conversation: conversationKey(), message });
+  if (!claim && !outgoingImageRefs(draft).length && goesBehind(openKeys())) {
+    const writtenIn = openKeys();
+    const leaving = drafts.take(id);
+    return queueNote(writtenIn, message, businesses.selected) ? leaving.delivered() : leaving.giveBack();
+  }
   if (isCorrection) return correct(message, id, drafts.take(id));
 
   const sending = sendText(message, words, { ...claim, imageRefs: outgoingImageRefs(draft), id });

@@ -4,16 +4,20 @@ import type { BusinessCalls } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/error-mark.ts';
 import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../shared/records/chat.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
-import { failedBecause } from '../../../words/failure-sentences.ts';
+import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
+import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import {
+  agentName,
   beginConversation,
   conversationKey,
   isBegun,
   isOpen,
   keptFor,
   newestSought,
+  onPlace,
+  openKeys,
   place,
   rename,
   stillHere,
@@ -41,10 +45,11 @@ type MoreFields = (options: SendOptions & { agentId: string }) => Promise<Partia
 const moreFields: MoreFields[] = [];
 /** The rows of a message that wasn't sent; they go when the next one is tried. */
 const lastFailure = keptFor('conversation', (): HTMLElement[] => []);
-let openConversation: (conversationId: string) => Promise<void>;
+let openConversation: (agentId: string, conversation: string) => Promise<void>;
 
 export function startSendingText(open: typeof openConversation) {
   openConversation = open;
+  onPlace('entered', () => hideNotice(unsentKey(openKeys())));
 }
 
 /** `fields` is asked at every send; the message waits for the answer, and it goes along. */
@@ -100,19 +105,20 @@ async function deliver(
     const answer = await calls.sendChat(one.agentId, await payload(one, options));
     if (answer.error) {
       isOver(one);
-      if (isHere(one) && !intoLiveRun) endUnsent();
+      if (!intoLiveRun) endUnsent(one);
       return { ok: false, stale: true, error: answer.detail };
     }
     const runId = runOf(answer);
     hasArrived(one, { conversationId: answer.conversation?.id ?? '', runId });
     return { ok: true, run_id: runId };
   } catch (failure) {
+    if (!intoLiveRun) endUnsent(one);
     isOver(one, { hasFailed: true });
     if (isHere(one)) {
-      if (!intoLiveRun) endUnsent();
       showFailure(one, failure);
       if (!isBegun(one.conversation) && isUnsure(failure)) void showWhatArrived();
-    } else failed?.(one.bubble, failure);
+    } else if (failed) failed(one.bubble, failure);
+    else tellElsewhere(one, failure);
     return { ok: false, error: messageOf(failure) };
   }
 }
@@ -125,16 +131,24 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
   const newest = await asked;
   if (!newest) return;
   const wasHere = isHere(one);
-  rename({ agentId: one.agentId, from: one.conversation, to: newest });
-  if (wasHere) void openConversation(newest);
+  rename({ agentId: one.agentId, from: one.conversation, to: newest, isJoined: true });
+  if (wasHere) void openConversation(one.agentId, newest);
 }
 
-/** Also for a message that a page before this one has sent. */
-export function hasArrived(one: Outgoing, { conversationId, runId }: Omit<SentMessage, 'arrived'>) {
+/** Also for a message that a page before this one has sent. The run of an earlier start is followed by nobody yet. */
+export function hasArrived(
+  one: Outgoing,
+  { conversationId, runId }: Omit<SentMessage, 'arrived'>,
+  { isFollowed = true } = {},
+) {
   if (conversationId && isBegun(one.conversation))
     rename({ agentId: one.agentId, from: one.conversation, to: conversationId });
   isOver(one);
   if (!isHere(one)) return;
+  if (!isFollowed) {
+    endUnsent(one);
+    return void showWhatArrived();
+  }
   if (one.kind === 'answer') transcript().append({ role: 'user', content: one.words });
   // opened again meanwhile, the conversation may show the run already
   if (!state.run.busy || state.run.runId !== runId) followStartedRun(runId);
@@ -160,7 +174,9 @@ async function payload(one: Outgoing, options: SendOptions): Promise<ChatStartIn
 const runOf = (started: ChatStarted) =>
   started.followed_run_id || started.followup_run_id || started.run_id || '';
 
-function endUnsent() {
+/** No turn has begun with it. */
+export function endUnsent(one: Outgoing) {
+  if (!isHere(one) || state.run.runId) return;
   changeRun({ busy: false });
   setActivity('');
 }
@@ -174,6 +190,21 @@ async function showWhatArrived() {
   if (!answer || !here() || state.run.busy) return; // it stays as it was
   transcript().paint(answer.messages ?? []);
   restoreActiveRun(answer.active_run);
+}
+
+const unsentKey = ({ agentId, conversationId }: DraftPlace) => `unsent ${agentId} ${conversationId}`;
+
+/** Its words are in its own box again, where the owner isn't. */
+function tellElsewhere({ agentId, conversation }: Outgoing, failure: unknown) {
+  const name = agentName(agentId);
+  const key = unsentKey({ agentId, conversationId: conversation });
+  showNotice(key, {
+    title: () => [name, t('send_error')].filter(Boolean).join(' · '),
+    body: () => friendlyError(failure),
+    ...{ tone: 'bad', everywhere: true, closable: true },
+    // another business has other agents
+    ...(name && { action: () => openConversation(agentId, conversation) }),
+  });
 }
 
 function showFailure({ bubble }: Outgoing, failure: unknown) {

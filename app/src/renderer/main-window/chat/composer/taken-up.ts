@@ -1,12 +1,14 @@
 // What another page has sent, an earlier start among them, without hearing an answer yet: it is on its way here too.
 import type { LeavingMessage } from '../../../../shared/records/chat.ts';
 import { qv2 } from '../../../shared/qv2.ts';
-import { isBegun, onRenamed, rename } from '../../ground/place/index.ts';
+import { isBegun, isOpen, onRenamed, rename } from '../../ground/place/index.ts';
 import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
+import { renderStart } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
 import { isOver, leaves } from './on-its-way.ts';
-import { hasArrived } from './send-text.ts';
+import { resumeQueues } from './queue/message-queue.ts';
+import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
 
@@ -16,8 +18,9 @@ let isTakenUp = false;
 export function takeUpMessages() {
   whenSignedIn(
     () => {
-      if (!isTakenUp) void takeUpLeft().catch(notTakenUp);
+      const known = isTakenUp ? Promise.resolve() : takeUpLeft().catch(notTakenUp);
       isTakenUp = true;
+      void known.then(resumeQueues);
     },
     { wait: false },
   );
@@ -29,7 +32,7 @@ const notTakenUp = (failure: unknown) => console.error('A message on its way is 
 /** Its page is still there, and keeps the words if it fails. */
 async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
-  if (one) await hearRest(one);
+  if (one) await hearRest(one, true);
 }
 
 /** Their page is gone: what didn't arrive is a draft again. */
@@ -40,24 +43,30 @@ async function takeUpLeft() {
   );
   onRenamed(({ from }) => void unnamed.delete(from));
   await Promise.all(left.filter(({ id }) => id).map(giveBackUnlessSent));
-  // what belongs to a conversation that never began waits for the next new one
-  for (const [from, agentId] of unnamed) rename({ agentId, from, to: '' });
+  // what belongs to a conversation that never began waits for the next new one, each by itself
+  for (const [from, agentId] of unnamed) {
+    const isFree = !(await drafts.finds({ agentId, conversationId: '' }));
+    if (isFree) rename({ agentId, from, to: '' });
+    else await drafts.finds({ agentId, conversationId: from });
+  }
 }
 
 async function giveBackUnlessSent(left: LeavingMessage) {
-  const { agentId, conversation, arrived } = await hearRest(left);
+  const { agentId, conversation, arrived } = await hearRest(left, false);
   if (!arrived) drafts.add({ agentId, conversationId: conversation }, left.text);
   await qv2.draftHasLeft(account(), left.id);
 }
 
-async function hearRest({ id, agentId, conversation, text }: LeavingMessage) {
+async function hearRest({ id, agentId, conversation, text }: LeavingMessage, isFollowed: boolean) {
   const kind = isBegun(conversation) ? 'message' : 'correction';
   const one = leaves({ id, agentId, conversation, message: text, words: text, kind });
   const { arrived, ...run } = await qv2.sentMessage(id);
-  if (arrived) hasArrived(one, run);
+  if (arrived) hasArrived(one, run, { isFollowed });
   else {
     isOver(one, { hasFailed: true });
     one.bubble?.remove();
+    endUnsent(one);
+    if (isBegun(one.conversation) && isOpen(agentId, one.conversation)) renderStart();
   }
   return { ...one, arrived };
 }

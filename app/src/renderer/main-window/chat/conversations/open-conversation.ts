@@ -4,6 +4,7 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { showChat } from '../../ground/layout/index.ts';
 import {
   conversationKey,
+  isBegun,
   isOpen,
   moveTo,
   place,
@@ -12,15 +13,15 @@ import {
   whenOpened,
 } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { begunWith, drafts } from '../composer/index.ts';
+import { begunWith, drafts, nextNew } from '../composer/index.ts';
 import { restoreActiveRun } from '../run/index.ts';
 import { renderChatFailure, renderChatLoading, renderStart, transcript } from '../transcript/index.ts';
 import { readConversations } from './conversation-list.ts';
 import { hideConversationPanel, isConversationPanelShown } from './conversation-panel.ts';
 
 /**
- * Opens an agent on the named conversation, else on the new one that the owner has begun, else on its newest. Resolves once that is painted or its failure shown,
- * and never fails.
+ * Opens an agent on the named conversation, else on the new one that the owner has begun, else on its newest. Resolves
+ * once that is painted or its failure shown, and never fails.
  */
 export function selectAgent(agentId: string, conversationId = ''): Promise<void> {
   showChat();
@@ -32,9 +33,9 @@ export async function loadIntoChat(agentId: string, conversationId = ''): Promis
   const isListFresh = agentId === place.agentId && isConversationPanelShown();
   hideConversationPanel();
   // the one that their last message begins is the newest, though no list has it
-  const begun = conversationId ? '' : begunWith(agentId);
-  moveTo(agentId, conversationId || begun);
-  if (begun) return paintStart();
+  const conversation = conversationId || (drafts.isAtNew(agentId) ? '' : begunWith(agentId));
+  moveTo(agentId, conversation);
+  if (isBegun(conversation)) return paintStart();
   renderChatLoading();
   if (!conversationId && !drafts.hasBegunNew()) return openNewest();
   // for the unread mark; the messages don't wait for it, and the panel reads the list again when it opens
@@ -93,7 +94,7 @@ export function pickUpRun() {
 export function newConversation() {
   if (!place.agentId) return; // the shortcut also comes while the agents load, or after they didn't
   showChat();
-  moveTo(place.agentId);
+  moveTo(place.agentId, nextNew(place.agentId));
   paintStart();
   $('input').focus();
 }

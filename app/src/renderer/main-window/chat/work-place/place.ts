@@ -43,7 +43,10 @@ export function startPlace() {
     shownFor = openKeys();
     refreshSoon();
   });
-  onRenamed(({ agentId, from, to }) => void answerOf(qv2.workRenamed(agentId, to, from)));
+  // what was chosen for the next new conversation stays with that one
+  onRenamed(
+    ({ agentId, from, to, isJoined }) => void answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from)),
+  );
   qv2.onActionDone(({ conversation_id, kind }) => {
     if (conversation_id === place.conversationId && changingKinds.has(kind)) refreshSoon();
   });

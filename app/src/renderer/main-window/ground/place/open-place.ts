@@ -10,6 +10,8 @@ export interface Renamed {
   agentId: string;
   from: string;
   to: string;
+  /** It was never one of its own: only words had been written, for the one that it is called by now. */
+  isJoined?: boolean;
 }
 
 const visits = { business: 0, agent: 0, conversation: 0 };
@@ -69,11 +71,11 @@ export function beginConversation() {
 }
 
 /** The platform has given it an id, or it turned out to be one that is there already. */
-export function rename({ agentId, from, to }: Renamed) {
+export function rename({ agentId, from, to, isJoined }: Renamed) {
   if (from === to) return;
   const isOpenNow = isOpen(agentId, from);
   if (isOpenNow) Object.assign(open, called(to));
-  renamed.tell({ agentId, from, to });
+  renamed.tell({ agentId, from, to, isJoined });
   if (isOpenNow) events.named.tell();
 }
 

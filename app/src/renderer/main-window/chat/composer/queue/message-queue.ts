@@ -10,20 +10,21 @@ import { qv2, qv2In } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { businesses } from '../../../ground/businesses/index.ts';
 import { isBegun, isOpen, onPlace, onRenamed, openKeys, whenOpened } from '../../../ground/place/index.ts';
-import { whenSignedIn } from '../../../ground/sign-in/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { onStopAsked, sayAside } from '../../run/index.ts';
 import { box, boxDraft, editBox } from '../box.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
+import { isBusyWith, onUnsent } from '../on-its-way.ts';
 import { queueNotesWith } from '../send-message.ts';
 import { sendInto } from '../send-text.ts';
 import {
+  dropWaiting,
   enqueue,
   forgetQueues,
   holdMessages,
   mostWaiting,
   moveQueue,
-  putBack,
+  nameWaiting,
   queuePlaces,
   readQueue,
   takeOut,
@@ -43,11 +44,13 @@ const holds: (() => boolean)[] = [];
 /** Stopped in this window: what was written since the press is meant for the next run. */
 const stoppedHere = new Set<string>();
 const releasing = new Set<string>();
+/** Those that are being sent, by their ids. They stand in the conversation by now. */
+const leaving = new Set<string>();
 
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
 
 export function startMessageQueue() {
-  queueNotesWith(queueNote);
+  queueNotesWith(queueNote, goesBehind);
   onAccountEnd(forgetQueues);
   onPlace('entered', paintQueue);
   onPlace('named', paintQueue);
@@ -61,24 +64,34 @@ export function startMessageQueue() {
     hold(openKeys(), 'stopped');
   });
   qv2.onRunSettled(hearEnd);
+  onUnsent(({ agentId, conversation, isTriedAgain }) => {
+    const place = { agentId, conversationId: conversation };
+    if (!isTriedAgain) return hold(place, 'unsent');
+    holdMessages(place, ({ held }) => (held === 'unsent' ? undefined : held));
+    paintQueue();
+  });
   whenOpened.fill('waitingMessages', (answer) => {
     if (answer && !answer.active_run) void goOn(openKeys());
   });
-  whenSignedIn(
-    () => {
-      for (const place of queuePlaces()) {
-        holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));
-        void goOn(place);
-      }
-    },
-    { wait: true },
-  );
+}
+
+/** Once it is known what became of all that an earlier start has sent. */
+export function resumeQueues() {
+  for (const place of queuePlaces()) {
+    holdMessages(place, ({ held, at }) => held ?? (Date.now() - at > oldAfterMs ? 'old' : undefined));
+    void goOn(place);
+  }
 }
 
 /** While `waits` answers true, the agent expects something else of the owner, and no message leaves. */
 export function holdQueueWhile(waits: () => boolean) {
   holds.push(waits);
 }
+
+/** What was written earlier is heard earlier. */
+const goesBehind = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
+const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
+const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);
 
 function queueNote(writtenIn: DraftPlace, text: string, business: string): boolean {
   const outcome = enqueue(writtenIn, { text, business });
@@ -128,20 +141,23 @@ function releaseSoon(place: DraftPlace) {
 
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
-  if (isHere && state.run.busy) return; // its end releases the next one
+  // its end releases the next one
+  if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
   if (isHere && holds.some((waits) => waits())) return hold(place, 'asked');
-  const next = readQueue(place).findIndex(({ held }) => !held);
+  const next = readQueue(place).findIndex(waitsForItsTurn);
   if (next >= 0) void sendQueued(place, next);
   else if (isHere) paintQueue();
 }
 
 async function sendQueued(place: DraftPlace, index: number) {
-  const message = takeOut(place, index);
-  if (!message) return;
+  const message = nameWaiting(place, index);
+  if (!message || leaving.has(message.id)) return;
+  const { id, text } = message;
+  leaving.add(id);
   paintQueue();
-  const { ok } = await sendInto(place, message.text, { calls: callsOf(message) });
-  if (ok) return;
-  putBack(place, { ...message, held: 'failed' });
+  const { ok } = await sendInto(place, text, { id, calls: callsOf(message) });
+  leaving.delete(id);
+  if (ok) dropWaiting(id);
   paintQueue();
 }
 
@@ -149,11 +165,13 @@ const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.s
 
 /** For a queue whose turn was not seen to end: whether its conversation is free, and how the turn ended, is asked. */
 async function goOn(place: DraftPlace) {
-  const next = readQueue(place).find(({ held }) => !held);
+  const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
   const calls = callsOf(next);
   try {
+    // killed right after its answer, the app may still have it here
+    if (next.id && (await qv2.sentMessage(next.id)).arrived) dropWaiting(next.id);
     const [{ active_run }, { runs = [] }] = await Promise.all([
       calls.listMessages(agentId, conversationId),
       calls.activityLog(agentId, conversationId),
@@ -167,6 +185,7 @@ async function goOn(place: DraftPlace) {
     else releaseAnswered(place);
   } catch (failure) {
     console.error('Nobody could say whether a queued message may leave', failure);
+    hold(place, 'unsent');
   }
 }
 
@@ -193,15 +212,17 @@ const reasons = {
   failed: 'composer_queue_failed',
   asked: 'composer_queue_asked',
   old: 'composer_queue_old',
+  unsent: 'composer_queue_failed',
 } as const;
 
 function paintQueue() {
-  const queue = readQueue(openKeys());
+  const stored = readQueue(openKeys());
+  const queue = stored.filter((one) => !isLeaving(one));
   const bar = $('composer-queue');
   bar.classList.toggle('hidden', !queue.length);
   if (!queue.length) return bar.replaceChildren();
   const list = el('ol');
-  list.append(...queue.map(drawMessage));
+  list.append(...queue.map((one) => drawMessage(one, stored.indexOf(one))));
   const held = queue.find((one) => one.held)?.held;
   const title = el('p', 'composer-queue-title', () =>
     tf(held ? reasons[held] : 'composer_queue_title', { count: queue.length }),

@@ -1,5 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { enqueue, holdMessages, moveQueue, readQueue, takeOut } from './waiting-messages.ts';
+import {
+  dropWaiting,
+  enqueue,
+  holdMessages,
+  moveQueue,
+  nameWaiting,
+  readQueue,
+  takeOut,
+} from './waiting-messages.ts';
 
 const unnamed = { agentId: 'ben', conversationId: 'begun:1' };
 const named = { agentId: 'ben', conversationId: 'c1' };
@@ -9,14 +17,19 @@ let room: number;
 beforeEach(() => {
   stored.clear();
   room = Infinity;
-  vi.stubGlobal('localStorage', {
+  const storage = {
     getItem: (key: string) => stored.get(key) ?? null,
     removeItem: (key: string) => stored.delete(key),
     setItem(key: string, value: string) {
       if (value.length > room) throw new Error('The quota is exceeded');
       stored.set(key, value);
     },
-  });
+  };
+  const listsItsKeys: ProxyHandler<typeof storage> = {
+    ownKeys: () => [...stored.keys()],
+    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+  };
+  vi.stubGlobal('localStorage', new Proxy(storage, listsItsKeys));
   return () => void vi.unstubAllGlobals();
 });
 
@@ -33,6 +46,17 @@ test('a queue follows its conversation to the id, and an emptied one leaves noth
   expect(takeOut(named, 0)).toMatchObject({ text: 'first', business: 'bakery' });
   expect(takeOut(named, 0)).toBeUndefined();
   expect(stored.size).toBe(0);
+});
+
+test('each try to send one has the same id, and once it arrived it is gone wherever the queue is by then', () => {
+  queue('first');
+  queue('second');
+  const { id } = nameWaiting(unnamed, 0)!;
+  expect(texts(unnamed)).toEqual(['first', 'second']); // a kill costs nothing
+  moveQueue(unnamed, named);
+  expect(nameWaiting(named, 0)).toMatchObject({ id, text: 'first' });
+  dropWaiting(id);
+  expect(texts(named)).toEqual(['second']);
 });
 
 test('what the storage refuses is not called queued, and costs no waiting message', () => {

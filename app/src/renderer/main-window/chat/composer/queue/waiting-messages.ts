@@ -4,9 +4,9 @@ import type { DraftPlace } from '../draft-keeper.ts';
 
 export const mostWaiting = 20;
 
-/** Why a message doesn't leave by itself: the turn before it was stopped, broke off or asks the owner something. */
-export type Hold = 'stopped' | 'failed' | 'asked' | 'old';
-const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old'] satisfies Hold[];
+/** Why a message doesn't leave by itself: the turn before it was stopped, broke off, asks the owner something or never began. */
+export type Hold = 'stopped' | 'failed' | 'asked' | 'old' | 'unsent';
+const HOLDS: readonly unknown[] = ['stopped', 'failed', 'asked', 'old', 'unsent'] satisfies Hold[];
 
 export interface WaitingMessage {
   text: string;
@@ -14,6 +14,8 @@ export interface WaitingMessage {
   business: string;
   /** When it was queued. */
   at: number;
+  /** Of its change, from its first try on. It waits until it is answered, so that nothing but the owner ever drops it. */
+  id?: string;
   held?: Hold;
 }
 
@@ -40,10 +42,14 @@ export function readQueue(place: DraftPlace): WaitingMessage[] {
 }
 
 function messageIn(stored: unknown): WaitingMessage[] {
-  const { text, business, at, held } = Object(typeof stored === 'string' ? { text: stored } : stored);
+  const { text, business, at, id, held } = Object(typeof stored === 'string' ? { text: stored } : stored);
   if (typeof text !== 'string') return [];
   return [
-    { text, business: String(business ?? ''), at: Number(at) || 0, ...(HOLDS.includes(held) && { held }) },
+    {
+      ...{ text, business: String(business ?? ''), at: Number(at) || 0 },
+      ...(id && { id: String(id) }),
+      ...(HOLDS.includes(held) && { held }),
+    },
   ];
 }
 
@@ -58,9 +64,22 @@ export function enqueue(
   return write(place, [...queue, { ...message, text, at: Date.now() }]) ? 'queued' : 'not-stored';
 }
 
-/** Not sent after all, it is the next one again. */
-export const putBack = (place: DraftPlace, message: WaitingMessage) =>
-  write(place, [message, ...readQueue(place)]);
+/** For a try to send it: the same id each time, so that it arrives once. */
+export function nameWaiting(place: DraftPlace, index: number): (WaitingMessage & { id: string }) | undefined {
+  const queue = readQueue(place);
+  const message = queue[index];
+  if (!message) return undefined;
+  const named = { ...message, id: message.id ?? crypto.randomUUID() };
+  return write(place, queue.with(index, named)) ? named : undefined;
+}
+
+/** It has arrived, whatever its conversation is called by now. */
+export function dropWaiting(id: string) {
+  for (const place of queuePlaces()) {
+    const index = readQueue(place).findIndex((one) => one.id === id);
+    if (index >= 0) takeOut(place, index);
+  }
+}
 
 export function takeOut(place: DraftPlace, index: number): WaitingMessage | undefined {
   const queue = readQueue(place);
