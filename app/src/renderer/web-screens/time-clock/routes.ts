@@ -42,7 +42,8 @@ export const timeClock = {
     read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
   /** The address under which an employee clocks in. `rotate` ends the old one. */
   async personalLink(id: string, rotate: boolean) {
-    const answer = await set(route`/api/time-clock/employees/${id}/link`, { rotate });
+    const path = route`/api/time-clock/employees/${id}/link`;
+    const answer = await read(path, { method: rotate ? 'SET' : 'ASK', body: { rotate } });
     return String(Object(answer).url ?? '');
   },
   clockOut: (employeeId: string, at: string) =>

@@ -11,17 +11,13 @@ const night = {
 };
 const open = { id: 'o', start_at: '2025-01-15T06:00:00Z', end_at: '', break_minutes: 0 };
 const [nightRow, openRow] = rowsOf({ entries: [night, open] }, zone) as [ShiftRow, ShiftRow];
+const [dayRow] = rowsOf({ entries: [{ ...open, end_at: '2025-01-15T10:00:00Z' }] }, zone) as [ShiftRow];
 const added = { ...blankRow('new-1'), start: '09:00', end: '09:00', brk: '' };
 
 const bodies = (...rows: ShiftRow[]) => changesOf(rows, date, zone)?.map(({ kind, body }) => [kind, body]);
 
 test.each<[string, ShiftRow[], unknown]>([
   ['nothing for what stayed, and for a blank row', [nightRow, openRow, blankRow('new-0')], []],
-  [
-    'the exit too when a new entry moves it to another day',
-    [{ ...nightRow, start: '05:00' }],
-    [['change', { start_at: '2025-01-15T03:00:00+00:00', end_at: '2025-01-15T04:00:00+00:00' }]],
-  ],
   [
     'the entry alone when the exit stays, and for a shift that is open',
     [
@@ -53,9 +49,20 @@ test.each<[string, ShiftRow[], unknown]>([
     ],
     undefined,
   ],
+  ['nothing for an entry after the exit', [{ ...dayRow, start: '13:00' }], undefined],
   ['nothing for half a minute', [{ ...nightRow, brk: '1.5' }], undefined],
 ])('a save sends %s', (_what, rows, expected) => {
   expect(bodies(...rows)).toEqual(expected);
+});
+
+// paid by the hour: each of these grew or shrank with its entry
+test.each([
+  ['the night in which the clocks go back', '2025-10-25T20:00:00Z', '2025-10-25T23:30:00Z', '2025-10-25'],
+  ['a shift of 26 hours', '2025-01-15T06:00:00Z', '2025-01-16T08:00:00Z', date],
+])('a corrected entry leaves the moment of the exit alone: %s', (_what, start_at, end_at, day) => {
+  const [row] = rowsOf({ entries: [{ id: 'x', start_at, end_at, break_minutes: 0 }] }, zone) as [ShiftRow];
+  const body = changesOf([{ ...row, start: '08:30' }], day, zone)?.[0]?.body;
+  expect(Object.keys(body ?? {})).toEqual(['start_at']);
 });
 
 test('after half a save the fresh day carries the edits that weren’t sent', () => {
@@ -63,9 +70,9 @@ test('after half a save the fresh day carries the edits that weren’t sent', ()
   const [removal] = changesOf(rows, date, zone)!;
   const fresh = { entries: [{ ...night, end_at: '2025-01-16T05:00:00Z' }] };
   const left = rowsAfter(rows, [removal!], zone, fresh as never);
-  expect(left.map(({ key, brk }) => [key, brk])).toEqual([
-    ['n', '45'],
-    ['new-1', ''],
+  expect(left.map(({ key, end, brk }) => [key, end, brk])).toEqual([
+    ['n', '07:00', '45'],
+    ['new-1', '09:00', ''],
   ]);
   expect(rowsAfter(rows, [removal!], zone).map(({ key }) => key)).toEqual(['n', 'new-1']);
 });

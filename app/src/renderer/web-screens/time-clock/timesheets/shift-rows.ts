@@ -58,32 +58,34 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
     // an exit that isn't later than the entry belongs to the next day
     const end_at = end && zonedToInstant(end > start ? date : addDays(date, 1), end, zone);
     if (!start_at || (end && !end_at)) return undefined;
-    if (!source) changes.push({ kind: 'add', row, body: { start_at, end_at, break_minutes } });
-    else {
-      const body = changed(rowOf(source, zone), { row, start_at, end_at, break_minutes });
-      if (Object.keys(body).length) changes.push({ kind: 'change', row, body });
+    if (!source) {
+      changes.push({ kind: 'add', row, body: { start_at, end_at, break_minutes } });
+      continue;
     }
+    const edits = editsOf(row, zone);
+    const body = {
+      ...(edits.start && { start_at }),
+      ...(edits.end && { end_at }),
+      ...(break_minutes !== source.break_minutes && { break_minutes }),
+    };
+    // a time that stays keeps its moment: read off the clock again, it could be an hour or a day away
+    const { start_at: begins, end_at: ends } = { ...source, ...body };
+    if ((edits.start || edits.end) && ends && Date.parse(ends) <= Date.parse(begins)) return undefined;
+    if (Object.keys(body).length) changes.push({ kind: 'change', row, body });
   }
   return changes.sort((one, other) => ORDER[one.kind] - ORDER[other.kind]);
 }
 
-interface Now {
-  row: ShiftRow;
-  start_at: string;
-  end_at: string;
-  break_minutes: number;
-}
-
-/** A new entry time can move the exit to another day, though its clock time is the same. */
-function changed(before: ShiftRow, { row, start_at, end_at, break_minutes }: Now) {
-  const source = before.source!;
-  const body: Record<string, unknown> = {};
-  const hasNewStart = row.start !== before.start;
-  const hasMovedEnd = hasNewStart && Math.abs(Date.parse(end_at) - Date.parse(source.end_at)) >= 60_000;
-  if (hasNewStart) body.start_at = start_at;
-  if (end_at && (row.end !== before.end || hasMovedEnd)) body.end_at = end_at;
-  if (break_minutes !== source.break_minutes) body.break_minutes = break_minutes;
-  return body;
+/** What the owner changed in a shift that exists. */
+function editsOf(row: ShiftRow, zone: string): Partial<ShiftRow> {
+  const before = rowOf(row.source!, zone);
+  const { start, end, brk, removed } = row;
+  return {
+    ...(start !== before.start && { start }),
+    ...(end !== before.end && { end }),
+    ...(brk !== before.brk && { brk }),
+    ...(removed && { removed }),
+  };
 }
 
 export function sendChange({ kind, row, body }: EntryChange, employee_id: string, reason: string) {
@@ -104,7 +106,7 @@ export function rowsAfter(rows: ShiftRow[], sent: EntryChange[], zone: string, f
   return [
     ...fresh.entries.map((entry) => {
       const edited = open.find(({ source }) => source?.id === entry.id);
-      return edited ? { ...edited, source: entry } : rowOf(entry, zone);
+      return { ...rowOf(entry, zone), ...(edited && editsOf(edited, zone)) };
     }),
     ...open.filter(({ source }) => !source),
   ];
