@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readTemplate } from '../messages/templates.ts';
 import { speechOf } from '../runtime/speech.ts';
 import { campaignFormDefaults, campaignSavePayload, draftForm, type CampaignForm } from './campaign-form.ts';
 import { checkComposerStep, firstStep, stepsOf, whatIsMissing } from './steps.ts';
@@ -64,6 +65,8 @@ test('what is sent names whom it reaches and when, and nothing that only the dra
 
 const mail = { subject: 'Hi', body_html: '<p>x', audience_scope: 'all', send_strategy: 'immediate' } as const;
 const whatsApp = { channel: 'whatsapp_template', sender_phone_number_ids: ['a'], template_name: 'news' };
+const trial = { sample_percent: 20, wait_hours: 4, metric: 'click' } as const;
+const greeting = readTemplate({ name: 'news', language: 'en', status: 'APPROVED', body_text: 'Hi {{1}}' });
 
 test.each<[string, Partial<CampaignForm>, problem?: string, step?: string, around?: object]>([
   ['a whole mail', mail],
@@ -71,6 +74,16 @@ test.each<[string, Partial<CampaignForm>, problem?: string, step?: string, aroun
   ['WhatsApp without a number', { channel: 'whatsapp_template' }, 'Choose a sender in Delivery.', 'delivery'],
   ['a name of blanks', { ...mail, name: ' ' }, 'Give this campaign a name.', 'message'],
   ['a mail without text', { ...mail, body_html: '' }, 'Add the subject and message.', 'message'],
+  [
+    'a second version without a subject',
+    { ...mail, email_options: { experiment: { ...trial, variant_b: { body_html: 'Hi' } } } },
+    ...(['Version B needs a subject and a message.', 'message'] as const),
+  ],
+  [
+    'a template whose value nobody filled in',
+    { ...mail, ...whatsApp, template_params: [] },
+    ...(['Fill in every personalized value.', 'message', { templates: [greeting] }] as const),
+  ],
   [
     'no list',
     { ...mail, audience_scope: 'lists' },

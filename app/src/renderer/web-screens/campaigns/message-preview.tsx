@@ -1,5 +1,5 @@
 import { asRecord, asText } from '../../screens/host/index.ts';
-import { chosenTemplate } from '../messages/approved-template-picker.tsx';
+import { chosenTemplate } from '../messages/templates.ts';
 import EmailPreview from '../messages/email-preview.tsx';
 import type { MessageForm } from '../messages/message-form.ts';
 import type { MessageApi } from '../messages/requests.ts';

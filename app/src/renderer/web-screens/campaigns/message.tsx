@@ -59,7 +59,7 @@ export function MessageFields(props: Props) {
           showPreview={false}
         />
       )}
-      {isWhatsApp(value) && <CampaignTestSend {...{ api, value, senders, disabled }} />}
+      {isWhatsApp(value) && <CampaignTestSend {...{ api, value, senders, templates, disabled }} />}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
 import { formatCount, Ltr, Own } from '../kit/index.ts';
-import { chosenTemplate } from '../messages/approved-template-picker.tsx';
+import { chosenTemplate } from '../messages/templates.ts';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';

@@ -1,6 +1,6 @@
 import { joined } from '../../words/figures.ts';
 import { formatCount, Own } from '../kit/index.ts';
-import { chosenTemplate } from '../messages/approved-template-picker.tsx';
+import { chosenTemplate } from '../messages/templates.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { languageDisplayName, templateDisplayName, type MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -115,7 +115,7 @@ export function CampaignReview(props: Props) {
                 'Recipients are selected at confirmation. Messages are delivered gradually within the send window.',
               )}
       </p>
-      {isWhatsApp(form) && <CampaignTestSend {...{ api, senders, disabled }} value={form} />}
+      {isWhatsApp(form) && <CampaignTestSend {...{ api, senders, templates, disabled }} value={form} />}
     </>
   );
 }

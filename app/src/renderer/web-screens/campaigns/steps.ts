@@ -1,7 +1,9 @@
 // The parts of the composer, in their order, and what each of them needs before the campaign can be confirmed.
+import { lackOf, lackText } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import { leavingOf } from '../messages/leaving.ts';
 import { validateSendSchedule } from '../messages/send-schedule.ts';
+import type { MessageTemplate } from '../messages/templates.ts';
 import type { Speech } from '../runtime/index.ts';
 import { campaignSavePayload, isWhatsApp, type CampaignForm } from './campaign-form.ts';
 
@@ -26,8 +28,10 @@ export function checkComposerStep(
   form: CampaignForm,
   { say }: Pick<Speech, 'say'>,
   isEditing = false,
+  templates?: MessageTemplate[],
 ): string | undefined {
   const { channel, sms_options } = form;
+  const lack = lackOf(form, channel, templates);
   switch (step) {
     case 'delivery':
       return isWhatsApp(form) && !selectedSenderIds(form).length
@@ -40,14 +44,12 @@ export function checkComposerStep(
         );
       if (isBlank(form.name)) return say('Give this campaign a name.');
       if (channel === 'sms')
-        return isBlank(form.body_text) || !sms_options?.connection_id || !sms_options.from_number
+        return lack || !sms_options?.connection_id || !sms_options.from_number
           ? say('Choose an SMS account, sender and message.')
           : undefined;
-      if (channel === 'email')
-        return isBlank(form.subject) || isBlank(form.body_html)
-          ? say('Add the subject and message.')
-          : undefined;
-      return isBlank(form.template_name) ? say('Choose an approved message.') : undefined;
+      if (lack === 'content')
+        return channel === 'email' ? say('Add the subject and message.') : say('Choose an approved message.');
+      return lack && lackText(lack, { say });
     case 'audience':
       return form.audience_scope === 'lists' && !form.list_ids.length
         ? say('Select at least one list, or choose all contacts.')
@@ -62,7 +64,7 @@ export function checkComposerStep(
       if (isEditing && ['immediate', 'sequence'].includes(form.send_strategy))
         return say('Choose a date for this existing send. Create a new campaign for a sequence.');
       return (
-        validateSendSchedule(form, { say }, channel) ??
+        validateSendSchedule(form, { say }, channel, templates) ??
         pacingProblem(form, { say }) ??
         (leavingOf(campaignSavePayload(form)) ? undefined : say('Choose a send date and time.'))
       );
@@ -76,19 +78,21 @@ export interface Around {
   /** The reply's flow has changes that only its editor holds. */
   isFlowEdited?: boolean;
   isEditing?: boolean;
+  /** Those of the sender. */
+  templates?: MessageTemplate[];
 }
 
 /** What keeps the campaign from being confirmed, and the part in which the owner puts it right. */
 export function whatIsMissing(
   form: CampaignForm,
-  { audience, isFlowEdited = false, isEditing = false }: Around,
+  { audience, isFlowEdited = false, isEditing = false, templates }: Around,
   speech: Pick<Speech, 'say'>,
 ): { problem: string; step?: StepId } | undefined {
   const { say } = speech;
   if (!form.channel) return { problem: say('Choose WhatsApp, email or SMS.'), step: 'delivery' };
   for (const step of stepsOf(form)) {
     const problem =
-      checkComposerStep(step, form, speech, isEditing) ??
+      checkComposerStep(step, form, speech, isEditing, templates) ??
       (step === 'reply' && isFlowEdited
         ? say('Your changes to the conversation flow aren’t saved. Save them in the flow editor first.')
         : undefined);

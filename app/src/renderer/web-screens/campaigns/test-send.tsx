@@ -1,6 +1,8 @@
 import { useRef, useState } from 'react';
 import { Field, Ltr, Own, TextInput, useOneAction } from '../kit/index.ts';
+import { lackOf } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
+import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n, useLife } from '../runtime/index.ts';
 import type { CampaignForm } from './campaign-form.ts';
@@ -13,11 +15,12 @@ interface Props {
   api: CampaignApi;
   value: CampaignForm;
   senders: WhatsAppNumber[];
+  templates: MessageTemplate[];
   disabled: boolean;
 }
 
 /** The real message to one number, followed until it has arrived. */
-export function CampaignTestSend({ api, value, senders, disabled }: Props) {
+export function CampaignTestSend({ api, value, senders, templates, disabled }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);
   const [phone, setPhone] = useState('');
@@ -65,7 +68,7 @@ export function CampaignTestSend({ api, value, senders, disabled }: Props) {
     [isFollowed, result?.id],
   );
 
-  const isReady = !!phone.trim() && !!sender && !!value.template_name && value.message_source !== 'new';
+  const isReady = !!phone.trim() && !!sender && !!!lackOf(value, value.channel, templates);
   return (
     <section className="cmp-test">
       <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

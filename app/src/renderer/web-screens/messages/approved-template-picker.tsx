@@ -5,9 +5,10 @@ import { CompactSelect } from './compact-select.tsx';
 import type { MessageForm, MessageProps } from './message-form.ts';
 import {
   approvedOfficialTemplates,
+  chosenTemplate,
   languageDisplayName,
-  templateBodyText,
   templateDisplayName,
+  valuesOf,
   type MessageTemplate,
 } from './templates.ts';
 import { WhatsAppPreview } from './whatsapp-preview.tsx';
@@ -16,18 +17,6 @@ interface Props<Form extends MessageForm> extends MessageProps<Form> {
   templates: MessageTemplate[];
   showPreview?: boolean;
 }
-
-export const chosenTemplate = (
-  templates: MessageTemplate[],
-  { template_name, template_language }: MessageForm,
-) =>
-  approvedOfficialTemplates(templates).find(
-    ({ name, language }) => name === template_name && language === template_language,
-  );
-
-/** The highest n among the marks {{n}}. */
-const highestMark = (text: string) =>
-  Math.max(0, ...[...text.matchAll(/\{\{(\d+)\}\}/g)].map(([, mark]) => Number(mark)));
 
 const distinct = (texts: string[]) => [...new Set(texts)];
 
@@ -39,7 +28,6 @@ export function ApprovedTemplatePicker<Form extends MessageForm>(props: Props<Fo
   const offered = approvedOfficialTemplates(templates);
   const chosen = chosenTemplate(templates, value);
   const { template_name: name = '', template_language: language = '', header_media_url = '' } = value;
-  const params = Array.isArray(value.template_params) ? value.template_params : [];
   const change = (changes: MessageForm) => onChange({ ...value, ...changes });
 
   const bestOf = (wanted: string) => {
@@ -51,10 +39,7 @@ export function ApprovedTemplatePicker<Form extends MessageForm>(props: Props<Fo
     ...offered.filter((one) => !name || one.name === name).map((one) => one.language),
     language || (lang === 'he' ? 'he' : 'en'),
   ]);
-  const fields = Math.max(highestMark(templateBodyText(chosen)), params.length);
-  const filled = Array.from({ length: fields }, (_, at) =>
-    typeof params[at] === 'string' ? params[at] : '',
-  );
+  const filled = valuesOf(value, chosen);
 
   return (
     <div className="msg-editor">

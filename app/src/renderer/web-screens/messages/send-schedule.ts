@@ -1,6 +1,8 @@
 // When a campaign is sent: whether that can be, and how the platform is told of a sequence.
 import type { Speech } from '../runtime/index.ts';
+import { lackOf, lackText } from './lacking.ts';
 import type { MessageForm } from './message-form.ts';
+import type { MessageTemplate } from './templates.ts';
 
 /** One send of a sequence. */
 export interface SequenceStep {
@@ -31,25 +33,19 @@ const messageFields = (channel = ''): (keyof MessageForm)[] =>
       ? ['body_text']
       : ['template_name', 'template_language', 'template_params', 'header_media_url'];
 
-const requiredFields = (channel = ''): (keyof MessageForm)[] =>
-  channel === 'email'
-    ? ['subject', 'body_html']
-    : channel === 'sms'
-      ? ['body_text']
-      : ['template_name', 'template_language'];
-
 /** The first thing that is wrong as a sentence, or nothing. */
 export function validateSendSchedule(
   form: ScheduleForm,
   { say }: Pick<Speech, 'say'>,
   channel = form.channel,
+  templates?: MessageTemplate[],
 ): string | undefined {
   const { send_strategy, send_window_start_at, sequence_steps: steps = [] } = form;
   if (send_strategy === 'scheduled' && !send_window_start_at) return say('Choose a send date and time.');
   if (send_strategy !== 'sequence') return undefined;
   if (!steps.length || steps.length > MOST_STEPS) return say('Add between 1 and 24 sends.');
   for (const [at, step] of steps.entries()) {
-    const problem = problemOf(step, form, { say }, channel);
+    const problem = problemOf(step, form, { say }, channel, templates);
     if (problem) return say('Send {0}: {1}', [at + 1, problem]);
   }
   return undefined;
@@ -60,6 +56,7 @@ function problemOf(
   form: ScheduleForm,
   { say }: Pick<Speech, 'say'>,
   channel?: string,
+  templates?: MessageTemplate[],
 ): string | undefined {
   if (timing === 'absolute' && !send_at) return say('Choose a date and time.');
   if (
@@ -72,8 +69,8 @@ function problemOf(
   const message: MessageForm = { ...form, ...content };
   if (channel === 'whatsapp_template' && message.message_source === 'new')
     return say('Select an approved message.');
-  const isWritten = requiredFields(channel).every((key) => String(message[key] ?? '').trim());
-  return isWritten ? undefined : say('Set the message content.');
+  const lack = lackOf(message, channel, templates);
+  return lack && lackText(lack, { say });
 }
 
 /** Every campaign's body has both fields, also one that is no sequence. */

@@ -1,6 +1,7 @@
 // WhatsApp's message templates, as the platform keeps them for each business account.
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import type { Speech } from '../runtime/index.ts';
+import type { MessageForm } from './message-form.ts';
 import { TEMPLATE_LANGUAGE_CODES } from './template-languages.ts';
 
 /** What it doesn't name passes through as it came. */
@@ -97,6 +98,25 @@ export function approvedOfficialTemplates(templates: MessageTemplate[]): Message
   for (const template of templates)
     if (template.status === 'APPROVED') byPair.set(`${template.name}\n${template.language}`, template);
   return [...byPair.values()];
+}
+
+export const chosenTemplate = (
+  templates: MessageTemplate[],
+  { template_name, template_language }: MessageForm,
+) =>
+  approvedOfficialTemplates(templates).find(
+    ({ name, language }) => name === template_name && language === template_language,
+  );
+
+/** The highest n among the marks {{n}}. */
+const highestMark = (text: string) =>
+  Math.max(0, ...[...text.matchAll(/\{\{(\d+)\}\}/g)].map(([, mark]) => Number(mark)));
+
+/** What stands at its marks, a text for each; empty where nothing was filled in. */
+export function valuesOf({ template_params }: MessageForm, template: Written | undefined): string[] {
+  const params: unknown[] = Array.isArray(template_params) ? template_params : [];
+  const count = Math.max(highestMark(templateBodyText(template)), params.length);
+  return Array.from({ length: count }, (_, at) => (typeof params[at] === 'string' ? params[at] : ''));
 }
 
 const GENERATED = /^campaign_[0-9a-f]{32}$/;

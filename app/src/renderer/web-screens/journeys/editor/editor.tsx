@@ -130,7 +130,7 @@ export function JourneyEditor(props: EditorProps) {
   const removeSelected = () => apply(deleteSelected(graph, selected));
 
   function check() {
-    const issues = validateJourney(graph, tx, say);
+    const issues = validateJourney(graph, tx, say, templates);
     setValidation({ ran: false, issues });
     return issues;
   }

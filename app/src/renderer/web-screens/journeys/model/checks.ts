@@ -1,5 +1,7 @@
 // What is wrong with a journey, as far as that can be told without the platform, and what the platform has found.
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
+import { lackOf, lackText } from '../../messages/lacking.ts';
+import { valuesOf, type MessageTemplate } from '../../messages/templates.ts';
 import type { Copy } from '../copy.ts';
 import type { Speech } from '../../runtime/index.ts';
 import {
@@ -11,6 +13,7 @@ import {
   type JourneyGraph,
   type JourneyNode,
 } from './graph.ts';
+import { messagePreviewOf } from './message-preview.ts';
 import { socialMessageProblems } from './social.ts';
 
 export interface JourneyIssue {
@@ -22,7 +25,12 @@ export interface JourneyIssue {
   id?: string;
 }
 
-export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say']): JourneyIssue[] {
+export function validateJourney(
+  graph: JourneyGraph,
+  tx: Copy,
+  say: Speech['say'],
+  templates: MessageTemplate[] = [],
+): JourneyIssue[] {
   const { nodes, edges } = graph;
   if (!nodes.length) return [{ severity: 'error', message: tx('workflow.validation.emptyGraph') }];
   const issues: JourneyIssue[] = [];
@@ -36,9 +44,10 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
     else if (incoming.has(id)) add('error', tx('workflow.validation.duplicateNode', { id }), { nodeId: id });
     if (id) [incoming, outgoing].forEach((counts) => counts.set(id, 0));
   }
-  for (const node of nodes)
-    if (normalizeNodeType(node.type) === 'whatsapp_template' && !asText(node.data.template_name))
-      add('error', tx('workflow.validation.templateMissing', { label: label(node) }), { nodeId: node.id });
+  for (const node of nodes) {
+    const problem = unwritten(node, label(node), { tx, say, templates });
+    if (problem) add('error', problem, { nodeId: node.id });
+  }
   for (const { id, source, target } of edges) {
     if (!incoming.has(source) || !incoming.has(target)) {
       add('error', tx('workflow.validation.edgeBroken', { id: id ?? '' }), id ? { edgeId: id } : {});
@@ -54,13 +63,11 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
   for (const node of nodes) {
     const type = normalizeNodeType(node.type);
     const here = { nodeId: node.id };
-    const warn = (key: 'orphanNode' | 'deadEnd' | 'emptyMessage' | 'noDefaultBranch') =>
+    const warn = (key: 'orphanNode' | 'deadEnd' | 'noDefaultBranch') =>
       add('warning', tx(`workflow.validation.${key}`, { label: label(node) }), here);
     if (node !== entry && !incoming.get(node.id)) warn('orphanNode');
     if (type !== 'end' && !outgoing.get(node.id)) warn('deadEnd');
     for (const problem of socialMessageProblems(node, label(node), say)) add('error', problem, here);
-    if (type === 'whatsapp_message' && !asText(node.data.body) && !asText(node.data.media_url))
-      warn('emptyMessage');
     const branches = edges.filter(({ source }) => source === node.id);
     if (
       type === 'condition' &&
@@ -76,6 +83,31 @@ export function validateJourney(graph: JourneyGraph, tx: Copy, say: Speech['say'
     }
   }
   return issues;
+}
+
+interface Words {
+  tx: Copy;
+  say: Speech['say'];
+  templates: MessageTemplate[];
+}
+
+/** What keeps a step's message from going to people, by the rule that holds for campaigns too. */
+function unwritten({ type, data }: JourneyNode, label: string, { tx, say, templates }: Words) {
+  const kind = normalizeNodeType(type);
+  const text = (key: string) => asText(data[key]);
+  const isEmpty = () => tx('workflow.validation.emptyMessage', { label });
+  if (kind === 'whatsapp_message')
+    return ['body', 'text', 'media_url', 'image_url', 'header_media_url'].some(text) ? undefined : isEmpty();
+  if (kind === 'sms') return lackOf(data, kind) && isEmpty();
+  if (kind === 'email') {
+    const lack = lackOf({ ...data, body_html: text('body_html') || text('body') }, kind);
+    return lack === 'content' ? isEmpty() : lack && `${label}: ${lackText(lack, { say })}`;
+  }
+  if (kind !== 'whatsapp_template') return undefined;
+  if (!text('template_name')) return tx('workflow.validation.templateMissing', { label });
+  const { template } = messagePreviewOf({ type, data }, templates)!;
+  const isFilled = valuesOf(data, template).every((value) => value.trim());
+  return isFilled ? undefined : `${label}: ${lackText('values', { say })}`;
 }
 
 /**

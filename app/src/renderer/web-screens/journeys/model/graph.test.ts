@@ -157,9 +157,9 @@ describe('the check', () => {
     ];
     expect(found(graphOf(steps, [...chain('t', 'if', 'm', 'end'), edge('t', 'gone')]))).toEqual([
       't: choose a template',
+      'm: the message is empty',
       'Broken connection t-gone: missing source or target.',
       'if: add an “Otherwise” branch',
-      'm: the message is empty',
     ]);
   });
 
