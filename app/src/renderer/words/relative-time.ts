@@ -1,11 +1,14 @@
 import { serverDate, type PlatformTime } from '../shared/platform-time.ts';
 import { lookupLanguage, t } from './lookup.ts';
 
+/** For what is planned: a day and a month that were taken for each other are seen. */
+export const IN_WORDS = { dateStyle: 'full', timeStyle: 'short' } as const;
+
 const styles = {
   clock: { hour: '2-digit', minute: '2-digit' },
   day: { day: 'numeric', month: 'short' },
   dayAndYear: { day: 'numeric', month: 'short', year: 'numeric' },
-  full: { dateStyle: 'full', timeStyle: 'short' },
+  full: IN_WORDS,
 } as const;
 
 /** Making a format costs far more than using it, and lists ask for one time a row. */

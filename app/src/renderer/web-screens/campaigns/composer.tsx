@@ -10,7 +10,15 @@ import {
   type RefObject,
 } from 'react';
 import { isFocusLost } from '../../controls/lost-focus.ts';
-import { Icon, useConfirmDialog, useFocusBack, useUnsavedWork, useWideScreen } from '../kit/index.ts';
+import { tellUnfinished } from '../../controls/unfinished.ts';
+import {
+  Icon,
+  useConfirmDialog,
+  useFocusBack,
+  useInSight,
+  useUnsavedWork,
+  useWideScreen,
+} from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import type { Request } from '../messages/requests.ts';
@@ -32,7 +40,7 @@ import { ReplyFields, replySummary, useMayDropFlow, type Named, type OpenFlow } 
 import { campaignApi } from './requests.ts';
 import { CampaignReview } from './review.tsx';
 import { firstStep, stepsOf, type StepId } from './steps.ts';
-import { audienceFilterSummary, audienceSourceSummary } from './summaries.ts';
+import { audienceFilterSummary, audienceSourceSummary, leavingSummary } from './summaries.ts';
 import { CampaignTimingFields } from './timing.tsx';
 import { useAudienceCount } from './use-audience-count.ts';
 import { useDraft } from './use-draft.ts';
@@ -69,7 +77,8 @@ interface Props {
   /** Gets the way to ask whether another campaign may take its place. */
   mayLeave?: RefObject<() => Promise<boolean>>;
   onClose(): void;
-  onSaved(form: CampaignForm): void;
+  /** `leaves` says when its first message does, unless that has left already. */
+  onSaved(form: CampaignForm, leaves: string): void;
 }
 
 /** One campaign, from its channel to the last look before it leaves. */
@@ -109,6 +118,7 @@ export default function CampaignComposer(props: Props) {
     return openConfirming(api, planned);
   });
 
+  const isInSight = useInSight();
   const isLocked = isConfirming || isBusy;
   useFocusBack(isLocked, box);
   const keeper = useDraft({
@@ -167,7 +177,7 @@ export default function CampaignComposer(props: Props) {
   async function confirm() {
     const outcome = await confirmCampaign(
       form,
-      { audience, isFlowEdited },
+      { audience, isFlowEdited, templates: templates.all },
       {
         ...{ say, isWantedNow },
         onSending() {
@@ -180,10 +190,11 @@ export default function CampaignComposer(props: Props) {
     if (!outcome) return;
     if (outcome === 'confirmed') {
       keeper.abandon(); // all of it has left
-      onSaved(form);
+      onSaved(form, leavingSummary(form, speech, { isSent: true }));
     } else {
       if (outcome.step) goTo(outcome.step);
       setError(outcome.problem);
+      if (outcome.problem && !isInSight()) tellUnfinished(form.name, outcome.problem);
     }
     setConfirming(false);
   }
@@ -373,7 +384,11 @@ export default function CampaignComposer(props: Props) {
           disabled={
             isLocked ||
             (isLast &&
-              (disabled || (!isEditing && keeper.isSaving) || audience.isLoading || !!audience.error))
+              (disabled ||
+                (!isEditing && keeper.isSaving) ||
+                loading.isLoading ||
+                audience.isLoading ||
+                !!audience.error))
           }
           // the second half of a double click on "Continue" meets the button that sends
           onClick={({ detail }) => (!isLast ? goTo(steps[at + 1]!) : detail < 2 && void confirm())}

@@ -2,6 +2,7 @@
 import { asList, asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
+import { IN_WORDS } from '../../words/relative-time.ts';
 import { emailSenderName, type EmailSender } from '../messages/email-senders.ts';
 import { leavingOf } from '../messages/leaving.ts';
 import type { MessageForm } from '../messages/message-form.ts';
@@ -47,15 +48,24 @@ export function senderSummary(form: CampaignForm, senders: EmailSender[], speech
 
 export const zoneName = (zone: string) => zone.replaceAll('_', ' ');
 
-/** When the first and the last message leave, a line for each, read off the record that is sent. */
-export function leavingSummary(form: CampaignForm, { say, lang }: Pick<Speech, 'say' | 'lang'>): string {
+/**
+ * When the first and the last message leave, a line for each, read off the record that is sent. Once it has been sent, only
+ * the first, unless that has left already.
+ */
+export function leavingSummary(
+  form: CampaignForm,
+  { say, lang }: Pick<Speech, 'say' | 'lang'>,
+  { isSent = false } = {},
+): string {
   const record = campaignSavePayload(form);
   const now = Date.now();
   const leaving = leavingOf(record, now);
-  if (!leaving) return say('Date not set');
+  if (!leaving) return isSent ? '' : say('Date not set');
   const { first, last, missed } = leaving;
   const zone = record.send_window_timezone;
-  const time = (at: number) => joined(formatInZone(new Date(at).toISOString(), zone, lang), zoneName(zone));
+  const time = (at: number) =>
+    joined(formatInZone(new Date(at).toISOString(), zone, lang, IN_WORDS), zoneName(zone));
+  if (isSent) return first > now ? say('First message: {0}', [time(first)]) : '';
   return [
     first > now ? say('First message: {0}', [time(first)]) : say('First message: right after you confirm'),
     last > first && say('Last message: {0}', [time(last)]),

@@ -6,6 +6,7 @@ import {
 } from '../../../../../practice-platform/index.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
 import { asRecord } from '../../screens/host/index.ts';
+import { IN_WORDS } from '../../words/relative-time.ts';
 import { leavingNow, leavingOf } from '../messages/leaving.ts';
 import type { Request } from '../messages/request.ts';
 import { formatInZone } from '../messages/send-times.ts';
@@ -111,7 +112,8 @@ test.each<[string, Partial<CampaignForm>, first: number, last: number, missed?: 
     }
     expect(made.map(({ recipients }) => recipients)).toEqual(made.map(() => people));
     if (!first) return; // the clock moves on between the two
-    const clockOf = (at: number) => `${formatInZone(new Date(at).toISOString(), zone, 'en')} · ${zone}`;
+    const clockOf = (at: number) =>
+      `${formatInZone(new Date(at).toISOString(), zone, 'en', IN_WORDS)} · ${zone}`;
     expect(told[0]).toContain(clockOf(Math.min(...times)));
     if (last > first) expect(told[1]).toContain(clockOf(Math.max(...times)));
   },

@@ -28,7 +28,7 @@ export { Icon } from './icon.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './marks.tsx';
 export { ErrorLine, Outcome, Placeholder } from './notes.tsx';
-export { useOneAction, type RunAction } from './one-action.ts';
+export { useInSight, useOneAction, type RunAction } from './one-action.ts';
 export { useOpened } from './opened.ts';
 export { useOwnPosition } from './own-position.ts';
 export { lastPage, Pager } from './pager.tsx';

@@ -1,7 +1,9 @@
-import { useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
+import { useContext, useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
+import { namesOfRow, ROW, wordsOf } from '../../controls/row-beginnings.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { begin, isUnderWay } from '../../shared/under-way.ts';
+import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
 
 /**
@@ -52,7 +54,7 @@ export function oneAtATime({ setRunning, setNotice, setError, errorText }: Shown
  * pressed one has the focus again afterwards, as `useFocusBack` says. What the action answered stands in `notice`, why
  * it failed in `error`, until the next one begins. That can't be before `after`, the third argument of `run`, has read
  * again what may have changed; what came of the action is in sight meanwhile. A failure is told at the foot of the window
- * once the owner has left the dialog that began it.
+ * too when the owner no longer sees the view that began it, by the name of its dialog, of its row or of the screen.
  */
 export function useOneAction(
   errorText: (failure: unknown, name: string) => string = messageOf,
@@ -66,18 +68,21 @@ export function useOneAction(
   const isGone = useRef(false);
   // unlike others it doesn't end while the owner is elsewhere
   useInsertionEffect(() => () => void (isGone.current = true), []);
+  const isInSight = useInSight();
+  const title = useRef('');
+  title.current = useContext(ScreenStage)?.ctx.title() ?? '';
   const [run] = useState(() => {
-    let dialog = '';
+    let place = '';
     return oneAtATime({
       setRunning(name) {
-        if (name) dialog = document.activeElement?.closest('dialog')?.querySelector('h2')?.textContent ?? '';
+        if (name) place = placeOfPress() || title.current;
         setRunning(name);
       },
       setNotice,
       setError,
       errorText(...about) {
         const why = latest.current(...about);
-        if (isGone.current && dialog) tellUnfinished(dialog, why);
+        if (!isInSight() && place && why) tellUnfinished(place, why);
         return why;
       },
     });
@@ -90,4 +95,21 @@ export function useOneAction(
   /** The owner has left the view that began it, and may have begun something else: it takes them nowhere any more. */
   const isLeft = () => isGone.current;
   return { running, busy: !!running, notice, setNotice, error, setError, forget, run, isLeft };
+}
+
+function placeOfPress(): string {
+  const pressed = document.activeElement;
+  const dialog = pressed?.closest('dialog')?.querySelector('h2')?.textContent;
+  const row = pressed?.closest(ROW);
+  return dialog || (row ? namesOfRow(row).map(wordsOf).join(' ') : '');
+}
+
+/** Whether the owner can see this view: not while its screen sleeps, nor once it has gone. */
+export function useInSight() {
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => void (isShown.current = false);
+  }, []);
+  return useState(() => () => isShown.current)[0];
 }

@@ -2,6 +2,7 @@
 // them, and what was typed into a date field, which is shown digit for digit.
 import { localTimeZone, toLocalInput, zoneOrUtc } from '../../../shared/zoned-time.ts';
 import { instantOf } from '../../shared/platform-time.ts';
+import type { IN_WORDS } from '../../words/relative-time.ts';
 import { dateFormatter } from '../runtime/formatters.ts';
 import type { Speech } from '../runtime/index.ts';
 
@@ -9,9 +10,14 @@ export { localTimeZone };
 
 const style = { dateStyle: 'medium', timeStyle: 'short' } as const;
 
-export function formatInZone(value: string, timeZone = localTimeZone(), lang = 'en'): string {
+export function formatInZone(
+  value: string,
+  timeZone = localTimeZone(),
+  lang = 'en',
+  how: typeof style | typeof IN_WORDS = style,
+): string {
   const instant = instantOf(value);
-  return instant ? dateFormatter(lang, { ...style, timeZone: zoneOrUtc(timeZone) }).format(instant) : '—';
+  return instant ? dateFormatter(lang, { ...how, timeZone: zoneOrUtc(timeZone) }).format(instant) : '—';
 }
 
 /** For a date field, empty for what is no time. */

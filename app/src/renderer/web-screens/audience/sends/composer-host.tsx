@@ -27,14 +27,14 @@ export function Composing({ request }: { request: ComposerRequest }) {
         closeComposer();
         void changed(); // a draft may have been stored
       }}
-      onSaved={({ send_strategy }) => {
+      onSaved={({ send_strategy }, leaves) => {
         closeComposer();
         toast(
           request.isEditing
             ? say('Changes saved.')
             : send_strategy === 'immediate'
               ? say('Your campaign is on its way.')
-              : say('Your campaign is scheduled.'),
+              : `${say('Your campaign is scheduled.')} ${leaves}`,
           'ok',
         );
         void changed();
