@@ -68,8 +68,8 @@ function closeByKey(event: KeyboardEvent, sheet: HTMLElement) {
   const focused = document.activeElement;
   const isSearching =
     focused instanceof HTMLInputElement && focused.id === 'settings-search' && focused.value;
-  // this Escape empties the search, or takes a first click back
-  if (isSearching || focused?.hasAttribute('data-armed')) return;
+  // this Escape empties the search, gives a field its old text, or takes a first click back
+  if (isSearching || focused?.matches('[data-armed], [data-edited]')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   sheet.querySelector<HTMLElement>('[data-modal-close]')?.click();

@@ -200,9 +200,21 @@ function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<
   input.dir = type === 'email' ? 'ltr' : 'auto';
   slot.append(localize(input, () => t(name), 'ariaLabel'));
   let saved = '';
+  function show(text: string) {
+    input.value = text;
+    input.removeAttribute('data-edited');
+  }
 
+  input.oninput = () => input.toggleAttribute('data-edited', input.value !== saved);
   input.onkeydown = (event) => {
-    if (event.key !== 'Enter' || isComposing(event)) return;
+    if (isComposing(event)) return;
+    if (event.key === 'Escape' && input.hasAttribute('data-edited')) {
+      event.preventDefault(); // what is typed only half isn't meant, and the window stays
+      event.stopPropagation();
+      show(saved);
+      sayWhy(input, null);
+    }
+    if (event.key !== 'Enter') return;
     row.tabIndex = -1;
     row.focus();
   };
@@ -217,12 +229,12 @@ function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<
       await oneWrite(input, () => field.write(text), { refusal });
       input.readOnly = false;
     }
-    input.value = saved;
+    show(saved);
   };
   return (value) => {
     const isEdited = input.value !== saved && (document.activeElement === input || input.readOnly);
     saved = field.text(value);
-    if (!isEdited) input.value = saved;
+    if (!isEdited) show(saved);
     input.placeholder = field.placeholder?.(value) ?? '';
   };
 }
