@@ -55,21 +55,7 @@ export function openDialog({
   const node = makeDialog({ title: '' }, `ns-dialog ${look.class ?? ''}`);
   const heading = fill(node.firstElementChild as HTMLElement, title);
   const close = () => node.close();
-  const closing = new AbortController();
-  node.addEventListener('close', () => closing.abort());
-  async function leave() {
-    const answered = sentFrom(node);
-    if (!answered) {
-      if (await (mayClose ? mayClose() : mayDropTyped(node))) close();
-    } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
-      const before = saidIn(node);
-      close();
-      answered.addEventListener('abort', () => {
-        const why = saidIn(node); // where nobody reads it any more
-        if (why && why !== before) tellUnfinished(heading.textContent, why);
-      });
-    }
-  }
+  const leave = guardLeave(node, mayClose);
   const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
 
@@ -83,6 +69,33 @@ export function openDialog({
       ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts)
       : h('.ns-dialog-content', parts),
   );
+  if (back) node.prepend(backButton(back, leave));
+  else node.append(cross);
+  return {
+    node,
+    heading,
+    close,
+    closed: showDialog(node, signal, over && (() => showOver(over, node, leave))),
+  };
+}
+
+/** Asks before Escape, a press beside it or what is returned closes a dialog with the owner's texts, or one that is being sent. */
+export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
+  const closing = new AbortController();
+  node.addEventListener('close', () => closing.abort());
+  async function leave() {
+    const answered = sentFrom(node);
+    if (!answered) {
+      if (await (mayClose ? mayClose() : mayDropTyped(node))) node.close();
+    } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
+      const before = saidIn(node);
+      node.close();
+      answered.addEventListener('abort', () => {
+        const why = saidIn(node); // where nobody reads it any more
+        if (why && why !== before) tellUnfinished(node.querySelector('h2')!.textContent, why);
+      });
+    }
+  }
   // "Cancel" can't take back what is being sent
   const cancels = '.modal-actions button:not([type=submit], .primary, .danger)';
   const hearCancel = (event: Event) => {
@@ -102,14 +115,7 @@ export function openDialog({
     event.preventDefault();
     void leave();
   });
-  if (back) node.prepend(backButton(back, leave));
-  else node.append(cross);
-  return {
-    node,
-    heading,
-    close,
-    closed: showDialog(node, signal, over && (() => showOver(over, node, leave))),
-  };
+  return leave;
 }
 
 /** A click beside it closes it too. */

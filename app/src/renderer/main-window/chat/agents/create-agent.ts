@@ -38,7 +38,7 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     ),
     ...wizard.nodes,
   );
-  const go = action('primary', () => t('create_agent_go'), create);
+  const go = action('primary', () => t('create_agent_go'), create, { sends: true });
   actions.append(go);
   enterPresses(name, go);
 

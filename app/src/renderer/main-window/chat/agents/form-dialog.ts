@@ -2,6 +2,8 @@
 import './dialogs.css';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
+import { whileHeld } from '../../../controls/held-form.ts';
+import { guardLeave } from '../../../controls/open-dialog.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
@@ -9,6 +11,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   const dialog = makeDialog(message, `form-dialog ${className}`);
+  guardLeave(dialog);
   const fields = el('div');
   const line = el('p', 'form-line');
   line.role = 'alert';
@@ -19,12 +22,16 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
     localize(line, words).className = `form-line ${tone}`;
   }
 
-  /** A button that is busy while `work` runs. A failure is said, and the dialog stays as it is. */
-  function action(className: string, label: Words, work: () => Promise<unknown>) {
+  /**
+   * A button that is busy while `work` runs. A failure is said, and the dialog stays as it is. What `sends` the form holds
+   * its fields meanwhile, and whoever leaves before the answer is told of a refusal.
+   */
+  function action(className: string, label: Words, work: () => Promise<unknown>, { sends = false } = {}) {
+    const run = () => work().catch((failure) => say(() => friendlyError(failure)));
     const control = button(className, label, () =>
       whileBusy(control, () => {
         line.textContent = '';
-        return work().catch((failure) => say(() => friendlyError(failure)));
+        return sends ? whileHeld(dialog, run) : run();
       }),
     );
     return control;

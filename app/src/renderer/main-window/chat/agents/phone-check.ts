@@ -54,6 +54,7 @@ export async function openVerifyModal(): Promise<boolean> {
 
 function numberField(id: string, name: WordKey, traits: Partial<HTMLInputElement>) {
   const field: HTMLInputElement = Object.assign(el('input'), { id, dir: 'ltr', autocomplete: 'off' }, traits);
+  field.dataset.passing = '';
   return localize(
     localize(field, () => t(name), 'placeholder'),
     () => t(name),
