@@ -105,8 +105,13 @@ test('after an expired session the same owner finds everything again, and anothe
   await write(app, '#slow 12');
   await page.locator('#messages .msg.agent', { hasText: 'Piece 1.' }).waitFor();
   await page.locator('#input').fill('Half a sentence');
+  await page.locator('#btn-new-agent').click();
+  await page.locator('#new-agent-name').fill('Zoe'); // a form isn't given up for it
 
   await signInAs(dana!);
+  await expect.poll(() => page.locator('#new-agent-name').inputValue()).toBe('Zoe');
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Discard' }).click();
   await answered(app);
   await expect.poll(() => page.locator('#chat-title').innerText()).toBe('Ben');
   await expect.poll(() => page.locator('#input').inputValue()).toBe('Half a sentence');

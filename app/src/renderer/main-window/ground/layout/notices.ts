@@ -7,6 +7,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
 import { isChatShown, mainArea, onMainArea } from './main-area.ts';
+import { onOverlays } from './overlays.ts';
 
 export interface Notice {
   title?: Words;
@@ -14,6 +15,8 @@ export interface Notice {
   tone?: '' | 'bad' | 'ok' | 'info';
   /** It holds somebody up, so it is also shown where a panel or a screen has the chat's place. */
   everywhere?: boolean;
+  /** Without it the form in an open dialog can't be sent: it stands there too. */
+  overDialogs?: boolean;
   /** One line; the body becomes its tip. */
   compact?: boolean;
   /** It tells an outcome, and nothing but the owner would ever end it. */
@@ -27,18 +30,27 @@ const PASSING_MS = 8000;
 
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
+let bar: HTMLElement;
 
 export function startNoticeBar() {
-  const bar = $('notice-bar');
+  bar = $('notice-bar');
   onMainArea(() => {
-    // at the foot of a panel or a screen, where its coming moves nothing
-    if (!isChatShown()) $(mainArea() === 'panel' ? 'workspace' : 'embed-pane').append(bar);
-    else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
+    placeBar();
     paintNotices();
   });
+  onOverlays(placeBar);
   onNotOpened(() =>
     showPassingNotice('not-opened', { title: () => t('part_not_opened'), tone: 'bad', everywhere: true }),
   );
+}
+
+function placeBar() {
+  // nothing behind a dialog can be pressed
+  const over = shown?.overDialogs && [...document.querySelectorAll('dialog:modal:not(.sign-in-over)')].at(-1);
+  if (over) return void (over.contains(bar) || over.append(bar));
+  // at the foot of a panel or a screen, where its coming moves nothing
+  if (!isChatShown()) $(mainArea() === 'panel' ? 'workspace' : 'embed-pane').append(bar);
+  else if (bar.nextElementSibling !== $('messages')) $('messages').before(bar);
 }
 
 /** A key that is there already keeps its place in the order. */
@@ -62,7 +74,7 @@ function paintNotices() {
   const [key, notice] = [...notices].find(([, { everywhere }]) => everywhere || isChatShown()) ?? [];
   if (notice === shown) return;
   shown = notice;
-  const bar = $('notice-bar');
+  placeBar();
   const marks = notice ? [notice.tone, notice.compact && 'compact'] : ['hidden'];
   bar.className = ['notice-bar', ...marks].filter(Boolean).join(' ');
   bar.replaceChildren();

@@ -31,6 +31,7 @@ export function startWaitingNotices() {
 function showSessionNotice() {
   showNotice('session', {
     everywhere: true,
+    overDialogs: true,
     title: () => t('session_expired_title'),
     body: () => t('session_expired_body'),
     tone: 'bad',

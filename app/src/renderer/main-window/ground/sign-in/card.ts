@@ -7,6 +7,10 @@ import { show } from '../views.ts';
 /** With the focus where the owner writes next. Before it is anywhere, letters would choose the language. */
 export function showSignIn() {
   show('view-connect');
+  focusSignIn();
+}
+
+export function focusSignIn() {
   const email = $<HTMLInputElement>('login-email');
   (email.value ? $('login-password') : email).focus();
 }

@@ -2,6 +2,7 @@
 import './sign-in.css';
 import { startBrowserCode } from './browser-code.ts';
 import { startPassword } from './password.ts';
+import { startSignInAgain } from './sign-in-again.ts';
 import { startSignOut } from './sign-out.ts';
 
 export { boot } from './boot.ts';
@@ -13,4 +14,5 @@ export function startSignIn() {
   startBrowserCode();
   startPassword();
   startSignOut();
+  startSignInAgain();
 }

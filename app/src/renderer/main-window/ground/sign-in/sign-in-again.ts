@@ -1,11 +1,36 @@
-import { $ } from '../../../shared/element.ts';
+import { showDialog } from '../../../controls/dialogs.ts';
+import { $, el } from '../../../shared/element.ts';
+import { onViewShown } from '../views.ts';
 import { state } from '../window-state.ts';
-import { newAttempt, showSignIn } from './card.ts';
+import { focusSignIn, newAttempt } from './card.ts';
 
-/** Back to the sign-in card without signing out: the main view stays as it is behind it, and so does this device. */
+let over: HTMLDialogElement | undefined;
+
+/**
+ * The sign-in card without signing out, over all that is open: whatever the owner has begun is there afterwards, and so is
+ * this device. Escape leads back to it.
+ */
 export function signInAgain() {
+  if (over) return focusSignIn();
   newAttempt();
   const email = $<HTMLInputElement>('login-email');
   email.value ||= state.user?.email ?? '';
-  showSignIn();
+  const view = $('view-connect');
+  const place = view.nextSibling!;
+  over = el('dialog', 'sign-in-over');
+  over.setAttribute('aria-labelledby', 'connect-title');
+  over.append(view);
+  view.classList.remove('hidden');
+  const home = () => {
+    if (!over) return;
+    over = undefined;
+    view.classList.add('hidden');
+    place.before(view);
+  };
+  over.addEventListener('beforetoggle', (event) => (event as ToggleEvent).newState === 'closed' && home());
+  void showDialog(over);
+  focusSignIn();
 }
+
+/** Signed in, or out. */
+export const startSignInAgain = () => onViewShown(() => over?.close());
