@@ -1,5 +1,6 @@
 // The owner's answer to somebody else's tender. Only the price is read here: the platform judges the proposal.
 import { busyButton } from '../../controls/busy-button.ts';
+import { whileHeld } from '../../controls/held-form.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Hub } from './hub.ts';
@@ -42,15 +43,20 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     onSent();
   }
 
-  return h(
+  const node: HTMLElement = h(
     '.ns-card.ns-stack',
     h('h3', t('acc_hub_p_heading')),
     field(t('acc_hub_p_title'), title),
     field(t('acc_hub_f_desc'), description),
     h('.app-hub-pair', field(t('acc_hub_p_price'), price), field(t('acc_hub_p_type'), type)),
     h('.app-hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
-    h('.ns-row', busyButton('primary', t('acc_hub_p_submit'), send), line),
+    h(
+      '.ns-row',
+      busyButton('primary', t('acc_hub_p_submit'), () => whileHeld(node, send)),
+      line,
+    ),
   );
+  return node;
 }
 
 function appChoice({ ctx, routes }: Hub) {

@@ -2,6 +2,8 @@
 import { firstClickOnly } from '../../controls/first-click-only.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
+import { isUnsure } from '../../shared/unanswered.ts';
+import { begin } from '../../shared/under-way.ts';
 import { badge, h, readFailure, repaint, type Child, type ScreenContext } from '../host/index.ts';
 import { copyText, field, status, statusLine } from '../kits/account/index.ts';
 import { nameOf, type DashboardSystem } from './dashboard.ts';
@@ -49,9 +51,7 @@ export function openShareDialog(
   async function load() {
     try {
       const answer = await readSharing(ctx, id);
-      if (!isOpen) return;
-      sharing = answer;
-      onPeople(answer.collaborators);
+      if (isOpen) take(answer);
     } catch (failure) {
       const code = readFailure(failure).status;
       const why = code
@@ -61,6 +61,11 @@ export function openShareDialog(
     }
     paint();
     email.focus(); // absent where the owner can only look
+  }
+
+  function take(answer: AppSharing) {
+    sharing = answer;
+    onPeople(answer.collaborators);
   }
 
   function notice(text: string, ms: number) {
@@ -77,14 +82,18 @@ export function openShareDialog(
     isBusy = true;
     stopNotice();
     status(line);
+    const answered = begin(content, { isSent: true });
     paint();
     try {
       await work(sharing);
     } catch (failure) {
       const known = SHARE_REFUSAL_KEYS.get(readFailure(failure).message);
-      status(line, t(known ?? refused), 'error');
+      const mayBeDone = isUnsure(failure); // it may have been done: what is shown has to be true
+      if (mayBeDone) await readSharing(ctx, id).then(take, () => {});
+      status(line, mayBeDone ? ctx.errorText(failure) : t(known ?? refused), 'error');
     }
     isBusy = false;
+    answered();
     if (isOpen) paint();
   }
 

@@ -4,6 +4,7 @@ import { whileSent } from '../../../controls/held-form.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
+import { isUnsure } from '../../../shared/unanswered.ts';
 import { badge, fill, fmtDate, h, loadedView, readFailure } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Meeting } from '../routes/index.ts';
@@ -65,8 +66,12 @@ export function meetingsView(brain: Brain) {
       line.textContent = t('meeting_sent');
       await view.reload();
     } catch (failure) {
-      const why = refusalOf(failure);
       line.className = 'write-why';
+      if (isUnsure(failure)) {
+        fill(line, ctx.errorText(failure));
+        return view.reload(); // it may have joined
+      }
+      const why = refusalOf(failure);
       const leadsToPlans = why === 'meeting_subscription';
       const seePlans = () => ctx.window.openScreen('upgrade');
       fill(line, t(why), ' ', leadsToPlans && button('tiny-btn', t('see_plans'), seePlans));
