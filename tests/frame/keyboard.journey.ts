@@ -246,6 +246,24 @@ test('F6 and the arrows lead from message to message, and Tab into one, whose bu
   await focus(app).toBe('input');
 });
 
+test('a date is typed in the order of the app’s language, not the system’s, also after it was changed', async () => {
+  const { page } = await sharedApp();
+  await page.locator('#chat-pane').evaluate((pane) => {
+    pane.append(Object.assign(document.createElement('input'), { type: 'date', id: 'day' }));
+  });
+  for (const [lang, day] of [
+    ['de', '2027-03-05'],
+    ['en', '2027-05-03'],
+  ] as const) {
+    await page.evaluate((code) => void (document.documentElement.lang = code), lang);
+    await page.locator('#day').fill('');
+    await page.locator('#day').focus();
+    await page.keyboard.type('05032027');
+    await expect.poll(() => page.locator('#day').inputValue()).toBe(day);
+  }
+  await page.locator('#day').evaluate((field) => field.remove());
+});
+
 test('a date is one stop of Tab, also on the way back, unless it is typed only half', async () => {
   const app = await sharedApp();
   const { page } = app;

@@ -86,7 +86,8 @@ async function comesUp(connection: Connection, profile: string) {
 
 function launchWindows(options: BrowserOptions) {
   return launch(options, join(options.profile, 'browser'), [
-    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa', // one such switch only: a second replaces it
+    // one such switch only: a second replaces it. By the last, fields of dates and numbers follow the page's language, not the system's
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa,LangAttributeAwareFormControlUI',
     // a process kept in reserve can't serve a page of a partition; a PDF's toolbar would offer the browser's own cloud; reports
     // that a site asks for are posted by the browser itself, past every filter and also when the page is long gone
     `--disable-features=SpareRendererForSitePerProcess,PdfSaveToDrive,Reporting,NetworkErrorLogging,${LATE_FRAMES}`,

@@ -19,6 +19,14 @@ export const postTime = (at: string | number, zone: string): string =>
       })
     : '';
 
+/** The day in words, as `IN_WORDS`, in the hub's zone. */
+export const plannedTime = (at: number, zone: string): string =>
+  fmtDate(at, {
+    ...{ weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' },
+    ...{ hour: '2-digit', minute: '2-digit', hourCycle: 'h23', timeZone: zone },
+    ...(zone !== localTimeZone() && { timeZoneName: 'short' }),
+  });
+
 export const clockTime = (at: number, zone: string): string => (at ? hhmm(partsInZone(at, zone)) : '');
 
 export const ownTime = (at: string): string => (isTime(at) ? fmtDate(at, STYLE) : '');

@@ -6,6 +6,7 @@ import { isOver, quarterAfter } from '../calendar/times.ts';
 import type { Hub, ScheduleRequest } from '../hub.ts';
 import { loadLimits, type Catalog } from '../limits/catalog.ts';
 import { isOpen, type PostProblem } from '../post-records.ts';
+import { plannedTime } from '../post-time.ts';
 import type { ItemDetail } from '../records.ts';
 import type { Plan } from '../routes.ts';
 import { t } from '../words.ts';
@@ -155,7 +156,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     }
     state.phase = onBoard = '';
     if (isApprovedLater) return t('sched.compose.stillProcessing');
-    return t(slot ? 'sched.saved' : 'sched.done');
+    return t(slot ? 'post.scheduledFor' : 'sched.done', { t: plannedTime(at, hub.zone()) });
   }
 
   function stop(trouble = ''): '' {

@@ -1,6 +1,6 @@
 // Publishing a finished video to TikTok, now or later, and how that went.
-import { partOf, type ScreenContext } from '../../host/index.ts';
-import { button, field, h, input, note, select, textarea, toggle, when } from '../../kits/making/index.ts';
+import { fmtDate, IN_WORDS, partOf, type ScreenContext } from '../../host/index.ts';
+import { button, field, h, input, note, select, textarea, toggle } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
 import { readPost, type Job, type Post } from '../records.ts';
 import type { Studio } from '../studio.ts';
@@ -201,7 +201,7 @@ export function publishPane(
               ' ',
               post.status || t('w:videoStudio.tiktok.pending'),
             ),
-            post.scheduledFor && h('span.ns-faint', when(post.scheduledFor)),
+            post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor, IN_WORDS)),
             post.url &&
               button(t('w:videoStudio.tiktok.openPost'), () => ctx.openOutside(post.url), {
                 icon: 'external',

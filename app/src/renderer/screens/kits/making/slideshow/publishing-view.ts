@@ -1,5 +1,5 @@
 // The boxes in which a saved slideshow is published on TikTok and Instagram.
-import { asText, fmtDate, h } from '../../../host/index.ts';
+import { asText, fmtDate, h, IN_WORDS } from '../../../host/index.ts';
 import { joined } from '../../../../words/figures.ts';
 import { isolated } from '../../../../words/isolated.ts';
 import { button, field, input, select, textarea } from '../elements.ts';
@@ -93,7 +93,7 @@ export function publishingView(maker: Maker) {
         { class: isBad ? 'bad' : 'ok' },
         `${t('cr_gr_tk_status')}: ${post.status || 'pending'}`,
       ),
-      post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor)),
+      post.scheduledFor && h('span.ns-faint', fmtDate(post.scheduledFor, IN_WORDS)),
       openPost(post.url) || (post.status === 'published' && h('span.ns-faint', t('cr_gr_tk_link_pending'))),
       post.error && post.error !== tikTok.message && h('span.ck-error', post.error),
     );

@@ -1,6 +1,7 @@
 // From a saved slideshow to TikTok and Instagram: on which accounts, when, and what became of it. Sign-ins happen in the
 // browser, and are noticed here.
 import { asRecord, asText, errorText, listIn, openOrder } from '../../../host/index.ts';
+import { fullTime } from '../../../../words/relative-time.ts';
 import { detailText } from '../generation.ts';
 import type { Maker } from './maker.ts';
 import type { Slideshow } from './records.ts';
@@ -170,7 +171,9 @@ export function publishing(maker: Maker) {
         if (isShown(show)) state.outcomes = targets;
         const why = error || targets.find((one) => one.error)?.error || t('w:carousel.publish.failed');
         if (!isAccepted) throw new Refused(why);
-        return t(scheduledFor ? 'w:carousel.publish.scheduled' : 'w:carousel.publish.sent');
+        return scheduledFor
+          ? t('w:carousel.publish.scheduled', { t: fullTime(Date.parse(scheduledFor)) })
+          : t('w:carousel.publish.sent');
       },
       show,
     );
