@@ -63,6 +63,17 @@ test('a typed request gets a receipt, one answer that is spoken once, and comes 
   await expect.poll(() => page.locator('.core-form textarea').inputValue()).toBe('And today?');
 });
 
+test('a message that the platform refuses takes nothing from the request before it', async () => {
+  const app = await sharedApp();
+  await openCore(app);
+  await ask(app, 'Plan a campaign');
+  await app.text('.core-saying .passing').toMatch(/./);
+  app.platform.answer(START, { status: 422 });
+  await ask(app, 'And bake a cake');
+  await app.texts(`${said}.error`).toHaveLength(1);
+  await app.texts('.core-question strong').toEqual(['Who is it for?', 'When should it start?']);
+});
+
 test('opening questions are answered in place', async () => {
   const app = await sharedApp();
   const { platform } = app;

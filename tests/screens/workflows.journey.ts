@@ -36,6 +36,9 @@ test('a workflow is mended, approved and launched, and a contact’s run is paus
   await box
     .getByRole('combobox', { name: 'Template', exact: true })
     .selectOption({ label: 'weekly_news / en / Approved' });
+  await press(app, 'Approve');
+  await press(app, 'WhatsApp template: Fill in every personalized value.');
+  await box.getByRole('textbox', { name: 'Values as JSON' }).fill('["{{first_name}}"]');
   await card(app, 'Wait for reply').click();
   await press(app, 'Add a reminder');
   await box.getByRole('textbox', { name: 'Message', exact: true }).fill('Still hungry?');

@@ -88,12 +88,20 @@ interface Events {
 export function runFollower(parts: Parts, events: Events) {
   const { ctx, calls, thread, plans, team, approvals, voice, manager, conversation } = parts;
   let newest = 0;
+  /** The typed request that is followed. */
+  let followed = 0;
+  /** A newer one is on its way, and has the screen: what happens meanwhile is told if it's refused. */
+  let isAside = false;
   /** Answers that were told already. Two requests may end on one. */
   const told = new Set<string>();
 
   async function follow(run: string, since: number, options: FollowOptions = {}) {
     const { isLive = false } = options;
     const own = isLive ? 0 : ++newest;
+    if (!isLive) {
+      followed = own;
+      isAside = false;
+    }
     const isWanted = () => (isLive || own === newest) && !ctx.signal.aborted;
     const began = Date.now();
     const reading = readingOf();
@@ -101,28 +109,33 @@ export function runFollower(parts: Parts, events: Events) {
     while (isWanted() && Date.now() - began < LONGEST_MS) {
       const agent = manager()?.id ?? '';
       const happened = await calls.runEvents(agent, run).catch(() => []);
+      while (isAside && !isLive && isWanted()) await pause(450);
       if (!isWanted()) return;
       const { ended, pausedNow } = reading.take(happened);
       if (ended) return finish(run, since, ended, reading.lastStream(), options, isWanted);
 
-      const pause = reading.pause();
-      if (pause && !pause.isTold && voice.isReady() && Date.now() - pause.at > WORTH_TELLING_MS) {
-        pause.isTold = true;
-        voice.tell({ type: 'team_answer', text: pauseWords(pause), failed: false, waiting: true });
+      const stop = reading.pause();
+      if (stop && !stop.isTold && voice.isReady() && Date.now() - stop.at > WORTH_TELLING_MS) {
+        stop.isTold = true;
+        voice.tell({ type: 'team_answer', text: pauseWords(stop), failed: false, waiting: true });
       }
-      if (pausedNow && pause?.type === 'awaiting_user_input' && !isLive && !voice.isLive()) {
+      if (pausedNow && stop?.type === 'awaiting_user_input' && !isLive && !voice.isLive()) {
         const question = await finalAnswer(since, run);
         if (!isWanted()) return;
         if (question?.text) {
           plans.drop();
           tellAnswer(question);
+          followed = 0;
           return;
         }
       }
       if (pausedNow && !voice.isLive()) thread.setMode('idle');
-      await new Promise<void>((next) => ctx.later(Date.now() - began < BRISK_MS ? 450 : 1100, next));
+      await pause(Date.now() - began < BRISK_MS ? 450 : 1100);
     }
+    if (own === followed) followed = 0;
   }
+
+  const pause = (ms: number) => new Promise<void>((next) => ctx.later(ms, next));
 
   /** What the events of one run have told so far. */
   function readingOf() {
@@ -242,6 +255,7 @@ export function runFollower(parts: Parts, events: Events) {
     { isLive = false, isApproved = false }: FollowOptions,
     isWanted: () => boolean,
   ) {
+    if (!isLive) followed = 0;
     // the run may have changed what the window lists, such as its businesses
     window.dispatchEvent(new Event('desktop-run-ended'));
     plans.drop();
@@ -296,7 +310,18 @@ export function runFollower(parts: Parts, events: Events) {
   return {
     follow,
     /** The typed request on screen is no longer followed. */
-    leave: () => void newest++,
+    leave() {
+      newest++;
+      followed = 0;
+      isAside = false;
+    },
+    /** Until the next one is followed, or `takeUp`. */
+    putAside: () => void (isAside = true),
+    /** The next one was refused. Answers whether another is still at work. */
+    takeUp() {
+      isAside = false;
+      return followed > 0;
+    },
   };
 }
 

@@ -94,11 +94,12 @@ export function openConversation(parts: Parts, news: CoreNews) {
     thread.requestLeft(since);
     if (!isLive) {
       voice.quiet();
-      follower.leave();
+      follower.putAside();
       thread.say('');
       if (!isShown) thread.add('you', shown, { full: shown });
       thread.setMode('thinking');
     }
+    const planned = plans.now();
     plans.begin();
     try {
       const { receipt, run } = await start(message, own);
@@ -109,16 +110,24 @@ export function openConversation(parts: Parts, news: CoreNews) {
       if (run) {
         work.begin(run, since);
         void follower.follow(run, since, { isLive });
-      } else if (!voice.isLive()) thread.setMode('idle');
+      } else if (!voice.isLive()) {
+        follower.leave();
+        thread.setMode('idle');
+      }
       return true;
     } catch (failure) {
       if (own !== stay) return false;
       const { status, code } = readFailure(failure);
       plans.drop();
+      const goesOn = !isLive && follower.takeUp(); // a refused message changes nothing
+      if (goesOn && planned) {
+        plans.begin();
+        plans.change(planned);
+      }
       const general = status ? `${t('error')} (${status})` : t('error');
       const isLost = noAnswerIn({ code }) !== undefined;
       thread.add('error', isLost ? ctx.errorText(failure) : general);
-      thread.setMode(isLost ? 'idle' : 'error'); // which would say "Try again"
+      thread.setMode(goesOn ? 'thinking' : isLost ? 'idle' : 'error'); // the last would say "Try again"
       bringBack();
       return false;
     }

@@ -51,6 +51,7 @@ export const copyTab: OpenTab = (_, review) => {
 
   function choose(next: string) {
     platform = next;
+    node.dataset.record = next; // what was typed for the other one waits under its own name
     note.textContent = '';
     show({ fresh: true });
   }
@@ -104,8 +105,9 @@ export const copyTab: OpenTab = (_, review) => {
   show();
   const caption = labelled(t('copy.caption'), inputs.caption);
   caption.firstElementChild?.append(' ', length);
-  const node = h(
+  const node: HTMLElement = h(
     '.ns-stack',
+    { dataset: { record: platform } },
     networks,
     labelled(t('copy.hook'), inputs.hook),
     caption,
