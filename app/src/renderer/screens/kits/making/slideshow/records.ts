@@ -136,7 +136,8 @@ export interface Slideshow {
   outputFormat: string;
   visualStyle: string;
   contentStyle: string;
-  withGraphics: boolean;
+  /** Not every answer says so. */
+  withGraphics?: boolean;
   enhanced: boolean;
   textAlign: string;
   hasCharacter: boolean;
@@ -174,7 +175,7 @@ export function readSlideshow(answer: unknown): Slideshow {
     outputFormat: asText(told.output_format),
     visualStyle: asText(told.visual_style),
     contentStyle: asText(told.content_style),
-    withGraphics: told.with_graphics !== false,
+    withGraphics: typeof told.with_graphics === 'boolean' ? told.with_graphics : undefined,
     enhanced: told.enhanced === true,
     textAlign: asText(told.text_align),
     hasCharacter: told.character_reference_used === true,

@@ -13,6 +13,7 @@ import {
   variation,
   withContentStyle,
 } from './rules.ts';
+import { slideshowRoutes } from './routes.ts';
 
 test.each([
   [3, 8, '/a/b.PNG?x=1', '03.png'],
@@ -97,4 +98,16 @@ test.each([
   await making;
   expect(maker.state.show?.historyId).toBe(shown);
   expect(toast).toHaveBeenCalledTimes(toasts);
+});
+
+test('the last slide is rewritten as the last, with the graphics that the brief has where the answer was silent', async () => {
+  const post = vi.fn(async (_path: string, _body: object) => ({}));
+  const show = readSlideshow({ slides: [{ index: 1 }, { index: 2 }] });
+  const { rewrite } = slideshowRoutes({ post } as never);
+  for (const slide of show.slides)
+    await rewrite(show, { ...newBrief(), withGraphics: false }, { ...slide }, 'Shorter');
+  expect(post.mock.calls.map(([, body]) => body)).toMatchObject([
+    { is_cta: false, with_graphics: false },
+    { is_cta: true, with_graphics: false },
+  ]);
 });
