@@ -13,7 +13,7 @@ import { t } from '../words.ts';
 import { calendarBar } from './bar.ts';
 import { calendarGrid, type Drawn, type Grid } from './grid.ts';
 import { calendarKeys } from './keys.ts';
-import { hintOf, newTime, timeHere, timeLabel, type Carried, type Target } from './moving.ts';
+import { hintOf, newTime, timeHere, timeLabel, titleOf, type Carried, type Target } from './moving.ts';
 import { movedPosts } from './moved-posts.ts';
 import { makePannable } from './panning.ts';
 import { postsLoad } from './posts-load.ts';
@@ -59,6 +59,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   let days: ShownDay[] = [];
   let rows: string[] = [];
   let carried: Carried | undefined;
+  let takenFrom: Window | undefined;
   let state = 0;
   /** Why the last move or setting was refused; a later load ends it. */
   let refusal = { text: '', at: 0 };
@@ -87,7 +88,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   });
   const grid = calendarGrid(hub, {
     isMoving: (id) => moves.isMoving(id),
-    drag: { begin: (slot, from) => beginDrag({ slot }, from), end: endDrag },
+    drag: { begin: (slot, from) => beginDrag({ slot }, from), end: giveUpDrag },
     openDay: (day) => pick('day', noonOf(day, hub.zone())),
     plan,
     offers(target) {
@@ -103,7 +104,7 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
   });
   const cards = tray(hub, {
     begin: (item, from) => beginDrag({ item }, from),
-    end: endDrag,
+    end: giveUpDrag,
     lift: (item) => keys.lift({ item }),
   });
   const keys = calendarKeys(hub, box, grid.node, {
@@ -145,10 +146,16 @@ function openCalendar(ctx: ScreenContext, hub: Hub) {
 
   function beginDrag(what: Carried, from: HTMLElement) {
     carried = what;
+    takenFrom = window;
     // a shorter month must not leave the pointer outside
     box.style.minBlockSize = `${box.offsetHeight}px`;
     box.classList.add('carrying');
     from.classList.add('dragging');
+  }
+  /** Nothing has taken it. Where the calendar has turned meanwhile, the owner may think otherwise. */
+  function giveUpDrag() {
+    if (carried && window !== takenFrom) ctx.toast(t('gantt.putBack', { n: titleOf(carried) }));
+    endDrag();
   }
   function endDrag() {
     if (!carried) return;

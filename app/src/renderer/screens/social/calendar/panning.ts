@@ -35,6 +35,8 @@ export function makePannable(
   let pan: { x: number; y: number; rest: number; size: number } | undefined;
   let wheel: { rest: number; stopEnd(): void } | undefined;
   let steppedAt = 0;
+  /** Where the pointer holds a post, and when it was last heard of there. */
+  let edge = { side: 0, at: 0 };
   const direction = () => ({ rtl: isRtl(box), vertical: view() === 'month' });
 
   box.addEventListener('pointerdown', (event) => {
@@ -84,10 +86,14 @@ export function makePannable(
     const side = isMonth
       ? Number(clientY > bottom - EDGE_OF_MONTH) - Number(clientY < top + EDGE_OF_MONTH)
       : Number(clientX > right - EDGE) - Number(clientX < left + EDGE);
+    const now = performance.now();
+    // on its way to a cell there it only passes
+    if (side !== edge.side || now - edge.at > EDGE_MS.month) steppedAt = now;
+    edge = { side, at: now };
     if (!side) return;
     if (!isMonth && canScroll(box, side as 1 | -1)) return box.scrollBy(side * SCROLL, 0);
-    if (performance.now() - steppedAt < (isMonth ? EDGE_MS.month : EDGE_MS.others)) return;
-    steppedAt = performance.now();
+    if (now - steppedAt < (isMonth ? EDGE_MS.month : EDGE_MS.others)) return;
+    steppedAt = now;
     shiftBy(!isMonth && isRtl(box) ? -side : side);
   });
 }
