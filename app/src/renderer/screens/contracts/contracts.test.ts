@@ -256,6 +256,8 @@ test.each([
   ['required_field:f-1', 'Complete this field.'],
   ['invalid_checkbox:3:Paid', 'Row 3, “Paid”'],
   ['', 'The action could not be completed. Retry'],
+  ['fetch failed [qv:0:network]', 'internet'],
+  ['The customer has left the business. [qv:409:]', 'The customer has left the business.'],
 ])('"%s" is told as "%s"', (message, sentence) => {
   expect(errorWords(new Error(message))).toContain(sentence);
   expect(errorWords(message)).toContain(sentence);

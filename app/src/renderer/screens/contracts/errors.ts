@@ -163,12 +163,11 @@ export function errorWords(failure: unknown): string {
   if (base === 'invalid_checkbox' && detail.length === 2)
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
-  const parts = known === undefined ? TRY_AGAIN : ERRORS[known]!;
-  return [parts]
-    .flat()
-    .map((sentence) => t(sentence))
-    .join('');
+  // no reason of this screen's: that of any other, such as no network or a busy platform
+  return known === undefined ? errorText(failure, said(TRY_AGAIN)) : said([ERRORS[known]!].flat());
 }
+
+const said = (sentences: string[]) => sentences.map((sentence) => t(sentence)).join('');
 
 /** A refusal names its reason; without an answer nobody knows whether the platform did it. */
 export const mayHaveBeenDone = (failure: unknown) => {
