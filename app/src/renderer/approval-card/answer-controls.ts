@@ -17,11 +17,14 @@ export interface AnswerControls {
 
 /** The page's timer may run a little ahead of the main process's clock. */
 const armingSlack = 20;
+/** The computer's clock may be put back meanwhile. */
+const LONGEST_WAIT_MS = 1000;
 
 export function answerControls(card: ApprovalCard, offers = offersOf(card)): AnswerControls {
   const element = el('fieldset', 'ask-answers');
   element.disabled = true;
-  setTimeout(() => (element.disabled = false), card.armed_at + armingSlack - Date.now());
+  const wait = card.armed_at + armingSlack - Date.now();
+  setTimeout(() => (element.disabled = false), Math.min(wait, LONGEST_WAIT_MS));
 
   async function send(answer: OwnerAnswer) {
     if (element.disabled) return;
