@@ -260,6 +260,7 @@ test('a date is typed in the order of the app’s language, not the system’s, 
     await page.locator('#day').focus();
     await page.keyboard.type('05032027');
     await expect.poll(() => page.locator('#day').inputValue()).toBe(day);
+    await page.locator('#day').blur();
   }
   await page.locator('#day').evaluate((field) => field.remove());
 });

@@ -8,6 +8,8 @@ export interface Microphone {
   pitches(): Uint8Array;
   /** Hands on all that it hears, on one channel and in blocks of about a tenth of a second. Resolves once it has begun. */
   capture(heard: (block: Float32Array, samplesPerSecond: number) => void): Promise<void>;
+  /** It was pulled out, or taken away: from then on it hears nothing. */
+  whenGone(hear: () => void): void;
   /** Ends the capture and the measuring. */
   release(): void;
 }
@@ -40,6 +42,9 @@ export async function openMicrophone(sound: MediaTrackConstraints | true = true)
         isReleased || heard(data, context.sampleRate);
       context.createMediaStreamSource(stream).connect(tap).connect(context.destination);
       void context.resume();
+    },
+    whenGone(hear) {
+      for (const track of stream.getAudioTracks()) track.addEventListener('ended', hear, { once: true });
     },
     release() {
       isReleased = true;

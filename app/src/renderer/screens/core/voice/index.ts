@@ -62,6 +62,10 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     try {
       const microphone = await openMicrophone(forSpeech);
       notice.hidden = true;
+      microphone.whenGone(() => {
+        fail('micNone');
+        hangUp();
+      });
       return microphone;
     } catch (failure) {
       const key = microphoneProblem(failure) === 'missing' ? 'micNone' : 'micDenied';
@@ -141,6 +145,13 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
     return true;
   }
 
+  function hangUp() {
+    if (!live) return;
+    live.stop();
+    forget();
+    rest();
+  }
+
   function forget() {
     live = undefined;
     level = 0;
@@ -202,11 +213,8 @@ export function openVoice({ ctx, calls, thread, manager }: Parts, news: CoreNews
 
   button.onclick = async () => {
     if (isStarting) return;
-    if (live) {
-      live.stop();
-      forget();
-      rest();
-    } else if (recording) recording.stop();
+    if (live) hangUp();
+    else if (recording) recording.stop();
     else if (manager()) await starting(async () => (await startLive()) || startRecording());
   };
   ctx.onLeave(() => {

@@ -91,6 +91,7 @@ export function openCall(ctx: ScreenContext, calls: Calls, events: Events) {
       });
       if (!isWanted()) return opened.release();
       microphone = opened;
+      opened.whenGone(() => microphone === opened && rest('error', t('err_mic')));
       hush();
       const line = (connection = connect(opened.stream));
       await line.negotiate(key, model);

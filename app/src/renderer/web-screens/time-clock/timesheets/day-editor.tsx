@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
@@ -33,6 +33,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const [rows, setRows] = useState(() => rowsOf(day, tz));
   const [reason, setReason] = useState('');
+  const reasonField = useRef<HTMLInputElement>(null);
 
   const change = (row: ShiftRow, by: Partial<ShiftRow>) =>
     setRows((before) => before.map((one) => (one.key === row.key ? { ...one, ...by } : one)));
@@ -43,7 +44,10 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
 
   function save() {
     const why = reason.trim();
-    if (!why) return setError(t('reasonRequired'));
+    if (!why) {
+      reasonField.current?.focus();
+      return setError(t('reasonRequired'));
+    }
     const changes = changesOf(rows, day.date, tz);
     if (!changes) return setError(t('invalidTimes'));
     if (!changes.length) return onClose();
@@ -118,8 +122,8 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
       >
         {t('addShift')}
       </button>
-      <Field label={t('reason')}>
-        <TextInput required maxLength={300} value={reason} onChange={setReason} />
+      <Field className="tc-required" label={t('reason')}>
+        <TextInput ref={reasonField} required maxLength={300} value={reason} onChange={setReason} />
       </Field>
     </Dialog>
   );

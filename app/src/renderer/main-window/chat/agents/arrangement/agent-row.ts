@@ -89,7 +89,7 @@ function buildRow(facts: RowFacts, onOpen: RowWiring['onOpen']) {
   row.classList.toggle('is-resting', facts.status !== '');
 
   const menu = () => agentMenu(agent);
-  row.append(menuButton('side-more', menu, () => t('side_agent_options')));
+  row.append(menuButton('side-more', menu, () => `${t('side_agent_options')}: ${facts.name}`));
   offerMenu(row, menu);
   row.addEventListener('keydown', (event) => {
     if (event.key === 'F2') void renameAgentInSidebar(agent);
