@@ -66,7 +66,7 @@ test.each([
 test('a web page that something in between answers as a success fails the call', async () => {
   await answering(200, '\n<!DOCTYPE html><title>Hotel Wi-Fi</title>');
   const sent = [api('POST', '/api/x', {}), apiUpload('/api/up', 'a', Buffer.from('a'), 'text/plain')];
-  for (const call of sent) await expect(call).rejects.toThrow('The network answered');
+  await Promise.all(sent.map((call) => expect(call).rejects.toThrow('The network answered')));
 });
 
 test('after the computer slept no call waits on a connection from before', async () => {
