@@ -77,11 +77,15 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   const differs = new Set(files.map(({ rel }) => rel));
   const remove = files.flatMap(({ rel, does }) => (does === 'remove' ? rel : []));
   // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
-  await forEachFile(remove, async (rel) => {
-    if ((await discard(join(folder, rel))) === 'recycled') done.recycled++;
-    done.removed++;
-    await removeEmptiedFolders(target, rel);
-  });
+  await forEachFile(
+    remove,
+    async (rel) => {
+      if ((await discard(join(folder, rel))) === 'recycled') done.recycled++;
+      done.removed++;
+      await removeEmptiedFolders(target, rel);
+    },
+    MOST_AT_ONCE,
+  );
   const ways = await waysBack(
     target,
     files.flatMap(({ rel, does }) => (does === 'remove' ? [] : rel)),

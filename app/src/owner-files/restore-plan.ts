@@ -178,18 +178,24 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
 async function renamedAmong(files: SurveyedFile[], target: Restorable): Promise<Set<SurveyedFile>> {
   const { point, folder } = target;
   const renamed = new Set<SurveyedFile>();
-  const digests = new Map<SurveyedFile, string>();
-  for (const rel of files.length ? point.manifest : []) {
+  const bySize = new Map<number, SurveyedFile[]>();
+  for (const file of files) {
+    const others = bySize.get(file.size);
+    if (others) others.push(file);
+    else bySize.set(file.size, [file]);
+  }
+  const digests = new Map<SurveyedFile, Promise<string>>();
+  await fewAtOnce(MOST_AT_ONCE, files.length ? point.manifest : [], async (rel) => {
     const copy = savedCopy(point.id, rel);
     const saved = await stat(copy).catch(() => undefined);
-    const alike = saved && files.filter((file) => file.size === saved.size && isSameTime(file, saved));
-    if (!alike?.length || !['missing', 'changed'].includes(await stateOf(target, rel))) continue;
+    const alike = saved && bySize.get(saved.size)?.filter((file) => isSameTime(file, saved));
+    if (!alike?.length || !['missing', 'changed'].includes(await stateOf(target, rel))) return;
     const digest = await sha256File(copy);
     for (const file of digest ? alike : []) {
-      if (!digests.has(file)) digests.set(file, await sha256File(join(folder, file.rel)));
-      if (digests.get(file) === digest) renamed.add(file);
+      if (!digests.has(file)) digests.set(file, sha256File(join(folder, file.rel)));
+      if ((await digests.get(file)) === digest) renamed.add(file);
     }
-  }
+  });
   return renamed;
 }
 
