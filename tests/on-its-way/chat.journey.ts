@@ -41,6 +41,13 @@ test('a slow message and a slow correction stand in their conversation, also aft
   const seen = () => Promise.all([bubbles(app, 'invoice 8184'), bubbles(app, 'half of it'), box(app)]);
   await expect.poll(seen).toEqual([1, 1, '']);
   expect([sent(app).length, sent(app, STEER).length]).toEqual([1, 1]);
+
+  slow(app, STEER, 3000);
+  await app.page.locator('#steer-input').fill('And by Friday');
+  await app.page.locator('#steer-input').press('Enter');
+  await openAgent(app, 'agent-maya');
+  await row(app, 'agent-ben').click();
+  await expect.poll(() => bubbles(app, 'by Friday'), { timeout: 1500 }).toBe(1);
 });
 
 test('two new chats of one agent: each keeps its text, its queue and its folder', async () => {

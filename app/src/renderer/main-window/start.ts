@@ -18,7 +18,14 @@ import { goTo, inBusinessOf, startAllBusinesses } from './panels/all-businesses/
 import { startApps } from './frame/apps-list/index.ts';
 import { startBusinesses } from './ground/businesses/index.ts';
 import { revealApproval, revealLocalCard, startCards } from './chat/cards/index.ts';
-import { boxDraft, drafts, editBox, fillCommands, startComposer } from './chat/composer/index.ts';
+import {
+  boxDraft,
+  drafts,
+  editBox,
+  fillCommands,
+  startComposer,
+  steerInSight,
+} from './chat/composer/index.ts';
 import {
   goToConversation,
   openConversation,
@@ -82,7 +89,7 @@ startPreview();
 startSignIn();
 startDevice({ unknownEvents }); // early: its reading of the app's facts serves all who ask after it
 startTranscript({ boxDraft, editBox, sayAside });
-startRun({ keepNote: drafts.add });
+startRun({ keepNote: drafts.add, steer: steerInSight });
 startPolicy();
 startComposer({ openConversation, selectAgent });
 startCards();

@@ -32,7 +32,7 @@ export { alsoShownIn, begunWith, drawOnItsWay, idFor, nextNew } from './on-its-w
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
-export { checkBeforeSend, steerLiveRun } from './send-message.ts';
+export { checkBeforeSend, steerInSight, steerLiveRun } from './send-message.ts';
 export { sendInto, sendText, type SendResult } from './send-text.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 

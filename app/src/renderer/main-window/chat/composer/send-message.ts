@@ -86,13 +86,19 @@ async function correct(note: string, id: string, leaving: Leaving) {
 
 /** Whether the note was taken or queued. Only then does the caller empty the field it came from. */
 export async function steerLiveRun(note: string, id: string = crypto.randomUUID()): Promise<boolean> {
-  const { agentId, conversationId: conversation } = openKeys();
   const business = businesses.selected;
+  const { steered, agentId, conversation } = await steerInSight(note, id);
+  if (steered === 'taken') return true;
+  // unsure, it might be given twice
+  return steered === 'refused' && queueNote({ agentId, conversationId: conversation }, note, business);
+}
+
+/** The note stands in its conversation, wherever the owner looks, unless the run doesn't take it. */
+export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
+  const { agentId, conversationId: conversation } = openKeys();
   const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
   const steered = await steerRun(note, id);
   isOver(one, { hasFailed: steered === 'unsure' });
-  if (steered === 'taken') return true;
-  one.bubble?.remove();
-  // unsure, it might be given twice
-  return steered === 'refused' && queueNote({ agentId, conversationId: one.conversation }, note, business);
+  if (steered !== 'taken') one.bubble?.remove();
+  return { ...one, steered };
 }

@@ -7,7 +7,7 @@ import { startLiveReplies } from './live-replies.ts';
 import { startPlan } from './plan.ts';
 import { startRunLog } from './run-log.ts';
 import { startSettling } from './run-settled.ts';
-import { startSteerBar, type KeepNote } from './steer-bar.ts';
+import { startSteerBar, type SteerBarNeighbours } from './steer-bar.ts';
 import { startWorkSteps } from './work-steps.ts';
 
 export { activityText, sayAside, sayAsideInTurn, sayProgress, setActivity } from './activity-line.ts';
@@ -23,7 +23,7 @@ export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';
 export { answersOfRuns } from './step-places.ts';
 export { quietStepLabel } from './step-labels.ts';
 
-export function startRun({ keepNote }: { keepNote: KeepNote }) {
+export function startRun(neighbours: SteerBarNeighbours) {
   startActivityLine();
   startFollowing();
   startLiveReplies();
@@ -31,5 +31,5 @@ export function startRun({ keepNote }: { keepNote: KeepNote }) {
   startWorkSteps();
   startRunLog();
   startSettling();
-  startSteerBar(keepNote);
+  startSteerBar(neighbours);
 }

@@ -17,7 +17,7 @@ const stopping = new Set<string>();
 export const isStopping = (runId: string) => stopping.has(runId);
 
 /** `unsure`: the run may have taken the note, though no answer came. */
-type Steered = 'taken' | 'refused' | 'unsure';
+export type Steered = 'taken' | 'refused' | 'unsure';
 
 /** The activity line says how it went; unless the run took it, the note stays the caller's. */
 export async function steerRun(note: string, id?: string): Promise<Steered> {

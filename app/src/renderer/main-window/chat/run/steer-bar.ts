@@ -4,34 +4,35 @@ import { isComposing } from '../../../shared/keys.ts';
 import { onPlace, openKeys, type place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from './run-state.ts';
-import { steerRun, stopRun } from './steer-and-stop.ts';
+import { stopRun, type Steered } from './steer-and-stop.ts';
 
-/** Takes words that the bar can't hold any longer, with the place they were written in. */
-export type KeepNote = (writtenIn: typeof place, note: string) => void;
+export interface SteerBarNeighbours {
+  /** Takes words that the bar can't hold any longer, with the place they were written in. */
+  keepNote(writtenIn: typeof place, note: string): void;
+  steer(note: string): Promise<{ steered: Steered }>;
+}
 
 const field = () => $<HTMLInputElement>('steer-input');
 const isLive = () => state.run.busy && state.run.runId !== '';
 
-export function startSteerBar(keepNote: KeepNote) {
+export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
   async function sendNote() {
     const note = field().value.trim();
-    if (!note || field().readOnly) return;
+    if (!note) return;
     const writtenIn = openKeys();
     const here = stillHere('conversation');
-    field().readOnly = true;
-    const taken = (await steerRun(note)) === 'taken';
-    const stillInField = here() && field().readOnly;
-    if (stillInField) field().readOnly = false;
-    if (taken && stillInField) field().value = '';
-    if (!taken && !stillInField) keepNote(writtenIn, note);
+    field().value = '';
+    if ((await steer(note)).steered === 'taken') return;
+    if (here() && isLive() && !field().value) field().value = note;
+    else keepNote(writtenIn, note);
   }
 
   function hide() {
-    const { value, readOnly: onItsWay } = field();
+    const { value } = field();
     if ($('steer-bar').contains(document.activeElement)) $('input').focus();
     $('steer-bar').classList.add('hidden');
-    Object.assign(field(), { value: '', readOnly: false });
-    if (value.trim() && !onItsWay) keepNote(openKeys(), value);
+    field().value = '';
+    if (value.trim()) keepNote(openKeys(), value);
   }
 
   $('btn-steer').onclick = sendNote;
