@@ -6,7 +6,7 @@ import { endsScreen, pause, type Crawl, type CrawlItem } from './crawl-record.ts
 import { makeGridPictures, noteLost, type GridPictures } from './grid-pictures.ts';
 import { makeGridReading, type Look } from './grid-reading.ts';
 import { fillTable, wereReadElsewhere, type GridResult, type TableRecord } from './grid-rows.ts';
-import { beginGridWalk, pagerRefusal, type GridEntry } from './grid-walk.ts';
+import { beginGridWalk, pagerRefusal, type GridEntry, type NextPage } from './grid-walk.ts';
 import type { NetworkEvidence, Trigger } from './network-evidence.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import { beginPass, bringBack, recordOf, type Pass } from './pass.ts';
@@ -45,8 +45,9 @@ export function makeGridHarvest(
     if (!deepGrids || !recordOf(pass)?.tables.length) return;
     if (frame) pass.frameId = (await settling.frameByUrl(frame.url))?.frameId ?? pass.frameId;
     const deadline = Date.now() + gridMsPerScreen;
-    const hasTime = () => Date.now() < deadline;
-    const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, hasTime);
+    const seen = makeGridPictures(pass, crawl.now.settings, calls, pictures, () => Date.now() < deadline);
+    // no row is missing because of a picture
+    const hasTime = () => Date.now() < deadline + seen.tookMs();
     const results: GridResult[] = [];
     const grids = (await probe(pass))?.grids ?? [];
     const { stirred } = calls;
@@ -143,22 +144,23 @@ export function makeGridHarvest(
 
   async function turnPages(look: Look) {
     const { pass, walk } = look;
-    while (walk.mayTurnNext()) {
-      const stop = seal.wasLost() ? 'seal-lost' : await turnPage(look);
+    for (;;) {
+      // a pager is drawn anew with each page, and its numbers with it
+      const next = walk.nextIn(await pagerOf(look));
+      if (!next) return walk.endPages('no-next-control');
+      if (!walk.mayTurnNext()) return walk.endPages();
+      const stop = seal.wasLost() ? 'seal-lost' : await turnPage(look, next);
       if (stop) return walk.endPages(stop);
       if (walk.deep.pages_visited % 4 === 0) await tellRequests(pass.screen.id);
     }
-    walk.endPages();
   }
 
+  const pagerOf = async ({ pass, walk }: Look) => (await probe(pass))?.grids[walk.grid.meta_index]?.pager;
+
   /** Answers why there is no further page. */
-  async function turnPage(look: Look): Promise<string> {
+  async function turnPage(look: Look, next: NextPage): Promise<string> {
     const { pass, walk } = look;
     const { meta_index } = walk.grid;
-    const pagerNow = async () => (await probe(pass))?.grids[meta_index]?.pager;
-    // a pager is drawn anew with each page, and its numbers with it
-    const next = walk.nextIn(await pagerNow());
-    if (!next) return 'no-next-control';
     const refusal = pagerRefusal(next, isOffLimits);
     if (refusal) return refusal;
 
@@ -183,7 +185,7 @@ export function makeGridHarvest(
       await settling.scrollThrough();
       if (pass.frame) pass.frameId = (await settling.frameByUrl(pass.frame.url))?.frameId ?? pass.frameId;
     }
-    if (!refused) walk.noteScope((await pagerNow())?.current || next.page || (await addressOf(pass)));
+    if (!refused) walk.noteScope((await pagerOf(look))?.current || next.page || (await addressOf(pass)));
     const stop = walk.notePage(await sampleColumns(look), refused);
     return stop === 'paging-post-blocked' ? blockedBy(label) : stop;
   }

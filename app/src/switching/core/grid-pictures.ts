@@ -59,6 +59,7 @@ export function makeGridPictures(
   const visual = visualOf(pass.screen);
   const mostBytes = within(visualBytesPerScreen, 32_000_000);
   let skipped = 0;
+  let tookMs = 0;
 
   function skip(reason: string) {
     skipped++;
@@ -69,6 +70,7 @@ export function makeGridPictures(
   return {
     files,
     hasSkipped: () => skipped > 0,
+    tookMs: () => tookMs,
     async take(grid: number, { rows, idx, column_indices }: GridView) {
       const seen = [pass.frameId ?? 0, grid, column_indices, idx, rows];
       const fingerprint = hashString(JSON.stringify(seen));
@@ -78,11 +80,13 @@ export function makeGridPictures(
       const isFull = visual.snapshots.length >= within(visualSnapshotsPerScreen, 64) || bytes >= mostBytes;
       if (!hasTime()) return skip('grid_time_budget');
       if (isFull) return skip('visual_budget');
+      const began = Date.now();
       await exec(page.swGridRead, [{ metaIndex: grid, reveal: true }], pass.frameId).catch(() => null);
       const { data, quality } = await stable(false).catch((failure: unknown) => {
         if (messageOf(failure) !== 'source_visual_unstable') throw failure;
         return { data: '', quality: {} }; // what never stands still has been read all the same
       });
+      tookMs += Date.now() - began;
       const size = Math.ceil((data.slice(data.indexOf(',') + 1).length * 3) / 4);
       if (!data) return skip('screenshot_failed');
       if (bytes + size > mostBytes) return skip('visual_byte_budget');

@@ -106,4 +106,14 @@ test('without a control that leads on, each number is pressed once; a list that 
   walk.rows.take(read(['1', '2']));
   expect(walk.close()).toEqual(['grid_rows_missing (2/60)']);
   expect(walk.deep.stopped_because).toBe('total-not-reached');
+  // rows that nobody can tell apart are no gap where all of them are there
+  for (const [total_reported, warnings] of [
+    [2, []],
+    [0, ['grid_identity_or_row_limit']],
+  ] as const) {
+    const { walk: unnamed } = walking({ total_reported, candidates: [next] });
+    unnamed.beginPages(true, false);
+    unnamed.rows.take({ ...read(['', '']), keys: ['1', '2'] });
+    expect(unnamed.close()).toEqual(warnings);
+  }
 });

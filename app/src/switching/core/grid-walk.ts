@@ -8,6 +8,8 @@ import type { CrawlSettings } from './settings.ts';
 export type GridEntry = ReturnType<typeof page.swGridProbe>['grids'][number];
 export type FoundGrid = Extract<ReturnType<typeof page.swGridRead>, { found: true }>;
 
+export type NextPage = PagerCandidate & { page?: number };
+
 /** What ends a walk from outside, whatever the grid still holds. */
 export interface WalkLimits {
   settings: Pick<CrawlSettings, 'rowsPerGrid' | 'scrollStepsPerGrid' | 'pagesPerGrid' | 'probe'>;
@@ -99,7 +101,7 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
     mayTurnNext: () =>
       deep.pages_visited < settings.pagesPerGrid && hasTime() && !rows.isFull() && isRunning(),
     /** What leads on: a control that says so, else the first number whose page wasn't shown yet. */
-    nextIn(now: GridEntry['pager'] | undefined): (PagerCandidate & { page?: number }) | undefined {
+    nextIn(now: GridEntry['pager'] | undefined): NextPage | undefined {
       const forward = now?.candidates.find(({ dir }) => dir === 'next');
       isNumbered &&= !forward;
       if (!now || !isNumbered) return forward;
@@ -139,7 +141,8 @@ export function beginGridWalk(grid: GridEntry, address: string, limits: WalkLimi
       const lacks = deep.total_reported > rows.count && deep.stopped_because !== 'rows-read-before';
       if (lacks) deep.stopped_because ||= 'total-not-reached';
       const isAmbiguous = deep.identity_ambiguous && deep.mode !== 'dom-only';
-      const lacksRows = deep.read_truncated || deep.page_identity_unconfirmed || isAmbiguous;
+      const isWhole = deep.total_reported > 0 && deep.total_reported === rows.count;
+      const lacksRows = !isWhole && (deep.read_truncated || deep.page_identity_unconfirmed || isAmbiguous);
       const lacksColumns =
         deep.horizontal_stopped_because || deep.missing_columns.length || deep.partial_column_rows;
       return [
