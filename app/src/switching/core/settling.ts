@@ -20,6 +20,9 @@ const MOST_RESTLESS_MS = 8000;
 /** So many kinds of page that never came to rest, and it is the application that never does. */
 const ENOUGH_RESTLESS = 3;
 
+/** A page whose every control is there again needn't stand still for as long as one that nobody knows. */
+const KNOWN_QUIET_MS = 700;
+
 const within = (value: number, usual: number, least: number, most: number) =>
   Math.min(most, Math.max(least, Number(value) || usual));
 
@@ -77,7 +80,7 @@ export function makeSettling(
   /** Controls are being tried: a page that wants to leave for another site does so because of one of them. */
   let isTrying = false;
 
-  async function navigate(item: Destination) {
+  async function navigate(item: Destination, quietMs?: number) {
     const wasTrying = isTrying;
     isTrying = false;
     try {
@@ -89,7 +92,7 @@ export function makeSettling(
       await waitForLoad();
       await execAllFrames(page.swHardenDialogs, [], 'MAIN').catch(() => {});
       await seal.injectHookLate();
-      await settle();
+      await settle(undefined, { quietMs });
       await readout.paintHud(); // a new document has lost it
     } finally {
       isTrying = wasTrying;
@@ -231,7 +234,7 @@ export function makeSettling(
       }
     },
     /** The address at which the page is by now, when it isn't the item's any more. */
-    async leftFor({ url }: CrawlItem): Promise<string> {
+    async leftFor({ url }: Pick<CrawlItem, 'url'>): Promise<string> {
       const now = (await tab()).url;
       return now && normalizeUrl(now).normalized !== normalizeUrl(url).normalized ? now : '';
     },
@@ -268,13 +271,19 @@ export function makeSettling(
         crawl.count('restoreBlocked');
         throw new Error('Screen restoration blocked: destination may change source data');
       }
-      await navigate(item);
-      const found = frame ? await frameByUrl(frame.url) : undefined;
-      await clearSubStamps();
-      const main = await exec(page.swRestamp, [STAMP]);
-      const inner = found && (await exec(page.swRestamp, [STAMP], found.frameId));
-      const ok = main?.stamped === expectMain && (!frame || inner?.stamped === expectFrame);
-      return { ok, frameId: found?.frameId };
+      async function number() {
+        const found = frame ? await frameByUrl(frame.url) : undefined;
+        await clearSubStamps();
+        const main = await exec(page.swRestamp, [STAMP]);
+        const inner = found && (await exec(page.swRestamp, [STAMP], found.frameId));
+        const ok = main?.stamped === expectMain && (!frame || inner?.stamped === expectFrame);
+        return { ok, frameId: found?.frameId };
+      }
+      await navigate(item, KNOWN_QUIET_MS);
+      const known = await number();
+      if (known.ok) return known;
+      await settle(); // some of it may only be coming
+      return number();
     },
     /** Empty when it can't be had. */
     async fetchText(url: string, maxBytes = 1_000_000): Promise<string> {

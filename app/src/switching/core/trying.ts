@@ -82,7 +82,9 @@ export function makeTrying(
       const isIdle = isQuiet && (await lookAgain(before, frameId))?.hash === before.hash;
       const wasRefused = () => refusals() > refusedBefore;
       if (!isIdle) {
-        await settling.settle(frameId, { quietMs: isQuiet ? DRAWN_MS : undefined, wasRefused });
+        // another page is waited for again when its turn comes
+        const hasLeft = !frameId && Boolean(await settling.leftFor(before));
+        await settling.settle(frameId, { quietMs: isQuiet || hasLeft ? DRAWN_MS : undefined, wasRefused });
         await seal.flushRefusedWrites(screenId);
       }
       await putBack();
