@@ -43,6 +43,8 @@ export interface ScreenBudget {
   pagerClicks: number;
   scrollSteps: number;
   fills: number;
+  /** Presses in what has opened on it. */
+  inside: number;
 }
 
 export interface RunEntry {
@@ -219,7 +221,7 @@ export function openCrawl({ storage }: CaptureHost) {
     /** Each screen is looked through twice, and both looks share its budget. */
     budget(screenId: string): ScreenBudget {
       const budgets = (crawl.now.budgets ??= {});
-      return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0 });
+      return (budgets[screenId] ??= { pagerClicks: 0, scrollSteps: 0, fills: 0, inside: 0 });
     },
     fail(failure: unknown, before = '', most = 200) {
       crawl.lastError = before + messageOf(failure).slice(0, most);

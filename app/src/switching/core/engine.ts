@@ -66,7 +66,8 @@ export function createEngine(host: CaptureHost, client: CaptureClient) {
   const kept = makeKeptValues(crawl, calls, network, seal);
   const trying = makeTrying(crawl, report, calls, network, seal, settling, clicks, kept);
   const tried = [crawl, report, calls, seal, settling, queue, screens, trying] as const;
-  const probing = makeProbing(...tried, makeKnownControls(crawl), makeOverlayProbing(...tried), filling);
+  const known = makeKnownControls(crawl);
+  const probing = makeProbing(...tried, known, makeOverlayProbing(...tried, known), filling);
   const harvest = makeGridHarvest(
     ...([crawl, report, calls, network, seal, settling, queue, screens, clicks, pictures] as const),
   );

@@ -24,12 +24,22 @@ test('what opens alike on two kinds of page is known on all others; what opens o
 });
 
 test('what a pause cut off is pressed again, and what came before it isn’t', () => {
-  const { effectOf, note, forgetLast } = makeKnownControls({ pressed: new Map<string, string>() } as Crawl);
-  const [plan, check] = [control('Plan a delivery', 1), control('Credit check', 2)];
+  const { effectOf, note, noteInside, forgetLast } = makeKnownControls({
+    pressed: new Map<string, string>(),
+  } as Crawl);
+  const [plan, check, inside] = [
+    control('Plan a delivery', 1),
+    control('Credit check', 2),
+    control('Shops', 3),
+  ];
   note(plan, at('/orders'), 'modal', ['Date']);
   note(check, at('/orders'), 'modal', ['Limit']);
+  noteInside(inside, at('/orders'), 'modal', ['Corner shop']);
+  expect(effectOf(inside, at('/orders'))).toBe('modal');
   forgetLast();
-  expect([plan, check].map((one) => effectOf(one, at('/orders')))).toEqual(['modal', undefined]);
+  expect([plan, check, inside].map((one) => effectOf(one, at('/orders')))).toEqual([
+    ...['modal', undefined, undefined],
+  ]);
   expect(note(check, at('/orders'), 'modal', ['Limit'])).toBe(false);
 });
 

@@ -44,7 +44,7 @@ export function makeKnownControls({ pressed }: Crawl) {
     `${hashString(control.selector.replace(ROW_PLACE, '$1'))} column ${make}`,
   ];
 
-  /** By the last control that was noted. */
+  /** By the last control of a page that was noted. */
   let added: string[] = [];
   function keep(key: string, effect: string) {
     if (!pressed.has(key)) added.push(key);
@@ -66,6 +66,17 @@ export function makeKnownControls({ pressed }: Crawl) {
     if (count >= ENOUGH_ROWS) keep(rows, effect);
   }
 
+  function note(control: Named, place: Place, effect: string, shown: string[]): boolean {
+    const outcome = hashString([effect, ...new Set(shown.toSorted())].join('\n'));
+    const name = nameOf(control);
+    const isKnown = pressed.has(`${name} ${outcome}`);
+    keep(`${name} ${outcome}`, effect);
+    for (const one of placesOf(control, place)) keep(one, effect);
+    if (isKnown) keep(`${name} everywhere`, effect);
+    if (IN_ROW.test(control.selector)) keepRow(control, place, effect);
+    return isKnown;
+  }
+
   return {
     /** What it does, where pressing it again would tell nothing new. */
     effectOf: (control: Named, place: Place): string | undefined =>
@@ -73,17 +84,12 @@ export function makeKnownControls({ pressed }: Crawl) {
         .map((one) => pressed.get(one))
         .find((effect) => effect !== undefined),
     /** Answers whether the same control has led to just this before. */
-    note(control: Named, place: Place, effect: string, shown: string[]): boolean {
-      const outcome = hashString([effect, ...new Set(shown.toSorted())].join('\n'));
-      const name = nameOf(control);
-      const isKnown = pressed.has(`${name} ${outcome}`);
+    note(...noted: Parameters<typeof note>): boolean {
       added = [];
-      keep(`${name} ${outcome}`, effect);
-      for (const one of placesOf(control, place)) keep(one, effect);
-      if (isKnown) keep(`${name} everywhere`, effect);
-      if (IN_ROW.test(control.selector)) keepRow(control, place, effect);
-      return isKnown;
+      return note(...noted);
     },
+    /** The same of what stands in a menu or dialog that the last control has opened: it is forgotten with that. */
+    noteInside: note,
     /** What the last control has opened wasn't captured to its end: it has to be pressed again. */
     forgetLast() {
       for (const key of added.splice(0)) pressed.delete(key);

@@ -1,6 +1,7 @@
 // What lies in the menus and dialogs of a screen: captured, looked through to a fixed depth, and closed again.
 import { inTurn, type Control } from './control-rules.ts';
 import { endsScreen, pause, type Crawl, type CrawlItem, type Via } from './crawl-record.ts';
+import type { KnownControls } from './known-controls.ts';
 import { page, type PageCalls } from './page-calls.ts';
 import { bringBack, type Pass } from './pass.ts';
 import type { Queue } from './queue.ts';
@@ -24,6 +25,8 @@ interface OverlayControl extends Control {
 /** One state of an overlay that is looked through. */
 interface Level {
   parent: CapturedScreen;
+  /** The page on which it has opened. */
+  pageId: string;
   item: CrawlItem;
   frameId: number | undefined;
   /** How the states on the way here looked, this one last: the first is what a click on the page has opened. */
@@ -44,6 +47,7 @@ export function makeOverlayProbing(
   queue: Queue,
   { collectAndUpload, uploadScreenSafe }: ScreenCapture,
   { look, press }: Trying,
+  known: KnownControls,
 ) {
   function capture(item: CrawlItem, parentId: string, state: 'menu' | 'modal', via: Via, hash: string) {
     const norm = normalizeUrl(item.url).normalized;
@@ -64,7 +68,13 @@ export function makeOverlayProbing(
       const overlay = await capture(item, screen.id, state, { label, kind, selector, effect }, hash);
       report.say('overlay', `נפתח ${state === 'menu' ? 'תפריט' : 'חלון'}: ${label.slice(0, 50)}`);
       queue.enqueueFrom(overlay, item);
-      await probeInsideOverlay({ parent: overlay, item, frameId: pass.frameId, way: [hash] });
+      await probeInsideOverlay({
+        parent: overlay,
+        pageId: screen.id,
+        item,
+        frameId: pass.frameId,
+        way: [hash],
+      });
     } catch (failure) {
       if (endsScreen(failure)) throw failure;
       crawl.fail(failure, 'overlay capture: ');
@@ -98,9 +108,9 @@ export function makeOverlayProbing(
   }
 
   async function probeInsideOverlay(level: Level): Promise<void> {
-    const { parent, frameId, way } = level;
+    const { parent, pageId, frameId, way } = level;
     const depth = way.length;
-    const { nestedDepth, probesPerOverlay } = crawl.now.settings;
+    const { nestedDepth, probesPerOverlay, probesPerScreen } = crawl.now.settings;
     if (depth > nestedDepth) return;
     const { tried, refused } = inTurn(await controlsOf(frameId), seal.isLive());
     crawl.count('clicksSkipped', refused.length);
@@ -115,6 +125,18 @@ export function makeOverlayProbing(
         report.warn('הפסקתי לבדוק בתוך החלון: האטם ירד באמצע');
         break;
       }
+      const effect = known.effectOf(...whereIn(level, control));
+      if (effect !== undefined) {
+        effects[control.name] = effect;
+        continue;
+      }
+      // dialogs that open further ones multiply: together they get as many presses as the page itself
+      const budget = crawl.budget(pageId);
+      if (budget.inside >= probesPerScreen) {
+        report.warn('overlay_control_limit');
+        break;
+      }
+      budget.inside++;
       ending = await tryInside(level, control, effects);
       if (ending === 'gone') break;
     }
@@ -123,17 +145,28 @@ export function makeOverlayProbing(
       ending === 'looked through' || Object.values(effects).some((one) => /^navigate:/.test(one));
     if (!isTold || !Object.keys(effects).length) return;
     const { meta, key } = parent;
-    const known = meta['nested_effects'] as typeof effects | undefined;
-    Object.assign(meta, { screen_key: key, nested_effects: { ...known, ...effects } });
+    const toldBefore = meta['nested_effects'] as typeof effects | undefined;
+    Object.assign(meta, { screen_key: key, nested_effects: { ...toldBefore, ...effects } });
     await uploadScreenSafe(meta, {}, 'nested effects');
+  }
+
+  /** By what has opened it: the same dialog may open on many pages. */
+  function whereIn({ parent, item: { url } }: Level, { label, kind, name, place }: OverlayControl) {
+    const opener = (parent.meta.via as Via | null)?.label ?? '';
+    const selector = `${opener} > ${name}:nth-of-type(${place + 1})`;
+    return [
+      { label, kind, icon: '', selector },
+      { url, make: queue.makeOf(url, parent.meta) },
+    ] as const;
   }
 
   async function tryInside(
     level: Level,
-    { name, place, label, kind }: OverlayControl,
+    control: OverlayControl,
     effects: Record<string, string>,
   ): Promise<Ending> {
     const { parent, item, frameId } = level;
+    const { name, place, label, kind } = control;
     const before = await look(frameId);
     if (!before?.overlay) return 'gone'; // the page behind is never pressed
     const found = (await controlsOf(frameId)).find((one) => one.name === name && one.place === place);
@@ -153,19 +186,21 @@ export function makeOverlayProbing(
       report.say('nav', `החלון ניווט לעמוד חדש: ${address.slice(-60)}`);
       return 'gone';
     }
-    if (after.hash === before.hash) effects[name] = 'none';
-    else if (!after.overlay) return 'gone';
-    else {
-      const state = after.overlay_role === 'menu' ? 'menu' : 'modal';
-      if (await captureInside(level, { label, kind, effect: 'nested' }, state, after.hash))
-        effects[name] = state;
-    }
+    const state = after.overlay_role === 'menu' ? 'menu' : 'modal';
+    const hasChanged = after.hash !== before.hash;
+    if (hasChanged && !after.overlay) return 'gone';
+    const shown = after.marks.filter((mark) => !before.marks.includes(mark));
+    const isKnown = known.noteInside(...whereIn(level, control), hasChanged ? state : 'none', shown);
+    if (!hasChanged) effects[name] = 'none';
+    else if (isKnown) effects[name] = state;
+    else if (await captureInside(level, { label, kind, effect: 'nested' }, state, after.hash))
+      effects[name] = state;
     return 'looked through';
   }
 
   /** A further step, tab or dialog; false when it isn't a new one. */
   async function captureInside(
-    { parent, item, frameId, way }: Level,
+    { parent, pageId, item, frameId, way }: Level,
     via: Via,
     state: 'menu' | 'modal',
     hash: string,
@@ -180,7 +215,7 @@ export function makeOverlayProbing(
       crawl.count('overlays');
       report.say('overlay', `בתוך החלון נפתח: ${via.label.slice(0, 40)}`);
       queue.enqueueFrom(found, item);
-      await probeInsideOverlay({ parent: found, item, frameId, way: [...way, hash] });
+      await probeInsideOverlay({ parent: found, pageId, item, frameId, way: [...way, hash] });
       return true;
     } catch (failure) {
       if (endsScreen(failure)) throw failure;
