@@ -270,8 +270,8 @@ const countOf = ({ comments }: Item, wanted: Comment['status']) =>
 function holderOf(item: Item): string {
   const { stage } = item;
   if (stage === 'idea' || stage === 'archived') return stage;
-  if (stage === 'published' || stage === 'measured') return 'done';
-  if (stage === 'approved' || stage === 'scheduled') return 'ready';
+  if (['scheduled', 'published', 'measured'].includes(stage)) return 'done';
+  if (stage === 'approved') return 'ready';
   return stage === 'production' || countOf(item, 'open') ? 'producer' : 'owner';
 }
 

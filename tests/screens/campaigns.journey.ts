@@ -4,7 +4,7 @@ import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { speak } from '../support/frame.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, press } from '../support/screens.ts';
 
 const WORKS = { timeout: 60_000 };
 const host = '#embed-host';
@@ -171,6 +171,19 @@ test('what a text campaign lacks is said where it is missing; it bears a platfor
   await expect
     .poll(() => box.locator('.cmp-fields textarea').inputValue())
     .toBe('We are closed this Sunday.');
+
+  const SEND = 'POST /api/audience/campaigns/sms';
+  let refuse = () => {};
+  const until = new Promise<void>((go) => (refuse = go));
+  platform.answer(SEND, { status: 409, body: { detail: 'The number has no credit.' }, until, times: 1 });
+  const asked = platform.requests(SEND).length;
+  await confirm('Confirm and send now');
+  await expect.poll(() => platform.requests(SEND).length, WORKS).toBe(asked + 1);
+  await leaveScreen(app);
+  refuse();
+  await app.text('.ns-toast.error').toMatch(/Closed on Sunday.*no credit/);
+  await openScreen(app, 'outreach');
+
   (await platform.area('audience')).dropNextAnswer();
   await confirm('Confirm and send now');
   await app.text('.cmp-foot [role=alert]').toContain('No answer came.');

@@ -31,7 +31,7 @@ export function DeliveryFields({ value, onChange, isEditing, senders, accounts, 
           {(close) => (
             <div role="group" aria-label={say('How would you like to send?')} className="cmp-choices">
               <p>{say('How would you like to send?')}</p>
-              <div className="web-choice">
+              <div className="segmented">
                 {Object.entries(names).map(([channel, name]) => (
                   <button
                     key={channel}

@@ -88,7 +88,7 @@ export function CampaignTimingFields({
         )}
       </div>
       {isOpen && (
-        <div className="web-choice">
+        <div className="segmented">
           {Object.keys(names)
             .filter(isOffered)
             .map((one) => (

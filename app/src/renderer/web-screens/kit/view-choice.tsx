@@ -24,7 +24,7 @@ export function useStoredView(id: string): [View, (view: View) => void] {
 export function ViewToggle({ value, onChange }: { value: View; onChange(view: View): void }) {
   const { t } = useI18n();
   return (
-    <div className="web-choice" role="group" aria-label={t('statusWords.view')}>
+    <div className="segmented" role="group" aria-label={t('statusWords.view')}>
       {VIEWS.map(([view, icon]) => (
         <button
           key={view}

@@ -75,7 +75,7 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
         />
       </Field>
       <div className="web-toolbar">
-        <div className="web-choice" role="group" aria-label={say('Editor mode')}>
+        <div className="segmented" role="group" aria-label={say('Editor mode')}>
           <button type="button" aria-pressed={isDesign} onClick={showDesign}>
             {say('Design')}
           </button>

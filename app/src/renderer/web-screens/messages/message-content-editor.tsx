@@ -78,7 +78,7 @@ function SourceChoice<Form extends MessageForm>({ value, onChange }: MessageProp
       summary={isNew ? say('New message') : say('Message from library')}
     >
       {(close) => (
-        <div className="web-choice" role="group" aria-label={say('Message source')}>
+        <div className="segmented" role="group" aria-label={say('Message source')}>
           <button
             type="button"
             aria-pressed={!isNew}

@@ -21,7 +21,7 @@ export default function AudienceAnalytics() {
   const [report, setReport] = useState<Report>('overview');
   return (
     <div className="aud-panel aud-analytics">
-      <nav className="web-choice" aria-label={say('Marketing reports')}>
+      <nav className="segmented" aria-label={say('Marketing reports')}>
         {Object.entries(reports(say)).map(([id, label]) => (
           <button
             key={id}

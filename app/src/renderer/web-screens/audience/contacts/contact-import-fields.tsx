@@ -26,7 +26,7 @@ export function ContactImportFields({ value, onChange, disabled }: Props) {
   return (
     <fieldset className="aud-fields" disabled={disabled}>
       <legend>{say('How would you like to add contacts?')}</legend>
-      <div className="web-choice">
+      <div className="segmented">
         {(Object.keys(modes) as (keyof typeof modes)[]).map((one) => (
           <button key={one} type="button" aria-pressed={one === mode} onClick={() => set({ mode: one })}>
             {modes[one]}

@@ -100,7 +100,7 @@ export default function AudienceContactProfile({ contactId, initialKind, onClose
               {metric('lists', kinds.lists!, formatCount(one.lists_count, lang), one.lists_count)}
             </div>
             <div className="web-toolbar">
-              <nav className="web-choice" aria-label={say('Contact profile')}>
+              <nav className="segmented" aria-label={say('Contact profile')}>
                 {[say('Activity & history'), say('Details')].map((label, at) => (
                   <button
                     key={label}

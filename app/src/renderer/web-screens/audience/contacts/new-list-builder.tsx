@@ -109,7 +109,7 @@ export function NewListBuilder(props: BuilderProps) {
       )}
       <fieldset className="aud-fields" disabled={isFixed}>
         <legend>{say('Contact source')}</legend>
-        <div className="web-choice">
+        <div className="segmented">
           {(Object.keys(sources) as (keyof typeof sources)[]).map((one) => (
             <button key={one} type="button" aria-pressed={one === source} onClick={() => setSource(one)}>
               {sources[one]}

@@ -60,7 +60,7 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
       <SelectionSection label={say('Audience')} summary={isAll ? say('All contacts') : joined(...names)}>
         {(close) => (
           <div className="aud-panel">
-            <div className="web-choice" role="group" aria-label={say('Audience')}>
+            <div className="segmented" role="group" aria-label={say('Audience')}>
               <button type="button" aria-pressed={!isAll} onClick={() => set({ audience_scope: 'lists' })}>
                 {say('Selected lists')}
               </button>

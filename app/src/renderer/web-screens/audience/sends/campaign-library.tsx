@@ -193,7 +193,7 @@ export function CampaignLibrary() {
     <div className="aud-panel" ref={box}>
       <HeaderActions>{create('primary')}</HeaderActions>
       <div className="web-toolbar">
-        <nav className="web-choice" aria-label={tx('tabs.campaigns')}>
+        <nav className="segmented" aria-label={tx('tabs.campaigns')}>
           {(['campaigns', 'drafts'] as const).map((one) => (
             <button
               key={one}

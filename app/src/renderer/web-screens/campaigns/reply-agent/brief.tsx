@@ -72,7 +72,7 @@ export function AgentBrief({ state, checklist, disabled, onChannel }: Props) {
       </section>
       <section>
         <h3>{t('workspace.setup.channelTitle')}</h3>
-        <div className="web-choice" role="group" aria-label={t('workspace.setup.channelTitle')}>
+        <div className="segmented" role="group" aria-label={t('workspace.setup.channelTitle')}>
           {(['workspace', 'whatsapp'] as const).map((id) => (
             <button
               key={id}

@@ -21,7 +21,7 @@ export function AgentSection({ config, set, options, say }: SectionProps) {
         'A free agent holds a natural conversation around the goal. A published flow runs a fixed process with confirmations and saved details.',
       )}
     >
-      <div className="web-choice" role="group" aria-label={say('The agent')}>
+      <div className="segmented" role="group" aria-label={say('The agent')}>
         <button
           type="button"
           aria-pressed={agent.kind === 'dynamic'}

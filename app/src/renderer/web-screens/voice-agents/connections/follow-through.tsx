@@ -32,7 +32,12 @@ export function FollowThrough({ api, activity, onActivity, onReload, task }: Fol
   const isPaused = source?.status === 'paused';
   const change = (write: () => Promise<unknown>) =>
     task(async () => {
-      await write();
+      try {
+        await write();
+      } catch (failure) {
+        await api.activity().then(onActivity, () => {}); // it may have been done
+        throw failure;
+      }
       onActivity(await api.activity());
     });
 

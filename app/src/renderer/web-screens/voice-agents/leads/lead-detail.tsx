@@ -58,6 +58,7 @@ export function LeadDetail(props: Props) {
 
   const save = () =>
     run(async () => {
+      setNotice(''); // of the last one
       const due_at = dueAtForSave(form.due_at, lead.due_at);
       take(await leadsApi.save(lead, { ...form, due_at }), form);
       setReplaced(undefined);
@@ -65,6 +66,7 @@ export function LeadDetail(props: Props) {
     });
   const assess = () =>
     run(async () => {
+      setNotice('');
       await leadsApi.assess(lead, profile);
       const fresh = await leadsApi.lead(lead.id);
       // what is being edited stays based on the follow-up that it began with, so that a newer one isn't overwritten

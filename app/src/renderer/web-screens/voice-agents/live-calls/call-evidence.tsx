@@ -41,7 +41,7 @@ export function CallEvidence({ detail }: { detail: LiveCallDetail }) {
   const { document, state, turns, transport } = detail;
   return (
     <section className="lc-evidence">
-      <div className="web-choice" role="group" aria-label={say('Call details')}>
+      <div className="segmented" role="group" aria-label={say('Call details')}>
         {(Object.keys(views) as View[]).map((one) => (
           <button key={one} type="button" aria-pressed={one === view} onClick={() => setView(one)}>
             {views[one]}

@@ -84,7 +84,7 @@ export default function EventConnections() {
       {secrets}
       <Loaded read={all} rows={1}>
         {(connections) => (
-          <div className="web-choice">
+          <div className="segmented">
             <button type="button" disabled={busy} aria-pressed={!open} onClick={() => setOpen(undefined)}>
               {say('New connection')}
             </button>
