@@ -119,7 +119,7 @@ test(
     await page.getByLabel('Date and time').first().fill('2099-03-01T10:00');
     await press(app, 'Schedule for TikTok');
     await app.text('.ss-boxes').toContain('Status: scheduled');
-    await expect.poll(() => page.locator('.ss-boxes').innerText()).toContain('Mar 1, 2099');
+    await expect.poll(() => page.locator('.ss-boxes').innerText()).toContain('March 1, 2099');
     (await platform.area('slideshows')).publishScheduled();
     await page.getByRole('button', { name: 'Open post' }).waitFor({ timeout: 60_000 });
 
