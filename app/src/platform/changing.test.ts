@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { saveConfig } from '../settings/settings-record.ts';
+import { apiBase } from './address.ts';
+import { withAsker } from './asker.ts';
 import { withBusiness } from './business-scope.ts';
 import { api } from './client.ts';
 import { registerFile } from './register-file.ts';
@@ -11,12 +13,13 @@ import { startPlatform } from './test-platform.ts';
 import {
   answersInTime,
   areUnderway,
+  changeOf,
   forgetChanges,
   openRegister,
   outcomesOf,
   settleChange,
 } from './change-register.ts';
-import { askAboutRepetition } from './changing.ts';
+import { askAboutRepetition, sendChange } from './changing.ts';
 
 afterEach(forgetChanges);
 
@@ -131,6 +134,37 @@ test('what has left is heard to its end: the same once more gets that answer, an
   expect(question).not.toHaveBeenCalled();
 });
 
+test('an answer that came after its page and its deadline is there for the next page', async () => {
+  const done = await slowly(250);
+  const page = new AbortController();
+  const left = withAsker(page.signal, () => api('POST', '/api/order', {}, { timeoutMs: 150 }));
+  left.catch(() => {});
+  await vi.waitUntil(() => done.length === 1, { interval: 5 });
+  page.abort();
+  await expect(left).rejects.toMatchObject({ code: NO_ANSWER });
+  await answersInTime();
+  expect(await api('POST', '/api/order', {})).toMatchObject({ done: 1 });
+  expect(done).toHaveLength(1);
+});
+
+test('who waited for a change of an earlier page that never left sends it without a question', async () => {
+  const done = await slowly(0);
+  const question = vi.fn(async () => false);
+  askAboutRepetition(question);
+  const page = new AbortController();
+  const change = changeOf('POST', new URL(`${apiBase()}/api/order`), new Headers(), { json: { amount: 5 } })!;
+  const left = withAsker(page.signal, () =>
+    sendChange(change, undefined, async () => {
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      throw new TypeError('fetch failed', { cause: { code: 'UND_ERR_CONNECT_TIMEOUT' } });
+    }),
+  );
+  left.catch(() => {});
+  page.abort();
+  expect(await api('POST', '/api/order', { amount: 5 })).toMatchObject({ done: 1 });
+  expect([done.length, question.mock.calls.length]).toEqual([1, 0]);
+});
+
 test('a refusal that nobody heard has done nothing', async () => {
   const done = await slowly(100, 409);
   await api('POST', '/api/order', {}, { timeoutMs: 50 }).catch(() => {});
@@ -200,3 +234,30 @@ test.each([true, false])(
     expect(done).toHaveLength(3);
   },
 );
+
+test('a register that was cut off, can’t be decrypted or has another form keeps nobody from going on', async () => {
+  const done = await losing();
+  saveConfig({ owner_id: 'dana' });
+  const folder = mkdtempSync(join(tmpdir(), 'register-'));
+  const file = join(folder, 'on-its-way.bin');
+  const secrets = {
+    available: () => true,
+    encrypt: (text: string) => Buffer.from(`sealed${text}`),
+    decrypt: (bytes: Buffer) => {
+      if (!String(bytes).startsWith('sealed')) throw new Error('not of this computer');
+      return String(bytes).slice('sealed'.length);
+    },
+  };
+  const owner = `${apiBase()}:dana`;
+  const change = { id: 'a', path: '/api/reply', print: 'p', effect: 'odd', sentAt: String(Date.now()) };
+  const whole = JSON.stringify({ owner, changes: [null, 'b', { id: 1 }, change], outcomes: [['a'], {}] });
+  const found = [`sealed${whole.slice(0, 90)}`, '', 'unknown', `sealed${whole}`, 'sealed[]'];
+  for (const [at, content] of found.entries()) {
+    writeFileSync(file, content);
+    openRegister(registerFile(folder, secrets));
+    await expect(api('POST', `/api/${at}/lost`, {})).rejects.toMatchObject({ code: NO_ANSWER });
+    expect(readFileSync(file, 'utf8')).toContain(`/api/${at}/lost`);
+    forgetChanges();
+  }
+  expect(done).toHaveLength(found.length);
+});

@@ -18,6 +18,7 @@ import {
   type Underway,
   type WholeAnswer,
 } from './change-register.ts';
+import { isRun } from './traceable-writes.ts';
 
 /** True when it is to be done again. */
 type Question = (write: UnansweredWrite) => Promise<boolean>;
@@ -51,21 +52,33 @@ export interface Asker {
  */
 export async function answeredBefore(next: NewChange, asker: Asker): Promise<Response | undefined> {
   for (const earlier of triesBefore(next)) {
+    const isMeant = earlier.id === next.id || isStillMeant(earlier);
+    if (!isMeant && isRun(next.sent.path) && earlier.state !== 'left') {
+      take(earlier);
+      continue;
+    }
     const isHeard = earlier.listeners > 0 && earlier.id !== next.id;
     if (isOnTime(earlier) && isHeard) continue; // pressed once more while it runs, it is meant as another
     // whoever began it has gone, such as a screen that was left: who asks now hears the rest
     if (isOnTime(earlier)) {
       await hearRest(earlier, asker.signal);
       if (earlier.answer) return toResponse(earlier.answer);
+      if (earlier.state === 'left') continue; // it never did
     }
     const found = earlier.answer ? undefined : await asker.patiently(becameOf(earlier, next));
     const answer = earlier.answer ? toResponse(earlier.answer) : found && Response.json(found);
     take(earlier);
-    const isMeant = earlier.id === next.id || earlier.isInherited || Date.now() - earlier.sentAt < ALIKE_MS;
     if (answer && isMeant) return answer;
   }
   return undefined;
 }
+
+/** Words that an earlier start has left come back to their box, however much later. */
+const isStillMeant = ({ sentAt, isInherited, sent }: Underway) =>
+  Date.now() - sentAt < ALIKE_MS || (isInherited && !isRun(sent.path));
+
+/** The platform may be at it for long: that it shows nothing of it says nothing yet. */
+const mayStillCome = ({ state }: Underway) => state === 'left';
 
 const isOnTime = ({ state, isLate }: Underway) => state === 'left' && !isLate;
 
@@ -83,7 +96,7 @@ async function becameOf(earlier: Underway, next: NewChange): Promise<object | un
     if (isAway(thrown)) throw thrown; // this wouldn't get through either
     return UNKNOWN;
   });
-  if (!earlier.lookUp || found === UNKNOWN) {
+  if (!earlier.lookUp || found === UNKNOWN || (!found && mayStillCome(earlier))) {
     await askFirst(earlier);
     return undefined;
   }
@@ -165,8 +178,12 @@ function listened<Answer>(
   answer: Promise<Answer>,
 ): Promise<Answer> {
   const gone = askerGone();
-  const isAlone = () => void one.listeners--;
-  one.listeners++;
+  let isHeard = !gone?.aborted;
+  if (isHeard) one.listeners++;
+  function isAlone() {
+    if (isHeard) one.listeners--;
+    isHeard = false;
+  }
   gone?.addEventListener('abort', isAlone);
   return new Promise<Answer>((resolve, reject) => {
     function leave() {
@@ -251,7 +268,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
       take(one);
       return one.answer ? toResponse(one.answer) : Response.json(found);
     }
-    failed = found ? end : failure('It has not arrived', NOT_ARRIVED, end);
+    failed = found || mayStillCome(one) ? end : failure('It has not arrived', NOT_ARRIVED, end);
   }
   if (one.lookUp) tellWindow('platform:unsure');
   throw failed;

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import { api } from './client.ts';
 import { startPlatform } from './test-platform.ts';
@@ -63,6 +63,24 @@ test('where it may be any of several runs, the owner is asked', async () => {
   const run = () => api('POST', '/api/agents/a/goals/g/run-now', {});
   await expect(run()).rejects.toMatchObject({ code: NO_ANSWER });
   await expect(run()).rejects.toMatchObject({ code: CHECK_FIRST });
+  expect([sent.length, question.mock.calls.length]).toEqual([1, 1]);
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect(run()).rejects.toThrow(); // an hour later it is another one
+  expect([sent.length, question.mock.calls.length]).toEqual([2, 1]);
+}, 30_000);
+
+test('what a slow platform is still at isn’t begun again without a question, though nothing shows yet', async () => {
+  const { question } = await losing({});
+  const sent: string[] = [];
+  await startPlatform(({ method, url = '' }, response) => {
+    if (method === 'GET') response.end('{}');
+    else sent.push(url);
+  });
+  const write = () => api('POST', '/api/agents/a/tasks', { title: 'Order rye' }, { timeoutMs: 100 });
+  await expect(write()).rejects.toMatchObject({ code: NO_ANSWER });
+  await expect(write()).rejects.toMatchObject({ code: CHECK_FIRST });
   expect([sent.length, question.mock.calls.length]).toEqual([1, 1]);
 }, 20_000);
 

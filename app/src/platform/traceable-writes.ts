@@ -45,6 +45,9 @@ const routeOf = (path: string) => TRACEABLE_ROUTES.find((named) => isRoute(named
 
 export const traceOf = (path: string): Trace | undefined => TRACES[routeOf(path)];
 
+/** It is begun as often as the owner wants: hours later, pressing it means another one. */
+export const isRun = (path: string) => traceOf(path) === runBegun;
+
 /** What a yes and a no are both sent to: only one of them counts. Any other change is a question of its own. */
 export const questionOf = (path: string) =>
   routeOf(path).endsWith('/{decision}') ? path.slice(0, path.lastIndexOf('/')) : path;

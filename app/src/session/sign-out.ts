@@ -23,8 +23,9 @@ export function signOut(): Promise<{ ok: true } & SessionEnded> {
       () => false,
     );
     clearSession();
-    saveConfig({ server_protocol_version: 0, connected_at: '', device_name: '', owner_id: '' });
     await endAccount();
+    // last: after a kill the next one who signs in ends what is left of this account
+    saveConfig({ server_protocol_version: 0, connected_at: '', device_name: '', owner_id: '' });
     tellWindow('session:ended', { device_revoked, logged_out });
     return { ok: true, device_revoked, logged_out };
   });
