@@ -3,7 +3,7 @@ import { api, PlatformError } from '../platform/client.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
 import type { Reactivation, TaskRepair } from '../shared/records/panel.ts';
-import { GET, passThrough, PATCH, POST, PUT, type Rows } from './pass-through.ts';
+import { GET, passThrough, PATCH, POST, PUT, SET, type Rows } from './pass-through.ts';
 import { answer } from './registry.ts';
 
 const MAIL_FOLDERS = ['all', 'inbox', 'sent', 'unread', 'archived'];
@@ -22,8 +22,9 @@ const rows: Rows = {
           status: action === 'pause' ? 'paused' : 'active',
         });
       case 'run-now':
+        return POST(route`/api/agents/${agent}/tasks/${task}/run-now`, {});
       case 'stop':
-        return POST(route`/api/agents/${agent}/tasks/${task}/${action}`, {});
+        return SET(route`/api/agents/${agent}/tasks/${task}/stop`, {});
       default:
         throw new Error(`unknown task action: ${action}`);
     }

@@ -18,7 +18,7 @@ export async function saveStaged(
     return agent_id === undefined ? [] : { jid, number, host_agent_id: host, agent_id };
   });
   part.failing = 'acc_perms_save_failed';
-  await ctx.api('POST', MATRIX, { capabilities: staged.capabilities, groups });
+  await ctx.api('SET', MATRIX, { capabilities: staged.capabilities, groups });
   staged.capabilities = {};
   staged.groups = {};
 

@@ -42,7 +42,8 @@ export const avatarRoutes = (ctx: MakingContext) => ({
 
   activity: (id: string, before: string) =>
     ctx.get(route`/api/avatars/${id}/activity?limit=50&before=${before || undefined}`),
-  resolveRequest: (id: string, item: string) => ctx.post(route`/api/avatars/${id}/activity/${item}/resolve`),
+  resolveRequest: (id: string, item: string) =>
+    ctx.call('SET', route`/api/avatars/${id}/activity/${item}/resolve`),
   conversations: (id: string, page: number) =>
     ctx.get(route`/api/avatars/${id}/conversations?page=${page}&limit=20`),
   conversation: (id: string, conversation: string) =>

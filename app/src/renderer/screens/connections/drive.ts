@@ -131,7 +131,7 @@ export function driveTab(tab: Tab): TabPane {
     const question = t('googleDriveCard.confirmDisconnect');
     if (!(await ctx.confirm(question, { ok: t('googleDriveCard.disconnect'), danger: true }))) return;
     await change(async () => {
-      await ctx.api('POST', '/api/connections/google-drive/disconnect');
+      await ctx.api('SET', '/api/connections/google-drive/disconnect');
       await account.reload();
     }, t('googleDriveCard.errDisconnect'));
   }

@@ -73,7 +73,7 @@ export function facebookTab(tab: Tab): TabPane {
         : tNodes('facebookCard.connectedAs', { name: who });
     const disconnect = busyButton('', t('facebookCard.disconnect'), () =>
       confirmed(t('facebookCard.disconnectConfirm'), t('facebookCard.disconnect'), 'errDisconnect', () =>
-        ctx.api('POST', `${FACEBOOK}/disconnect`),
+        ctx.api('SET', `${FACEBOOK}/disconnect`),
       ),
     );
     return h(

@@ -105,7 +105,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     edit.ariaExpanded = String(isEdited);
     const failed = statusLine();
     const fetchName = busyButton('ghost', t('whatsappIdentity.fetchName'), () =>
-      change('POST', route`/api/waba-onboarding/accounts/${account}/refresh-names`).catch(() =>
+      change('SET', route`/api/waba-onboarding/accounts/${account}/refresh-names`).catch(() =>
         status(failed, t('whatsappIdentity.errFetchNames'), 'error'),
       ),
     );
@@ -190,7 +190,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     );
   }
 
-  async function change(method: 'PATCH' | 'POST', path: string, body?: object, then?: () => unknown) {
+  async function change(method: 'PATCH' | 'SET', path: string, body?: object, then?: () => unknown) {
     const answer = await ctx.api(method, path, body);
     then?.();
     view.repaint(Array.isArray(asRecord(answer).numbers) ? readNumbers(answer) : undefined);

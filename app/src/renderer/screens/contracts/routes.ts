@@ -282,7 +282,8 @@ export function contractsApi(ctx: MakingContext) {
         ]),
       ),
     bulk: async (wid: string, ids: string[], action: string, execute: boolean): Promise<BulkAnswer> => {
-      const answer = asRecord(await post(space(wid, '/bulk-actions'), { ids, action, execute }));
+      const call = !execute ? ask : action === 'remind' ? post : set;
+      const answer = asRecord(await call(space(wid, '/bulk-actions'), { ids, action, execute }));
       const items = asList(answer.items).map((one) => {
         const item = asRecord(one);
         return {
@@ -340,7 +341,7 @@ export function contractsApi(ctx: MakingContext) {
     archive: (of: string, archived: boolean) => set(contract(of, '/archive'), { archived }),
     /** Nothing where the answer has no contents. */
     async copy(of: string): Promise<Spec | undefined> {
-      const { spec } = asRecord(await post(contract(of, '/copy')));
+      const { spec } = asRecord(await ask(contract(of, '/copy')));
       return spec ? readSpec(spec) : undefined;
     },
     async password(of: string) {

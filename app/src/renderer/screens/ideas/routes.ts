@@ -13,7 +13,7 @@ export function ideaRoutes({ api, get, lang }: ScreenContext): IdeaSource {
       ideasIn(await get(route`/api/ideas?limit=${PAGE}&offset=${offset}&category=${category}`)),
     async generate(direction) {
       const wish = { direction, count: GENERATED, language: lang === 'he' ? 'he' : 'en' };
-      const answer = await api('POST', '/api/ideas/generate-by-direction', wish);
+      const answer = await api('ASK', '/api/ideas/generate-by-direction', wish);
       const ideas = ideasIn(answer);
       if (!ideas.length && asRecord(answer).error) throw new Error(t('generate_failed'));
       return ideas;

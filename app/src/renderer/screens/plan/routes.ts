@@ -51,7 +51,7 @@ export async function readHistory(ctx: ScreenContext): Promise<BillingHistoryEnt
 /** Fails unless the platform says that it is done. `ended_at` is set when the subscription ended at once. */
 export async function cancelSubscription(ctx: ScreenContext, reason: string) {
   const body = { confirm: true, reason };
-  const answer = asRecord(await ctx.api('ASK', '/api/auth/billing/cancel-subscription', body));
+  const answer = asRecord(await ctx.api('SET', '/api/auth/billing/cancel-subscription', body));
   if (answer.ok !== true) throw new Error('The cancellation is not confirmed');
   return { scheduled_at: asText(answer.scheduled_at), ended_at: asText(answer.ended_at) };
 }

@@ -138,7 +138,7 @@ export function journeyApi(request: Request) {
     runs,
     controlRun: ({ id, updated_at }: JourneyRun, action: 'pause' | 'resume' | 'stop') =>
       request(route`/api/audience/data/runs/${id}`, {
-        method: action === 'resume' ? 'POST' : 'SET',
+        method: 'SET',
         body: { action, expected_updated_at: updated_at },
       }),
 

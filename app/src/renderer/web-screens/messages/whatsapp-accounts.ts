@@ -31,7 +31,7 @@ export function readWhatsAppNumber(value: unknown) {
   };
 }
 
-type Request = (path: Route, options?: { method?: 'PATCH' | 'POST'; body?: object }) => Promise<unknown>;
+type Request = (path: Route, options?: { method?: 'PATCH' | 'SET'; body?: object }) => Promise<unknown>;
 
 /**
  * Each call answers all numbers as they are then; a change whose answer names none gives nothing. An answer that a later
@@ -58,7 +58,7 @@ export function whatsAppAccounts(request: Request) {
     saveProfile: (account: string, body: { alias: string; description: string }) =>
       change(route`/api/waba-onboarding/accounts/${account}/profile`, { method: 'PATCH', body }),
     fetchNames: (account: string) =>
-      change(route`/api/waba-onboarding/accounts/${account}/refresh-names`, { method: 'POST' }),
+      change(route`/api/waba-onboarding/accounts/${account}/refresh-names`, { method: 'SET' }),
   };
 }
 

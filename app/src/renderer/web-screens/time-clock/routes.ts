@@ -57,7 +57,7 @@ export const timeClock = {
     (
       await send(route`/api/time-clock/report.csv?period=${period}&employee_id=${employeeId || undefined}`)
     ).text(),
-  lockMonth: (period: string) => post(route`/api/time-clock/periods/${period}/lock`),
+  lockMonth: (period: string) => set(route`/api/time-clock/periods/${period}/lock`),
   unlockMonth: (period: string) => set(route`/api/time-clock/periods/${period}/unlock`),
   addEntry: (body: object) => post(route`/api/time-clock/entries`, body),
   changeEntry: (id: string, body: object) =>

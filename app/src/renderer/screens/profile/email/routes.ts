@@ -47,6 +47,7 @@ export interface SenderDraft {
 export function senderRoutes(ctx: ScreenContext, app: string) {
   const base = route`/api/apps/${app}/email-provider`;
   const post = (path: string, body?: unknown) => ctx.api('POST', base + path, body);
+  const set = (path: string, body?: unknown) => ctx.api('SET', base + path, body);
   return {
     read: async () => readStatus(await ctx.get(base)),
     saveDraft: async (draft: SenderDraft) =>
@@ -57,11 +58,11 @@ export function senderRoutes(ctx: ScreenContext, app: string) {
       sender_email: string;
       accept_responsible_sending: boolean;
     }) => post('/gmail/activate', sender),
-    setSending: (enabled: boolean) => post('/ses/enabled', { enabled }),
-    checkDomain: (domain: string) => post(route`/ses/domains/${domain}/refresh`),
+    setSending: (enabled: boolean) => set('/ses/enabled', { enabled }),
+    checkDomain: (domain: string) => set(route`/ses/domains/${domain}/refresh`),
     manageDns: (domain: string) => post(route`/ses/domains/${domain}/managed-dns`),
     disconnectGmail: () =>
-      ctx.api('POST', '/api/integrations-config/gmail/disconnect?purpose=email_sender', undefined, {
+      ctx.api('SET', '/api/integrations-config/gmail/disconnect?purpose=email_sender', undefined, {
         'X-App-Id': app,
       }),
     /** Where Google asks for the owner's consent. */

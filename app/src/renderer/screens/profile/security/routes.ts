@@ -103,11 +103,11 @@ export function newRecoveryCodes(ctx: ScreenContext, code: string) {
 
 /** Six digits come from the phone; anything else is a recovery code. */
 export const disableTwoStep = (ctx: ScreenContext, code: string) =>
-  ctx.api('POST', '/api/auth/mfa/disable', /^\d{6}$/.test(code) ? { code } : { recovery_code: code });
+  ctx.api('SET', '/api/auth/mfa/disable', /^\d{6}$/.test(code) ? { code } : { recovery_code: code });
 
-export const forgetDevices = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/mfa/devices/forget');
+export const forgetDevices = (ctx: ScreenContext) => ctx.api('SET', '/api/auth/mfa/devices/forget');
 
-export const revokeOthers = (ctx: ScreenContext) => ctx.api('POST', '/api/auth/sessions/revoke-others');
+export const revokeOthers = (ctx: ScreenContext) => ctx.api('SET', '/api/auth/sessions/revoke-others');
 
 export const revokeSession = (ctx: ScreenContext, id: string) =>
   ctx.api('SET', route`/api/auth/sessions/${id}/revoke`);

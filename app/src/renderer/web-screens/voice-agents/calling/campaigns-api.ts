@@ -51,7 +51,7 @@ export const campaignsApi = {
   attestation: async (id: string) => readAttestation(await request(route`/${id}/attestation`)),
   attest: (id: string, body: object) => request(route`/${id}/attestation`, { method: 'POST', body }),
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
-    request(route`/${id}/status`, { method: status === 'running' ? 'POST' : 'SET', body: { status } }),
+    request(route`/${id}/status`, { method: 'SET', body: { status } }),
 
   stats: async (path: string, options: { signal: AbortSignal }) => {
     const askedAt = Date.now();

@@ -58,7 +58,7 @@ export const capabilitiesOf = (id: string) => ({
   ) =>
     readProposal(
       await voiceFlowsRequest(route`/profiles/${id}/service/propose`, {
-        method: 'POST',
+        method: 'ASK',
         body: { version, ...asked },
       }),
     ),

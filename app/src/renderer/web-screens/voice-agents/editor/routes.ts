@@ -118,7 +118,7 @@ export const flows = {
 
   async author({ id, version }: Agent, message: string, history: ChatMessage[]): Promise<AuthorAnswer> {
     const body = { version, message, history };
-    const answer = asRecord(await ask(route`/profiles/${id}/author`, { ...post, body }));
+    const answer = asRecord(await ask(route`/profiles/${id}/author`, { method: 'ASK', body }));
     return {
       reply: asText(answer.reply),
       document: readFlow(answer.document),

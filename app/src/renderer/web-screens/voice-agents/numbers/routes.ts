@@ -35,7 +35,8 @@ export const phoneNumbers = {
   /** "paused" when the balance doesn't cover a month. */
   renew: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/renew`, awaited())),
   /** "released" when it is done at once. */
-  release: async (id: string) => statusIn(await voiceFlowsRequest(route`/numbers/${id}/release`, awaited())),
+  release: async (id: string) =>
+    statusIn(await voiceFlowsRequest(route`/numbers/${id}/release`, { ...awaited(), method: 'SET' })),
 };
 
 /** Where the browser goes after a payment. */
