@@ -68,7 +68,8 @@ async function tryEach(app: Journey, name: ScreenName): Promise<string[]> {
     await page.waitForTimeout(400);
     if (!begun().length) await sendForm(app);
     if (begun().length) {
-      if (turn % 2) await reloadPage(app);
+      // under a dialog the business can't be changed
+      if (turn % 2 || (await page.locator(DIALOG).count())) await reloadPage(app);
       else await switchTo(app, ELSEWHERE);
       await page.waitForTimeout(HELD_MS + 1500);
       letGo.forEach((takeBack) => takeBack());
