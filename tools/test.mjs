@@ -6,7 +6,6 @@ import { join, relative } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { changedFiles, isJourney, testsTouchedBy } from './changed-tests.mjs';
 import { installMissing, installPracticeDesktop } from './install.mjs';
-import { asksForOpenBusiness, lateBusinessIn } from './late-business.mjs';
 import { root, run } from './run.mjs';
 import { withSecondRun } from './second-run.mjs';
 
@@ -34,6 +33,8 @@ if ((onlyChanged || words.length) && !testSteps.some((step) => chosen.has(step))
 }
 
 process.env.QV_BROWSER = await installMissing();
+// it needs a package, which a fresh checkout has only now
+const { asksForOpenBusiness, lateBusinessIn } = await import('./late-business.mjs');
 if (testSteps.some((step) => chosen.has(step))) await installPracticeDesktop();
 const cruised = chosen.has('imports') && readImports();
 const touched = onlyChanged && touchedTests();
