@@ -22,7 +22,7 @@ export function startWaysIn() {
 
 export function pickFiles() {
   if (!place.agentId) return;
-  const here = stillHere('agent');
+  const here = stillHere('conversation');
   void chooseFiles({ multiple: true }).then((files) => files.length && here() && addFiles(files));
   box().focus();
 }
