@@ -106,7 +106,8 @@ test.skipIf(!hasControlledDesktop)(
       xdotool('mousemove', '--window', places.get(title)!, 250, 35, 'click', 1);
     const before = await keyboardOf(desktop);
     const look = await see();
-    await step('click_element', { element_index: find(look, 'Customer') });
+    const customer = { element_index: find(look, 'Customer') };
+    await step('click_element', customer);
     const typing = ask('type', { text: 'A long story, סיפור ארוך. '.repeat(70) });
     await expect.poll(() => keyboardOf(desktop)).not.toEqual(before);
     await clickInto('Letter');
@@ -114,6 +115,8 @@ test.skipIf(!hasControlledDesktop)(
       status: 'completed',
       result: { code: 'window_changed', detail: expect.stringMatching(/after \d+ of 1820 characters/) },
     });
+    expect(await step('click_element', customer)).toMatchObject({ code: 'window_changed' });
+    expect((await desktop.windows()).find(({ focused }) => focused)?.title).toBe('Letter');
 
     const letter = await see();
     expect(letter.front_window.title).toBe('Letter');

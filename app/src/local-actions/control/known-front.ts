@@ -18,8 +18,6 @@ interface Input {
   timeoutMs?: number;
   /** For the screen to follow. */
   pauseMs?: number;
-  /** It goes to a control that was found again just now, whatever is in front. */
-  isAimed?: boolean;
 }
 
 /** What the agent is told when another window had come to the front. */
@@ -37,10 +35,10 @@ export async function knowFront(session: LiveSession, signal: AbortSignal) {
 export async function giveInput(
   session: LiveSession,
   request: HelperRequest,
-  { signal, timeoutMs, pauseMs = 0, isAimed = false }: Input,
+  { signal, timeoutMs, pauseMs = 0 }: Input,
 ): Promise<{ refusal: WindowChanged; reply?: undefined } | { refusal?: undefined; reply: Fields }> {
   const before = known.get(session);
-  const place = !isAimed && before ? { window: before.hwnd } : {};
+  const place = before && { window: before.hwnd };
   const reply = await psCommand({ ...request, ...place }, { timeoutMs, signal });
   if (reply.window_changed === true) return { refusal: refusalOf(request, Number(reply.characters) || 0) };
 

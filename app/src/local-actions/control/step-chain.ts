@@ -74,7 +74,8 @@ async function runLink(
   if (op === 'click_element') {
     const answer = await clickElement(session, { ...step, snapshot_id }, signal, { verify: true });
     if (answer.done) return { ok: true, element: answer.element };
-    return { ok: false, reason: answer.detail || 'the control is not where it was', stop: 'control_changed' };
+    const stop = answer.code === 'window_changed' ? answer.code : 'control_changed';
+    return { ok: false, reason: answer.detail || 'the control is not where it was', stop };
   }
   if (!CHAIN_BLIND.includes(op))
     return { ok: false, reason: `${op} is not allowed inside a chain`, stop: 'unsupported_step' };
