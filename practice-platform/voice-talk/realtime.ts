@@ -201,6 +201,6 @@ function wordsAbout(output: string): string {
   if (/^[^א-ת]*$/.test(output)) return output.slice(0, 300);
   const [, title] = /לאשר או לדחות.*"(.*)"/s.exec(output) ?? [];
   if (title) return `This is about: ${title}. Do you approve it?`;
-  if (/נכשל|תקלה|לא התקבל/.test(output)) return 'I am sorry, that did not work. Shall I try again?';
+  if (/נכשל|תקלה|לא התקבל|לא עבר/.test(output)) return 'I am sorry, that did not work. Shall I try again?';
   return 'That is done. What would you like next?';
 }

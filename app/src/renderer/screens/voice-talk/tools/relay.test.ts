@@ -17,11 +17,12 @@ const charge = approval('charge', 'Charge 90', 'payments.charge');
 function openCall(...waits: Approval[]) {
   let waiting = waits;
   let lookedUp: Promise<unknown> = Promise.resolve();
+  let reply = 'May I?';
   const decide = vi.fn(async (id: string, _isApproved: boolean) => {
     waiting = waiting.filter((one) => one.id !== id);
   });
   const calls = {
-    tellAgent: async () => ({ reply: 'May I?', conversation: 'call' }),
+    tellAgent: async () => ({ reply, conversation: 'call' }),
     async pendingApprovals() {
       const found = waiting;
       await lookedUp;
@@ -54,6 +55,10 @@ function openCall(...waits: Approval[]) {
     },
     slowly(until: Promise<unknown>) {
       lookedUp = until;
+    },
+    speak: () => heard(),
+    fallSilent() {
+      reply = '';
     },
   };
 }
@@ -98,4 +103,25 @@ test('a yes that comes before the platform has told what waits is for the same r
   tell();
   await answered;
   expect(call.decided()).toEqual([['message', true]]);
+});
+
+test('what the owner says to something else is no yes', async () => {
+  const unanswered = openCall();
+  await unanswered.ask(charge);
+  await unanswered.answer('yes');
+  unanswered.fallSilent();
+  unanswered.speak(); // "Ask him first what it is for": the model then offers to try again
+  await unanswered.ask();
+  expect(await unanswered.answer('yes')).toMatch(/"Charge 90"$/);
+  expect(unanswered.decided()).toEqual([]);
+
+  const unasked = openCall();
+  let tell = () => {};
+  unasked.slowly(new Promise<void>((resolve) => (tell = resolve)));
+  await unasked.ask(message);
+  const answered = unasked.answer('yes', { isSilent: true });
+  unasked.speak();
+  tell();
+  expect(await answered).toMatch(/"Send a message to the mill"$/);
+  expect(unasked.decided()).toEqual([]);
 });

@@ -63,6 +63,7 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     if (!agent) return answer(answers.noAgent);
     const own = current;
     const said = nothingSpoken();
+    spoken = nothingSpoken(); // a yes to "shall I try again?" is for nothing older
     try {
       const told = await calls.tellAgent(agent, message, conversation);
       if (own === current) {
@@ -130,12 +131,14 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
     if (choices.decidesBy() === 'click') return answer(answers.onlyByClick);
     if (choice === 'unclear') return answer(answers.decisionFailed(decisionFailures.unclear));
     const own = current;
-    const asked = () => waiting.find(({ id }) => id === spoken.id);
+    const meant = spoken; // something else may be spoken of before the platform has told what waits
+    const { isHeard } = meant;
+    const asked = () => waiting.find(({ id }) => id === meant.id);
     await looking;
     if (own === current && !asked()) await (looking = look(choices.agent()));
     if (own !== current) return;
     const request = asked();
-    if (!request || !isMeant(request, choice)) return askAbout(request, answer);
+    if (!request || !isHeard || !isMeant(request, choice, meant)) return askAbout(request, answer);
     const { title } = readApproval(request);
     const outcome = await decide(request.id, choice === 'yes');
     if (!outcome.isDecided) answer(answers.decisionFailed(outcome.reason));
@@ -143,10 +146,9 @@ export function openRelay(ctx: ScreenContext, calls: Calls, choices: Choices, ch
   }
 
   /** Whether the owner's answer can be for nothing else, and spends nothing that wasn't named. */
-  function isMeant(request: Approval, choice: 'yes' | 'no') {
-    if (!spoken.isHeard) return false;
+  function isMeant(request: Approval, choice: 'yes' | 'no', { isQuestion }: Spoken) {
     const isPlain = waiting.length === 1 && (choice === 'no' || isFree(approvalTool(request)));
-    return spoken.isQuestion || isPlain;
+    return isQuestion || isPlain;
   }
 
   function askAbout(request: Approval | undefined, answer: Answer) {
