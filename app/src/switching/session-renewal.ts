@@ -41,8 +41,9 @@ export function makeSessionRenewal(
       let quietSince = Date.now();
       beside.on('refused', () => void (quietSince = Date.now()));
       await inTime(MOST_LOADING_MS, beside.load(address));
-      quietSince = Date.now();
-      while (Date.now() - quietSince < SIGNED_OUT_MS) {
+      const loadedAt = (quietSince = Date.now());
+      // some pages write for ever, and are refused for ever
+      while (Date.now() - quietSince < SIGNED_OUT_MS && Date.now() - loadedAt < MOST_LOADING_MS) {
         if (await asksForSignIn(beside).catch(() => false)) return true;
         await pause(LOOK_MS);
       }
