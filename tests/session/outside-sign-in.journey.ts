@@ -137,7 +137,10 @@ test('every member answers with the session, in the business it was asked in', a
 
   const answers = await Promise.all(calls.map(([answer]) => answer));
   expect(answers).toMatchObject(calls.map(([, expected]) => expected));
-  expect(received()).toMatchObject(received().map(() => ({ cookie: true, businessId: 'business-bakery' })));
+  const ofTheOwner = /profile|data-export/; // in every business
+  const businessOf = (path: string) => (ofTheOwner.test(path) ? undefined : 'business-bakery');
+  const expected = received().map(({ path }) => ({ cookie: true, businessId: businessOf(path) }));
+  expect(received()).toMatchObject(expected);
   expect((await qv2.settingsAutoApprove()).map(({ tool }) => tool)).toEqual(['calendar.add', 'files.read']);
   const readable = JSON.stringify([answers, await qv2.oauthList()]);
   expect(readable).not.toContain(platform.sessionToken('dana@practice.example'));
