@@ -68,6 +68,8 @@ test.skipIf(!hasPracticeDesktop)(
     }
     const inOwn = (script: string) => own.page.run(`document.querySelector('textarea').value${script}`);
 
+    const top = async () => (await stackedWindows(display)).at(-1)?.title;
+    await expect.poll(top, { timeout: 20_000 }).toBe('Agent'); // it comes to the front once more when it appears
     for (const name of Object.keys(pages)) {
       heard.length = 0;
       await inOwn(` = 'secret'`);
