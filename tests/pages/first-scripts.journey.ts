@@ -45,8 +45,8 @@ test.each(Object.entries(guarded))(
 );
 
 test('a page of an agent’s browser gets no window, not even for a moment; what it wanted to show is told', async () => {
-  const server = createServer((_request, answer) => {
-    answer.setHeader('content-type', 'text/html');
+  const server = createServer(({ url }, answer) => {
+    answer.setHeader('content-type', url === '/typed' ? ['application/pdf', 'text/html'] : 'text/html');
     answer.end(windowsPage);
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
@@ -64,4 +64,8 @@ test('a page of an agent’s browser gets no window, not even for a moment; what
     await expect.poll(() => window.page.title).toBe('none '.repeat(press).trim());
   }
   expect(wanted).toContain(`${site}/frame`);
+
+  await window.page.load(`${site}/typed`); // a document of two types counts as the last one
+  await window.page.input({ type: 'click', x: 450, y: 350 });
+  await expect.poll(() => window.page.title).toBe('none');
 });

@@ -111,6 +111,9 @@ function judgeRequests(view, frame) {
 const inItsPlace =
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads allow-top-navigation allow-storage-access-by-user-activation';
 
+/** Of several types the browser takes the last, and runs what it names. */
+const onlyPdf = /^application\/pdf *(;[^,]*)?$/i;
+
 /**
  * A window that is taken away at once has given the page its functions by then: the browser's own, untouched by the shell's
  * scripts. So there is none. Such a document can't show a PDF within itself: there stands a link to it.
@@ -125,7 +128,7 @@ function keepInItsPlace(frame) {
   documents.addEventListener('headersreceived', (event) => {
     const { request, response } = event;
     const headers = new Headers(response.headers);
-    const isPdf = headers.get('content-type')?.startsWith('application/pdf');
+    const isPdf = onlyPdf.test(headers.get('content-type'));
     if (!isPdf) {
       headers.append('content-security-policy', inItsPlace);
       event.setResponseHeaders(headers);
