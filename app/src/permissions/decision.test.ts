@@ -82,7 +82,7 @@ describe('protected places', () => {
     const commands = `work/.git/hooks/pre-commit work/.vscode/tasks.json work/.envrc work/.github/workflows/a.yml
       work/HEAD work/shop.git/config work/package.json work/Makefile work/Taskfile.yml work/AGENTS.md work/pyproject.toml work/shop.code-workspace Desktop/shop.desktop work/backup.sh bin/a tools/a
       node_modules/a/index.js work/node_modules/a/index.js work/venv/lib/site-packages/a.py work/venv/bin/activate
-      python/bin/a python/lib/json.py work/eslint.config.js work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
+      python/bin/a python/lib/json.py work/eslint.config.js work/--checkpoint-action=exec=a work/-T/a.txt work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
       work/Vagrantfile work/shop.csproj work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml
       work/Caddyfile work/gradle/wrapper/gradle-wrapper.properties work/shop.xcodeproj/project.pbxproj work/plugins.sbt`;
     const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/tokens.json work/token.js work/profile.md work/build/a.js work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;

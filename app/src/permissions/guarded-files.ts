@@ -111,12 +111,18 @@ const formsOf = (place: string) => [...new Set([writtenForm(place), ...comparedF
 
 const isHidden = (name = '') => name.startsWith('.') && !HARMLESS.has(name);
 
+/** Where a command says "*", a shell hands it this name, and "tar" or "zip" takes it for an order to run something. */
+const isOption = (name: string) => name.startsWith('-');
+
 /**
  * "shop.git" is a repository without a working tree, with hooks and settings like any ".git". Installed packages are
  * loaded by all that runs beside them, and nobody edits them by hand.
  */
 const holdsCommands = (name: string) =>
-  isHidden(name) || name.endsWith('.git') || /^(node_modules|site-packages|__pycache__)$/.test(name);
+  isHidden(name) ||
+  isOption(name) ||
+  name.endsWith('.git') ||
+  /^(node_modules|site-packages|__pycache__)$/.test(name);
 
 /** Where programs keep their settings, beside the hidden files of the home folder. */
 function settingsAreas(): string[] {
