@@ -110,7 +110,7 @@ export function addRule({ effect, kind, pattern, cwd, whole, agent_id }: Partial
     effect,
     kind: String(kind),
     pattern: String(pattern ?? ''),
-    ...(cwd && { cwd: String(cwd) }),
+    ...(cwd !== undefined && { cwd: String(cwd) }),
     ...(whole === true && { whole }),
     agent_id: String(agent_id || EVERY_AGENT),
     created_at: new Date().toISOString(),

@@ -111,6 +111,21 @@ test('a command is allowed for good as it was read and where it ran, and a begin
   ]);
 });
 
+test('another AI program is allowed for good in the folder on its card, and where the owner or this app chose one', () => {
+  const [shop, papers] = [computer.folder('shop'), computer.folder('papers')];
+  const job = (...chosen: string[]) =>
+    request('agent_run', { target: 'writer:edit', cwd: chosen[0] ?? computer.at('new'), chosen });
+  const decisions = (...jobs: PolicyRequest[]) => jobs.map((asked) => decide(asked).decision).join(' ');
+  const allow = (asked: PolicyRequest) => remember(rememberOptions(asked)[0]!, asked);
+  allow(job());
+  expect(decisions(job(), job(shop))).toBe('allow ask');
+  allow(job(shop));
+  expect(decisions(job(shop), job(papers), job(shop, papers))).toBe('allow ask ask');
+  expect(decisions({ ...job(papers), place: [papers] })).toBe('allow');
+  expect(rememberOptions(job(shop, papers))).toEqual([]);
+  expect(refuseForGood(job(shop, papers)).pattern).toBe('writer:edit');
+});
+
 test('allowing the pages of this computer for good opens no file', () => {
   const asked = request('view_page', { url: 'http://localhost:3000/' });
   for (const offer of rememberOptions(asked)) remember(offer, asked);

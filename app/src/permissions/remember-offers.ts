@@ -1,6 +1,6 @@
 // The standing answers a card offers ("allow, and stop asking for this site"), and what choosing one writes.
 import { dirname } from 'node:path';
-import { realPath } from '../foundation/real-path.ts';
+import { isReallyInside, realPath } from '../foundation/real-path.ts';
 import { holdsWildcard } from '../foundation/wildcards.ts';
 import type { PolicyRequest, PolicyVerdict, RememberOption } from '../shared/records/permission.ts';
 import { dangerous } from './command-guard.ts';
@@ -36,7 +36,7 @@ export function rememberOptions(request: PolicyRequest): RememberOption[] {
 
   if (PATH_KINDS.has(kind) && path) return folderOffer(kind, path);
   if (kind === 'run_command' && command?.trim()) return commandOffers(command, request.cwd);
-  if (kind === 'agent_run' && target) return rule('agent', target);
+  if (kind === 'agent_run' && target) return jobOffers(request, target);
   if (kind === 'mcp_call' && target)
     return [...rule('tool', target), ...rule('server', target.split(':')[0] ?? '', ':*')];
   if (kind === 'open_url' && url) return rule('site', siteOf(url), '/*');
@@ -71,7 +71,7 @@ export function refusalPattern(request: PolicyRequest): string {
     const prefix = commandPrefix(request.command ?? '');
     return prefix && !holdsWildcard(prefix) ? `${prefix}*` : '';
   }
-  const [offer] = rememberOptions(request);
+  const [offer] = rememberOptions({ ...request, chosen: [] });
   return offer?.type === 'folder' ? offer.folder : (offer?.rule.pattern ?? '');
 }
 
@@ -88,6 +88,13 @@ function commandOffers(command: string, folder = ''): RememberOption[] {
     { id: 'command', type: 'rule', rule: { ...rule, pattern: command, cwd, whole: true } },
     ...(prefix ? [{ id: 'beginning', type: 'rule', rule: beginning } as const] : []),
   ];
+}
+
+/** For the folder on the card. One rule can't speak of several that lie apart. */
+function jobOffers({ kind, chosen = [] }: PolicyRequest, target: string): RememberOption[] {
+  const [cwd = '', ...others] = chosen.map((folder) => realPath(folder));
+  if (holdsWildcard(target) || !others.every((folder) => isReallyInside(folder, cwd))) return [];
+  return [{ id: 'agent', type: 'rule', rule: { effect: 'allow', kind, pattern: target, cwd } }];
 }
 
 function folderOffer(kind: string, path: string): RememberOption[] {

@@ -33,11 +33,10 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
   // Allowing all pages is offered for a page at an address. For files it would open the whole disk.
   if (!pattern) return !(allows && rule.kind === 'view_page' && !url);
   if (kind === 'control_session') return pattern === request.session_mode;
-  if (TARGET_KINDS.has(kind))
-    return fitsWildcards(pattern, request.target ?? '', {
-      starStopsAt: '/',
-      caseCounts: allows && kind === 'mcp_call',
-    });
+  if (TARGET_KINDS.has(kind)) {
+    const how = { starStopsAt: '/', caseCounts: allows && kind === 'mcp_call' };
+    return fitsWildcards(pattern, request.target ?? '', how) && (!allows || allowsFolders(rule, request));
+  }
   if (kind === 'run_command') return allows ? allowsLine(rule, request) : closesCommand(pattern, command);
   if (PATH_KINDS.has(kind) && path) return (allows ? coversPath : closesPath)(rule, path);
   if (URL_KINDS.has(kind) && url) return coversAddress(pattern, url);
@@ -47,6 +46,13 @@ export function matchesRule(rule: PolicyRule, request: PolicyRequest): boolean {
 function allowsLine({ pattern, cwd: folder, whole }: PolicyRule, { command = '', cwd = '' }: PolicyRequest) {
   if (folder !== undefined && realPath(cwd) !== folder) return false;
   return whole ? command === pattern : allowsCommand(pattern, command);
+}
+
+/** What the owner or this app chose for a job needs no rule, unless the agent named a folder when they were asked. */
+function allowsFolders({ cwd: folder }: PolicyRule, { chosen = [], dirs = [], place = [] }: PolicyRequest) {
+  if (folder === undefined || (!folder && !chosen.length)) return true;
+  const known = [folder, ...place].filter(Boolean);
+  return [...chosen, ...dirs].every((given) => known.some((one) => isReallyInside(given, one)));
 }
 
 /** Whether a rule that denies or asks may name a place somewhere below a folder that the request hands over whole. */

@@ -15,7 +15,7 @@ import { accessOf } from './known-programs.ts';
 import { enabled, listAgents, localAgentsGate, programWith } from './programs.ts';
 import { recentFolders } from './recent-folders.ts';
 import { inputsOf } from './transfers.ts';
-import { extraFoldersOf, workFolderOf } from './work-folders.ts';
+import { chosenFoldersOf, extraFoldersOf, workFolderOf } from './work-folders.ts';
 
 const STOP_MS = 4000;
 
@@ -47,7 +47,8 @@ export const agentRun: KindRow = {
     const cwd = workFolderOf(action, place);
     const dirs = await extraFoldersOf(action, cwd, place);
     judgedFolders.set(action, dirs.map(realPath));
-    return { target: `${programIdOf(action)}:${access}`, access, cwd, dirs };
+    const chosen = chosenFoldersOf(action);
+    return { target: `${programIdOf(action)}:${access}`, access, cwd, dirs, chosen };
   },
 
   subject: ({ action, request }) => `${displayName(action)} · ${request.access}\n(${request.cwd})`,

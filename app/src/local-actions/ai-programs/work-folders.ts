@@ -14,9 +14,13 @@ const RECENT_GIVEN = 6;
 
 /** `place` is what the conversation picked; it may hold only files. */
 export function workFolderOf(action: OutboxAction, place: readonly string[]): string {
-  const named = absolutePath(action.payload.cwd) ?? foldersOf(action)[0];
-  return named ?? place.find(isFolder) ?? defaultFolder(action.agent_name);
+  return chosenFoldersOf(action)[0] ?? place.find(isFolder) ?? defaultFolder(action.agent_name);
 }
+
+/** Those that the agent named, first the one in which it wants the job done. */
+export const chosenFoldersOf = (action: OutboxAction) => [
+  ...new Set([absolutePath(action.payload.cwd) ?? [], foldersOf(action)].flat()),
+];
 
 export async function extraFoldersOf(action: OutboxAction, cwd: string, place: readonly string[]) {
   const { payload } = action;

@@ -37,7 +37,10 @@ export interface PolicyRule {
   kind: string;
   /** Empty is every request of the kind. */
   pattern: string;
-  /** The real path of the only folder in which it allows a command; missing in one that holds everywhere. */
+  /**
+   * The real path of the only folder in which it allows a command or a job of another AI program; missing in one that holds
+   * everywhere. Empty allows a job where the owner or this app chooses its folders.
+   */
   cwd?: string;
   /** The pattern is a whole command line, letter by letter. */
   whole?: true;
@@ -150,6 +153,8 @@ export interface PolicyRequest {
   is_started?: true;
   /** Further folders that another AI program is given. */
   dirs?: readonly string[];
+  /** The folders of such a job that the agent chose by itself; the others come from the owner or this app. */
+  chosen?: readonly string[];
   session_mode?: 'browser' | 'computer';
 }
 
