@@ -20,7 +20,7 @@ const probe = `;{
     watch.disconnect();
     requestAnimationFrame(() => {
       const usable = performance.now();
-      const tell = () => qv2.agentGet('painted-' + Math.round(performance.timeOrigin + Math.max(usable, largest)));
+      const tell = () => qv2.inBusiness('default').agentGet('painted-' + Math.round(performance.timeOrigin + Math.max(usable, largest)));
       setTimeout(() => tell().catch(() => {}), ${settling});
     });
   });
