@@ -7,6 +7,8 @@ import { backButton } from './back-button.ts';
 import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
 import { whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
+import { keptLine } from './kept-line.ts';
+import { keepFields, type Kept, type KeptFields } from './kept-fields.ts';
 import { holdsTyped } from './typed-texts.ts';
 import { tellUnfinished } from './unfinished.ts';
 
@@ -28,6 +30,8 @@ export interface DialogContent {
    * typed in it would go. While it is being sent, they are asked about that alone.
    */
   mayClose?(): boolean | Promise<boolean>;
+  /** What is begun in it is there again when the owner comes back, until `close` or their own word ends it. */
+  keeps?: Kept;
   /** Closes it. */
   signal?: AbortSignal;
 }
@@ -50,25 +54,35 @@ export function openDialog({
   back,
   over,
   mayClose,
+  keeps,
   ...look
 }: DialogContent): OpenDialog {
   const node = makeDialog({ title: '' }, `ns-dialog ${look.class ?? ''}`);
   const heading = fill(node.firstElementChild as HTMLElement, title);
-  const close = () => node.close();
-  const leave = guardLeave(node, mayClose);
+  let kept: KeptFields | undefined;
+  function close() {
+    kept?.end();
+    node.close();
+  }
+  const leave = guardLeave(node, mayClose, () => kept);
   const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
 
   const parts = [h('.ns-dialog-body', body), actions ? h('.modal-actions', actions) : null];
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (onSubmit) void whileHeld(node, onSubmit);
+    if (!onSubmit) return;
+    const send = () => whileHeld(node, onSubmit);
+    void (kept ? kept.send(send) : send());
   }
   node.append(
     onSubmit
       ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts)
       : h('.ns-dialog-content', parts),
   );
+  kept = keeps && keepFields(node, keeps);
+  const line = kept && keptLine(kept, kept.fill);
+  if (line) node.querySelector('.ns-dialog-body')!.prepend(line);
   if (back) node.prepend(backButton(back, leave));
   else node.append(cross);
   return {
@@ -80,13 +94,20 @@ export function openDialog({
 }
 
 /** Asks before Escape, a press beside it or what is returned closes a dialog with the owner's texts, or one that is being sent. */
-export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
+export function guardLeave(
+  node: HTMLDialogElement,
+  mayClose?: DialogContent['mayClose'],
+  kept: () => KeptFields | undefined = () => undefined,
+) {
   const closing = new AbortController();
   node.addEventListener('close', () => closing.abort());
   async function leave() {
     const answered = sentFrom(node);
     if (!answered) {
-      if (await (mayClose ? mayClose() : mayDropTyped(node))) node.close();
+      const holdsMore = kept()?.isBegun();
+      if (!(await (mayClose ? mayClose() : mayDropTyped(node, { holdsMore })))) return;
+      kept()?.end();
+      node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
       const before = saidIn(node);
       node.close();

@@ -5,6 +5,8 @@ import { h, type Child } from '../shared/h.ts';
 import { isUnderWay, sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { whileHeld } from './held-form.ts';
+import { keptLine } from './kept-line.ts';
+import { keepFields, type Kept } from './kept-fields.ts';
 import { oneWrite, sayWhy } from './one-write.ts';
 import { mayLeaveSent } from './open-dialog.ts';
 
@@ -25,6 +27,8 @@ interface Form {
   opener?: HTMLElement;
   /** Marks the save as `oneWrite` does for a setting. */
   marks?: boolean;
+  /** What is begun in it is there again when the owner comes back. */
+  keeps?: Kept;
 }
 
 export function panelForm({
@@ -37,6 +41,7 @@ export function panelForm({
   explain,
   opener,
   marks = false,
+  keeps,
 }: Form) {
   const go = h('button', { type: 'submit', class: Boolean(heading) && 'primary' }, submit);
   const actions = h('.form-actions', opener && button('', () => t('cancel'), cancel), go);
@@ -48,6 +53,10 @@ export function panelForm({
     actions,
   );
   form.classList.add(heading ? 'boxed' : 'in-line');
+
+  const kept = keeps && keepFields(form, keeps);
+  const line = kept && keptLine(kept, kept.fill);
+  if (line) actions.before(line);
 
   function forgetRefusal() {
     const refused = form.querySelector('[aria-invalid]');
@@ -71,7 +80,8 @@ export function panelForm({
 
   async function sendOnce() {
     const write = () => oneWrite(go, send, { marks, explain });
-    const done = await (opener ? whileHeld(form, write) : write());
+    const hold = async () => (opener ? whileHeld(form, write) : write());
+    const done = await (kept ? kept.save(hold) : hold());
     // nothing but the sentence stands below the button, so that no other one moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
@@ -79,10 +89,16 @@ export function panelForm({
 
   async function cancel() {
     const answered = sentFrom(form);
-    if (!answered || (await mayLeaveSent(answered))) close();
+    if (!answered) close();
+    else if (await mayLeaveSent(answered)) remove(); // what is refused after all comes back
   }
 
   function close() {
+    kept?.end();
+    remove();
+  }
+
+  function remove() {
     if (form.contains(document.activeElement)) opener?.focus({ preventScroll: true });
     form.remove();
   }

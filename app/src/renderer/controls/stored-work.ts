@@ -2,6 +2,7 @@
 // the next window goes on with it, and only a sign-out asks about it.
 import {
   choicesWith,
+  forgetChoices,
   storeChoice,
   storedChoice,
   storeWithRoomMade,
@@ -20,6 +21,7 @@ interface StoredName {
 
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
+let isAccountOver = false;
 
 export const sayName = (name: WorkName) => (typeof name === 'string' ? t(name) : name());
 
@@ -33,12 +35,9 @@ export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(wor
 
 /** Called with each change, and without a value once it is saved or may go. */
 export function keepWork(id: string, name: WorkName, value?: unknown) {
+  if (value === undefined) return endWork(id);
+  if (isAccountOver) return;
   const before = works.get(id);
-  if (value === undefined) {
-    if (before) releaseWork(before);
-    works.delete(id);
-    return storeChoice(keyOf(id), null);
-  }
   const isStored = isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), value }));
   const say = () => sayName(name);
   if (before?.isStored === isStored) return void (before.name = say);
@@ -46,6 +45,13 @@ export function keepWork(id: string, name: WorkName, value?: unknown) {
   const work = { name: say, waits: true, isStored };
   works.set(id, work);
   holdWork(work);
+}
+
+export function endWork(id: string) {
+  const before = works.get(id);
+  if (before) releaseWork(before);
+  works.delete(id);
+  storeChoice(keyOf(id), null);
 }
 
 /** False when the storage is full or refused: the end of the window would lose it, and asks. */
@@ -73,3 +79,11 @@ export const storedWorkNames = () =>
   choicesWith(WORK_PREFIX).flatMap((key) =>
     works.has(key.slice(WORK_PREFIX.length)) ? [] : (sayStoredName(stored(key)) ?? []),
   );
+
+export const storedWorkIds = () => choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length));
+
+/** Nothing of the account may be written after it has ended, not even as its page goes. */
+export function forgetWork() {
+  isAccountOver = true;
+  forgetChoices(WORK_PREFIX);
+}

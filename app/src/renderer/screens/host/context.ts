@@ -1,5 +1,6 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
 import { toast } from '../../controls/toast.ts';
+import type { CopyPlace } from '../../controls/working-copy.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { qv2In } from '../../shared/qv2.ts';
 import { lookupLanguage, t } from '../../words/lookup.ts';
@@ -28,6 +29,11 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     name,
     /** As the owner knows the screen. */
     title: () => t(title),
+    /** Where the working copy of one record is kept, by its kind and id. A form for a new one has none yet. */
+    copyOf: (kind: string, id = ''): CopyPlace => ({
+      id: [owner, business, name, kind, id].join('|'),
+      ...{ isRecord: !!id, name: title },
+    }),
     /** The id of who is signed in. */
     owner,
     business,

@@ -17,6 +17,8 @@ import { useStage } from '../runtime/screen.ts';
 import { WideBox } from './box-width.ts';
 import { HeldFields } from './held-fields.tsx';
 import { Icon } from './icon.tsx';
+import { KeptLine } from './kept-line.tsx';
+import type { CopyState } from './working-copy.ts';
 
 interface DialogProps {
   title: ReactNode;
@@ -24,6 +26,8 @@ interface DialogProps {
   onClose(): void;
   /** `onClose` asks by itself about what was typed or is being sent. Else the owner is asked here. */
   asksItself?: boolean;
+  /** What is begun in it: the owner may give it up, or leave it for later with the whole screen. */
+  copy?: CopyState;
   /** Something is on its way: a form takes no changes meanwhile, and the owner is asked before they leave it. */
   busy?: boolean;
   /** A sheet at the end of the window, as high as that. */
@@ -52,6 +56,7 @@ export function Dialog({
   title,
   onClose,
   asksItself = false,
+  copy,
   busy = false,
   side,
   className = '',
@@ -71,8 +76,12 @@ export function Dialog({
     const mayLeave =
       asksItself ||
       !node ||
-      (answered ? mayLeaveSent(answered, portal) : mayDropTyped(node, { within: portal }));
-    if (await mayLeave) onClose();
+      (answered
+        ? mayLeaveSent(answered, portal)
+        : mayDropTyped(node, { within: portal, holdsMore: copy?.isBegun() }));
+    if (!(await mayLeave)) return;
+    if (!answered) copy?.end();
+    onClose();
   }
   useLayoutEffect(() => (busy && node ? begin(node, { isSent: true }) : undefined), [busy, node]);
   const ask = useEffectEvent(leave);
@@ -126,6 +135,7 @@ export function Dialog({
           {failure}
         </p>
       )}
+      {copy && <KeptLine copy={copy} />}
       {children}
     </div>
   );
@@ -135,6 +145,7 @@ export function Dialog({
       ref={setNode}
       className={`command-dialog ns-dialog web-dialog ${side ? 'side-sheet' : ''} ${className}`}
       aria-labelledby={titleId}
+      data-kept={copy && ''}
       onCancel={cancel}
     >
       <h2 id={titleId}>{title}</h2>

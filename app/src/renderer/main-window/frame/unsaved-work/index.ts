@@ -1,6 +1,6 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
-import { storedWorkNames } from '../../../controls/stored-work.ts';
+import { forgetWork, storedWorkNames } from '../../../controls/stored-work.ts';
 import { forgetTyped, keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
 import { $ } from '../../../shared/element.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
@@ -54,6 +54,7 @@ export function startUnsavedWork() {
   findStoredWork(async () => [...storedTypedNames(), ...storedWorkNames()]);
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
   onAccountEnd(forgetTyped);
+  onAccountEnd(forgetWork);
   onAccountEnd(forgetRecordings);
 
   let told = false;

@@ -5,12 +5,14 @@ import type { Goal, Written } from '../../../../shared/records/panel.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
 import { panelSection } from '../../../controls/panel-parts.ts';
 import { panelList, panelRead } from '../../../controls/panel-read.ts';
+import type { CopyPlace } from '../../../controls/working-copy.ts';
 import type { Words } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { goalCard, type GoalLayer } from './goal-card.ts';
@@ -31,12 +33,14 @@ function showGoals() {
     () => t('no_company_goals'),
     companyLayer(ours),
     readAgain,
+    panelCopy('goals_title', 'goal'),
   );
   const own = goalSection(
     () => joined(t('agent_goals'), name && isolated(name)),
     () => t('no_agent_goals'),
     agentLayer(ours, agentId),
     readAgain,
+    panelCopy('goals_title', `goal of ${agentId}`),
   );
   const reading = panelRead({
     name: 'goals_title',
@@ -64,18 +68,24 @@ const agentLayer = (ours: BusinessCalls, agentId: string): GoalLayer => ({
   remove: (id) => ours.deleteAgentGoal(agentId, id),
 });
 
-function goalSection(heading: Words, empty: Words, layer: GoalLayer, readAgain: () => Promise<void>) {
+function goalSection(
+  heading: Words,
+  empty: Words,
+  layer: GoalLayer,
+  readAgain: () => Promise<void>,
+  next: CopyPlace,
+) {
   const section = panelSection(heading);
   section.dataset.namedRow = ''; // whose goals its "Create" makes
   const list = panelList<Goal>((goal) => goalCard(goal, layer, readAgain), empty);
   section.append(
-    goalComposer((goal) => layer.create(goal).then(readAgain)),
+    goalComposer(next, (goal) => layer.create(goal).then(readAgain)),
     list.node,
   );
   return { section, show: list.show };
 }
 
-function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
+function goalComposer(next: CopyPlace, create: (goal: Written<Goal>) => Promise<unknown>) {
   const named = (key: 'goal_title' | 'goal_objective') => ({
     dir: 'auto',
     placeholder: () => t(key),
@@ -86,6 +96,7 @@ function goalComposer(create: (goal: Written<Goal>) => Promise<unknown>) {
   return panelForm({
     className: 'goal-composer',
     fields: [title, objective],
+    keeps: { ...next, fields: { title, objective } },
     submit: () => t('create'),
     check: () => !title.value.trim() && [title, () => t('goal_needs_title')],
     send: () =>

@@ -1,4 +1,5 @@
 // The editor: its head, a tab for each side of the avatar, and the footer with the actions.
+import { keptLine } from '../../../controls/kept-line.ts';
 import { endMedia } from '../../../shared/end-media.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, repaint } from '../../host/index.ts';
@@ -143,7 +144,16 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     },
   );
   const footer = editorFooter(editor, preparation, openMinutes);
-  const node = h('.av-editor', head.node, newer.node, bar.node, body, stale.node, footer.node);
+  const node = h(
+    '.av-editor',
+    head.node,
+    keptLine(own.copy, editor.discard),
+    newer.node,
+    bar.node,
+    body,
+    stale.node,
+    footer.node,
+  );
   ctx.onClose(endAllMedia);
 
   function endAllMedia() {
@@ -162,6 +172,7 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     );
     if (isOther) endAllMedia();
     body.dataset.tab = tab;
+    body.toggleAttribute('data-kept', !['activity', 'live'].includes(tab));
     if (bar.current !== tab) bar.select(tab, true);
     repaint(body, () => views[tab].draw(), node);
     if (!isOther)

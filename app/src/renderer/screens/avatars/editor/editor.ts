@@ -1,5 +1,6 @@
 // The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
 import { asText } from '../../host/index.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { changedFields, fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
@@ -32,7 +33,22 @@ export function makeEditor(library: Library) {
   /** Only while an avatar is open. */
   const open = () => memory.open!;
   const config = () => open().avatar.config;
-  const paint = () => memory.paint();
+  function paint() {
+    if (memory.open) keep(memory.open);
+    memory.paint();
+  }
+
+  /** A first save gives the avatar its id, and with it a copy of its own. */
+  function keep(of: OpenAvatar) {
+    const { copyOf } = ctx.host;
+    const place = copyOf('avatar', of.avatar.id);
+    if (of.copy.place.id !== place.id) {
+      of.copy.end();
+      of.copy = openCopy(place, of.saved);
+    }
+    if (!of.newer) of.copy.over(of.saved);
+    of.copy.change(of.avatar.config);
+  }
 
   function redraw() {
     if (memory.open) memory.open.drawing++;
@@ -132,6 +148,7 @@ export function makeEditor(library: Library) {
   function takeNewer() {
     const of = open();
     if (!of.newer) return;
+    of.copy.end();
     Object.assign(of, { avatar: of.newer, saved: of.newer.config, newer: undefined, problem: undefined });
     redraw();
   }
@@ -141,13 +158,15 @@ export function makeEditor(library: Library) {
     of.avatar = { ...of.newer, config: of.avatar.config };
     of.saved = of.newer.config;
     of.newer = undefined;
+    of.copy.over(of.saved);
+    of.copy.keepMine();
     await save();
   }
 
   // coming and going
 
   function openAvatar(row?: Avatar) {
-    memory.open = openedAvatar(row);
+    memory.open = openedAvatar(ctx.host.copyOf, row);
     paint();
   }
 
@@ -162,6 +181,7 @@ export function makeEditor(library: Library) {
       );
       if (!isSure) return;
     }
+    of.copy.end();
     memory.open = undefined;
     paint();
   }
@@ -214,6 +234,13 @@ export function makeEditor(library: Library) {
     duplicate,
     takeNewer,
     saveOverNewer,
+    /** As the platform has it, once the owner has discarded what they had begun. */
+    discard() {
+      const of = open();
+      of.copy.end();
+      of.avatar = { ...of.avatar, config: of.saved };
+      redraw();
+    },
     openAvatar,
     close,
   };

@@ -1,4 +1,5 @@
 // The avatar in the editor, with all that the owner has begun there.
+import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { freshConfig, type TabKey } from '../config.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording, type Attempt, type Recording } from '../voice/recording.ts';
@@ -20,6 +21,8 @@ export interface OpenAvatar {
   avatar: Avatar;
   /** As the platform has it. */
   saved: Config;
+  /** Of its configuration, until that is saved or given up. */
+  copy: WorkingCopy<Config>;
   tab: TabKey;
   isBusy: boolean;
   notice?: AvatarWord;
@@ -36,11 +39,13 @@ export interface OpenAvatar {
   drawing: number;
 }
 
-export const openedAvatar = (row?: Avatar): OpenAvatar => {
+export const openedAvatar = (copyOf: (kind: string, id: string) => CopyPlace, row?: Avatar): OpenAvatar => {
   const avatar = row ?? newAvatar();
+  const saved = avatar.config;
+  const copy = openCopy(copyOf('avatar', avatar.id), saved);
   return {
-    avatar,
-    saved: avatar.config,
+    avatar: { ...avatar, config: copy.value() },
+    ...{ saved, copy, newer: copy.clashes().length ? row : undefined },
     tab: 'appearance',
     isBusy: false,
     recording: noRecording,

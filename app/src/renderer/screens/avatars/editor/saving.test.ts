@@ -3,6 +3,9 @@ import type { Avatar, Config } from '../records.ts';
 import { openedAvatar } from './open-avatar.ts';
 import { avatarSaving } from './saving.ts';
 
+const opened = (row?: Avatar) =>
+  openedAvatar((_, id) => ({ id, isRecord: !!id, name: () => 'Avatars' }), row);
+
 const settleWrite = vi.fn(async () => {});
 vi.stubGlobal('qv2', { settleWrite });
 
@@ -19,11 +22,9 @@ function shelf(...stored: Avatar[]) {
   };
   const memory = { avatars: [...stored] };
   const routes = {
-    create: vi.fn((config: Config) =>
-      write({ ...openedAvatar().avatar, id: `a${stored.length + 1}`, config }),
-    ),
+    create: vi.fn((config: Config) => write({ ...opened().avatar, id: `a${stored.length + 1}`, config })),
     save: vi.fn((id: string, config: Config, revision: number) =>
-      write({ ...openedAvatar().avatar, id, config, revision: revision + 1 }),
+      write({ ...opened().avatar, id, config, revision: revision + 1 }),
     ),
   };
   const saving = avatarSaving({
@@ -37,7 +38,7 @@ function shelf(...stored: Avatar[]) {
   return { ...saving, routes, ends: (outcome: typeof next) => (next = outcome) };
 }
 const named = (name: string, row?: Avatar) => {
-  const of = openedAvatar(row);
+  const of = opened(row);
   of.avatar = { ...of.avatar, config: { ...of.avatar.config, name } };
   return of;
 };
@@ -55,7 +56,7 @@ test('an avatar whose first save had no answer is made once, also when it was ch
 });
 
 test('a version from elsewhere is never saved over, but one of ours whose answer was lost counts', async () => {
-  const theirs = { ...openedAvatar().avatar, id: 'a1', revision: 4, config: { name: 'Theirs' } };
+  const theirs = { ...opened().avatar, id: 'a1', revision: 4, config: { name: 'Theirs' } };
   const { persist, routes, ends } = shelf(theirs);
   const of = named('Mine', { ...theirs, revision: 3 });
   ends('stale');
@@ -75,7 +76,7 @@ test('what is changed while it is saved stays, and stays unsaved', async () => {
   const saved = persist(of);
   of.avatar = { ...of.avatar, config: { ...of.avatar.config, greeting: 'Hi' } };
   await saved;
-  expect([of.avatar.config.greeting, of.saved.greeting]).toEqual(['Hi', openedAvatar().saved.greeting]);
+  expect([of.avatar.config.greeting, of.saved.greeting]).toEqual(['Hi', opened().saved.greeting]);
 });
 
 test('blank lines never turn a restriction into "every website"', async () => {

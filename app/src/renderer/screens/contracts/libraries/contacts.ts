@@ -1,5 +1,6 @@
 // People to send contracts to. Changing one changes no contract.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
@@ -36,6 +37,7 @@ export function contactsView(shell: Shell): View {
     if (!(await confirmDelete(shell))) return;
     await shell.attempt(async () => {
       await api.deleteFromLibrary(wid, 'contact', contact);
+      endCopies(ctx.host.copyOf('contact', contact.id));
       await load();
     });
   };
@@ -108,6 +110,7 @@ export function contactsView(shell: Shell): View {
       body: [field(t('Full name'), name), field(t('Email address'), email), why],
       actions: [button(t('Cancel'), () => dialog.close(), { kind: 'plain' }), submit],
       onSubmit: () => whileBusy(submit, save),
+      keeps: { ...ctx.host.copyOf('contact', contact?.id), fields: { name, email } },
     });
   }
 

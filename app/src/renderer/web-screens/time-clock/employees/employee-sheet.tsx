@@ -1,6 +1,6 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
-import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
+import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { weekdayName } from '../format.ts';
@@ -22,11 +22,14 @@ interface SheetProps {
 }
 
 export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { lang, LANGUAGES } = useI18n();
   const { overview, settings } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const [form, setForm] = useState(() => employeeFormValues(employee, settings.data, lang));
+  const copy = useWorkingCopy(copyOf('employee', employee?.id), () =>
+    employeeFormValues(employee, settings.data, lang),
+  );
+  const { value: form, change: setForm } = copy;
   const sites = useRead('sites', timeClock.sites);
   const currencies = useId();
 
@@ -48,6 +51,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       const created = employee ? undefined : await timeClock.addEmployee(checked.body);
       toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');
       void overview.reload({ quiet: true });
+      copy.end();
       onSaved(created?.id ? created : undefined);
     });
   }
@@ -72,9 +76,10 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       title={employee ? <bdi>{employee.name}</bdi> : t('newEmployee')}
       closeLabel={t('close')}
       onClose={onClose}
+      copy={copy}
       busy={busy}
       error={error}
-      onSubmit={save}
+      onSubmit={() => copy.send(save)}
       actions={
         <>
           {employee && (
@@ -87,7 +92,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
               {t(employee.isActive ? 'deactivate' : 'restore')}
             </button>
           )}
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
             {t('cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy}>

@@ -1,0 +1,64 @@
+// The working copy of a plain form: its fields are the draft.
+import { isSame, openCopy, type CopyPlace } from './working-copy.ts';
+
+type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+/** What isn't a field of the browser's, such as a row of buttons. */
+interface Choice {
+  get(): unknown;
+  set(value: unknown): void;
+}
+
+export interface Kept extends CopyPlace {
+  /** By the names under which they are kept. Secrets and what only passes aren't among them. */
+  fields: Record<string, Entry | Choice>;
+}
+
+export type KeptFields = ReturnType<typeof keepFields>;
+
+const isEntry = (field: Entry | Choice): field is Entry => field instanceof HTMLElement;
+const isTick = (entry: Entry): entry is HTMLInputElement => /^(checkbox|radio)$/.test(entry.type);
+
+function read(field: Entry | Choice): unknown {
+  if (!isEntry(field)) return field.get();
+  return isTick(field) ? field.checked : field.value;
+}
+
+function write(field: Entry | Choice, value: unknown) {
+  if (isSame(read(field), value)) return;
+  if (!isEntry(field)) return field.set(value);
+  if (isTick(field)) field.checked = value === true;
+  else field.value = String(value);
+  // its view may follow it
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
+/** `form` holds all of the fields, which have what stands there now. */
+export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
+  const all = Object.entries(fields);
+  const now = () => Object.fromEntries(all.map(([key, field]) => [key, read(field)]));
+  const fill = (value: Record<string, unknown>) => all.forEach(([key, field]) => write(field, value[key]));
+  const stood = now();
+  const copy = openCopy<Record<string, unknown>>(place, stood, (value) => {
+    if (form.isConnected) fill(value);
+    else copy.leave();
+  });
+  fill(copy.value());
+  const note = () => copy.change(now());
+  for (const type of ['input', 'change', 'click']) form.addEventListener(type, note);
+  form.dataset.kept = '';
+  return {
+    ...copy,
+    fill,
+    /** For a form that stays: once `save` answers true, what it sent is stored, whether it still stands there or not. */
+    async save(save: () => Promise<boolean>): Promise<boolean> {
+      const sent = now();
+      const isDone = await copy.send(save);
+      if (!isDone) return false;
+      const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
+      copy.over({ ...stood, ...Object.fromEntries(stays) });
+      note();
+      return true;
+    },
+  };
+}

@@ -1,0 +1,23 @@
+// Above a record that the owner had begun to change: old changes would else be saved along unseen.
+import './kept-line.css';
+import { button } from '../shared/element.ts';
+import { h } from '../shared/h.ts';
+import { t } from '../words/lookup.ts';
+import type { WorkingCopy } from './working-copy.ts';
+
+/** `show` draws the record as it stands, once the owner has discarded their changes. Goes as soon as nothing is unsaved. */
+export function keptLine<Value extends object>(copy: WorkingCopy<Value>, show: (value: Value) => unknown) {
+  if (!copy.cameBack || !copy.place.isRecord) return null;
+  function discard() {
+    copy.end();
+    show(copy.value());
+  }
+  const line: HTMLElement = h(
+    'p.kept-line',
+    { role: 'status' },
+    () => t('copy_here'),
+    button('ghost', () => t('typed_discard'), discard),
+  );
+  copy.onEnd(() => line.remove());
+  return line;
+}

@@ -1,0 +1,169 @@
+// What the owner has begun on one record, as its editor says it: kept with each change, also on the disk, until the editor
+// says that it was saved or given up. Nothing else ends it, and nothing brings it back.
+import { listeners } from '../shared/listeners.ts';
+import { endWork, keepWork, storedWork, storedWorkIds, type WorkName } from './stored-work.ts';
+
+/** Whose it is, and of what. */
+export interface CopyPlace {
+  id: string;
+  /** A record that is there already, not the form for a new one: what was begun on it long ago is pointed out. */
+  isRecord: boolean;
+  /** As a sign-out names it. */
+  name: WorkName;
+}
+
+type Fields = Record<string, unknown>;
+
+/** Only what the owner has changed, and what stood there when they did. */
+interface Draft {
+  base: Fields;
+  value: Fields;
+}
+
+/** In this window. Mostly there is one; the next one is begun while the one before is being sent. */
+interface Held extends Draft {
+  isSending?: boolean;
+}
+
+const held = new Map<string, Held[]>();
+/** Tells the place where something came back that had been sent. */
+const returned = listeners<string>();
+
+export const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+const changedIn = ({ base, value }: Draft) => Object.keys({ ...base, ...value });
+
+function draftsAt(id: string): Held[] {
+  const known = held.get(id);
+  if (known) return known;
+  const stored = storedWork<Draft[]>(id);
+  const drafts = Array.isArray(stored) ? stored : [];
+  held.set(id, drafts);
+  return drafts;
+}
+
+function store({ id, name }: CopyPlace) {
+  const begun = draftsAt(id).filter((draft) => changedIn(draft).length);
+  if (!begun.length) endWork(id);
+  else
+    keepWork(
+      id,
+      name,
+      begun.map(({ base, value }) => ({ base, value })),
+    );
+}
+
+export type WorkingCopy<Value extends object> = ReturnType<typeof openCopy<Value>>;
+
+/**
+ * `now` is the record as the platform has it, or the empty form. `onReturn` hears of what came back after its own form had
+ * gone: it was refused, and the owner has begun nothing new here.
+ */
+export function openCopy<Value extends object>(
+  place: CopyPlace,
+  now: Value,
+  onReturn?: (value: Value) => void,
+) {
+  const { id } = place;
+  let there = now as Fields;
+  let draft = take();
+  const ended = listeners();
+  const begun = () => changedIn(draft).filter((key) => !isSame(draft.value[key], there[key]));
+
+  function take(): Held {
+    const free = draftsAt(id).findLast(({ isSending }) => !isSending);
+    if (free) return free;
+    const first = { base: {}, value: {} };
+    held.set(id, [...draftsAt(id), first]);
+    return first;
+  }
+  function drop(own: Held) {
+    held.set(
+      id,
+      draftsAt(id).filter((one) => one !== own),
+    );
+    store(place);
+  }
+  function end() {
+    Object.assign(draft, { base: {}, value: {} });
+    drop(draft);
+    ended.tell();
+  }
+  function merged(): Value {
+    const value = { ...there };
+    for (const key of begun())
+      if (key in draft.value) value[key] = draft.value[key];
+      else delete value[key];
+    return value as Value;
+  }
+
+  const stop = returned.add((at) => {
+    if (at !== id || draft.isSending || begun().length) return;
+    drop(draft);
+    draft = take();
+    if (begun().length) onReturn?.(merged());
+  });
+
+  return {
+    place,
+    /** The owner had begun something before this was opened. */
+    cameBack: begun().length > 0,
+    /** Hears of it when nothing unsaved is left. */
+    onEnd: ended.add,
+    /** What is there now, with what the owner had begun laid over it. */
+    value: merged,
+    isBegun: () => begun().length > 0,
+    /** The fields that somebody else has changed as well since the owner did. */
+    clashes: () => begun().filter((key) => !isSame(there[key], draft.base[key])),
+    /** With each change, all of the form. */
+    change(value: Value) {
+      const next = value as Fields;
+      const own = Object.keys({ ...there, ...next }).filter((key) => !isSame(next[key], there[key]));
+      const known = new Set(changedIn(draft));
+      const only = (from: (key: string) => Fields) =>
+        Object.fromEntries(own.flatMap((key) => (key in from(key) ? [[key, from(key)[key]]] : [])));
+      const base = only((key) => (known.has(key) ? draft.base : there));
+      Object.assign(draft, { base, value: only(() => next) });
+      if (!draftsAt(id).includes(draft)) held.set(id, [...draftsAt(id), draft]);
+      store(place);
+    },
+    /** The record was read again or saved: what the owner hasn't changed follows. */
+    over(record: Value): Value {
+      there = record as Fields;
+      if (!begun().length) end();
+      return merged();
+    },
+    /** The owner's version stays where somebody else has changed the same. */
+    keepMine() {
+      draft.base = Object.fromEntries(changedIn(draft).map((key) => [key, there[key]]));
+      store(place);
+    },
+    /** Saved, sent, or given up. */
+    end,
+    /**
+     * Meanwhile it isn't offered again: whoever opens the form begins the next one. It comes back unless `send` has ended
+     * it by then.
+     */
+    async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
+      const own = draft;
+      own.isSending = true;
+      try {
+        return await send();
+      } finally {
+        own.isSending = false;
+        if (changedIn(own).length && draftsAt(id).includes(own)) returned.tell(id);
+      }
+    },
+    /** The form has gone; what was begun in it stays. */
+    leave: stop,
+  };
+}
+
+/** With a record that was deleted, all that was begun on it goes too, also on its parts (`… /steps`). */
+export function endCopies({ id }: CopyPlace) {
+  for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
+    if (one !== id && !one.startsWith(`${id}/`)) continue;
+    held.delete(one);
+    endWork(one);
+  }
+}

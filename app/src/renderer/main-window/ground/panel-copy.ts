@@ -1,0 +1,10 @@
+import type { CopyPlace } from '../../controls/working-copy.ts';
+import type { WordKey } from '../../words/lookup.ts';
+import { businesses } from './businesses/index.ts';
+import { state } from './window-state.ts';
+
+/** Where a panel, which is called `title`, keeps the working copy of one record. A form for a new one has no id yet. */
+export const panelCopy = (title: WordKey, kind: string, id = ''): CopyPlace => ({
+  id: [state.user?.id, businesses.selected, title, kind, id].join('|'),
+  ...{ isRecord: !!id, name: title },
+});

@@ -1,0 +1,134 @@
+// What the owner has begun on a record waits for them, and ends when it was saved or given up: nowhere else, and for good.
+import { expect, test } from 'vitest';
+import { sharedApp, type Journey } from '../support/journey.ts';
+import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
+import { reloadPage } from '../support/sidebar.ts';
+import { openPanel } from '../support/work-panels.ts';
+
+const LONG = { timeout: 120_000 };
+const LINE = 'Your unsaved changes are here';
+const kept = ({ page }: Journey) =>
+  page.evaluate<string[]>('Object.keys(localStorage).filter((key) => key.startsWith("typed:"))');
+
+test('a panel’s form for a new entry', LONG, async () => {
+  const app = await sharedApp();
+  const { page, platform } = app;
+  const open = () => openPanel(app, 'btn-goals');
+  const own = async () => (await open()).getByLabel('New goal').last();
+  const company = page.locator('#workspace-body').getByLabel('New goal').first();
+  await (await own()).fill('Call back');
+  await page.locator('#btn-workspace-back:visible').click();
+  await expect.poll(async () => (await own()).inputValue()).toBe('Call back');
+  await expect.poll(() => company.inputValue()).toBe('');
+  await reloadPage(app);
+  await expect.poll(async () => (await own()).inputValue()).toBe('Call back');
+
+  platform.answer('POST /api/agents/{agent}/goals', { delay: 1500, times: 1 });
+  await page.locator('#workspace-body .goal-composer').last().getByRole('button', { name: 'Create' }).click();
+  await page.locator('#btn-workspace-back:visible').click(); // before its answer
+  await expect.poll(async () => (await own()).inputValue()).toBe('');
+  await expect.poll(() => kept(app)).toEqual([]);
+  await reloadPage(app);
+  await expect.poll(async () => (await own()).inputValue()).toBe('');
+});
+
+test('a large editor: its texts and its choices, in every tab', LONG, async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const field = (name: string) => page.locator(`.avatars [name="${name}"]`).first();
+  const line = page.locator('.avatars .kept-line');
+  async function edit() {
+    await openScreen(app, 'avatars');
+    await press(app, 'Settings: Maya');
+    await openTab(app, 'behavior');
+  }
+  await edit();
+  const before = await field('greeting').inputValue();
+  const begin = async () => {
+    await field('greeting').fill('We close for good');
+    await field('language').selectOption('de');
+  };
+  await begin();
+  await openTab(app, 'appearance');
+  await reloadPage(app);
+  await edit();
+  await expect.poll(() => field('greeting').inputValue()).toBe('We close for good');
+  await expect.poll(() => field('language').inputValue()).toBe('de');
+  await expect.poll(() => line.innerText()).toContain(LINE);
+  await line.getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => field('greeting').inputValue()).toBe(before);
+  await expect.poll(async () => [await line.count(), await kept(app)]).toEqual([0, []]);
+
+  await begin();
+  await openTab(app, 'appearance');
+  await press(app, 'Close');
+  await press(app, 'Discard', 'dialog[open]');
+  await reloadPage(app);
+  await edit();
+  await expect.poll(() => field('greeting').inputValue()).toBe(before);
+  await field('greeting').fill('Shalom');
+  await page.locator('[data-act=save]').click();
+  await expect.poll(() => kept(app)).toEqual([]);
+});
+
+test(
+  'a dialog whose answer is late: refused, its words are there again; done, they are gone',
+  LONG,
+  async () => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    const route = 'POST /api/contracts/workspaces/{wid}/assets/contact';
+    const name = page.getByRole('dialog').getByLabel('Full name');
+    async function begin() {
+      const box = await openScreen(app, 'contracts');
+      await box.locator('[data-places]').selectOption('contacts');
+      await press(app, 'New contact');
+    }
+    async function send(answer: { status?: number }) {
+      platform.answer(route, { ...answer, delay: 1500, times: 1 });
+      const before = platform.requests(route).length;
+      await page.keyboard.press('Enter');
+      await expect.poll(() => platform.requests(route).length).toBe(before + 1);
+      await leaveScreen(app);
+    }
+    await begin();
+    await name.fill('Ruth Adler');
+    await page.getByRole('dialog').getByLabel('Email').fill('ruth@adler.example');
+    await reloadPage(app);
+    await begin();
+    await expect.poll(() => name.inputValue()).toBe('Ruth Adler');
+    await send({ status: 500 });
+    await begin();
+    await expect.poll(() => name.inputValue()).toBe('Ruth Adler'); // also in a form that was opened before the refusal
+    await send({});
+    await expect.poll(() => kept(app)).toEqual([]);
+    await begin();
+    await expect.poll(() => name.inputValue()).toBe('');
+    await name.fill('Noa');
+    await page.keyboard.press('Escape');
+    await press(app, 'Discard', 'dialog.confirm-dialog');
+    await expect.poll(() => kept(app)).toEqual([]);
+  },
+);
+
+test('a web screen’s form, each record for itself', LONG, async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const role = page.getByRole('dialog').getByLabel('Role');
+  async function open(at: number) {
+    const box = await openScreen(app, 'timeclock', '/time-clock/employees');
+    await box.locator('tbody tr button').nth(at).click();
+  }
+  await open(0);
+  const before = await role.inputValue();
+  await role.fill('Night baker');
+  await reloadPage(app);
+  await open(1);
+  await expect.poll(() => role.inputValue()).not.toBe('Night baker');
+  await page.keyboard.press('Escape');
+  await open(0);
+  await expect.poll(() => role.inputValue()).toBe('Night baker');
+  await page.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => role.inputValue()).toBe(before);
+  await expect.poll(() => kept(app)).toEqual([]);
+});
