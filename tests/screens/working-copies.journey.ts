@@ -108,6 +108,10 @@ test(
     await page.keyboard.press('Escape');
     await press(app, 'Discard', 'dialog.confirm-dialog');
     await expect.poll(() => kept(app)).toEqual([]);
+    await begin();
+    await name.fill('Noa');
+    await press(app, 'Cancel', 'dialog[open]');
+    await expect.poll(() => kept(app)).toEqual([]);
   },
 );
 

@@ -37,26 +37,48 @@ function write(field: Entry | Choice, value: unknown) {
 export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
   const all = Object.entries(fields);
   const now = () => Object.fromEntries(all.map(([key, field]) => [key, read(field)]));
-  const fill = (value: Record<string, unknown>) => all.forEach(([key, field]) => write(field, value[key]));
-  const stood = now();
+  let stood = now();
+  /** As the fields were last seen. */
+  let noted = stood;
+  let isFilling = false;
   const copy = openCopy<Record<string, unknown>>(place, stood, (value) => {
     if (form.isConnected) fill(value);
     else copy.leave();
   });
   fill(copy.value());
-  const note = () => copy.change(now());
+
+  function fill(value: Record<string, unknown>) {
+    isFilling = true;
+    for (const [key, field] of all) write(field, value[key]);
+    isFilling = false;
+    noted = now();
+  }
+  /** Only what has changed since: a press of "Cancel" ends the copy, and a choice may wait for its options. */
+  function note() {
+    if (isFilling) return;
+    const next = now();
+    const changed = Object.entries(next).filter(([key, value]) => !isSame(value, noted[key]));
+    noted = next;
+    if (changed.length) copy.change({ ...copy.value(), ...Object.fromEntries(changed) });
+  }
   for (const type of ['input', 'change', 'click']) form.addEventListener(type, note);
   form.dataset.kept = '';
   return {
     ...copy,
     fill,
+    /** The record was read again, or a choice has its options now: what the owner has begun stays over it. */
+    follow(record: Record<string, unknown> = {}) {
+      stood = { ...stood, ...record };
+      fill(copy.over(stood));
+    },
     /** For a form that stays: once `save` answers true, what it sent is stored, whether it still stands there or not. */
     async save(save: () => Promise<boolean>): Promise<boolean> {
       const sent = now();
       const isDone = await copy.send(save);
       if (!isDone) return false;
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
-      copy.over({ ...stood, ...Object.fromEntries(stays) });
+      stood = { ...stood, ...Object.fromEntries(stays) };
+      copy.over(stood);
       note();
       return true;
     },

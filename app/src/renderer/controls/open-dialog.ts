@@ -42,6 +42,8 @@ export interface OpenDialog {
   close(): void;
   /** However it went: by `close`, its cross, Escape or the signal. */
   closed: Promise<void>;
+  /** Of what it `keeps`. */
+  kept?: KeptFields;
 }
 
 /** The focus goes to what is marked `autofocus`, else to its first field or button. */
@@ -89,6 +91,7 @@ export function openDialog({
     node,
     heading,
     close,
+    kept,
     closed: showDialog(node, signal, over && (() => showOver(over, node, leave))),
   };
 }

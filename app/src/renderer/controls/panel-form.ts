@@ -103,7 +103,7 @@ export function panelForm({
     form.remove();
   }
 
-  return { form, go, actions, close };
+  return { form, go, actions, close, kept };
 }
 
 export function focusFirstField(form: HTMLElement) {
