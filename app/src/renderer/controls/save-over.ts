@@ -1,0 +1,105 @@
+// A save is laid over the record as it stands now: what somebody else has changed meanwhile stays, and where both have
+// changed the same, the owner says whose stays.
+import './save-over.css';
+import { button } from '../shared/element.ts';
+import { h } from '../shared/h.ts';
+import { t } from '../words/lookup.ts';
+import { openDialog } from './open-dialog.ts';
+import type { WorkingCopy } from './working-copy.ts';
+
+type Copy<Value extends object> = Pick<
+  WorkingCopy<Value>,
+  'over' | 'change' | 'clashes' | 'keepMine' | 'send'
+>;
+
+interface Save<Value extends object, Saved> {
+  /** The record as the platform has it now, in the shape of the working copy. */
+  read(): Promise<Value>;
+  /** Sends all of it. */
+  write(value: Value): Promise<Saved>;
+  /** What the owner calls a field, and what stands in it, where that is more than its text. */
+  nameOf(field: string): string;
+  sayValue?(field: string, value: unknown): string;
+  /** The screen's `signal`. */
+  signal?: AbortSignal;
+}
+
+/** Answers what `write` did; nothing when the owner goes on editing. A failure of either call is the caller's to say. */
+export async function saveOver<Value extends object, Saved>(
+  copy: Copy<Value>,
+  { read, write, ...question }: Save<Value, Saved>,
+): Promise<{ value: Value; saved: Saved } | undefined> {
+  const now = await read();
+  let value = copy.over(now);
+  const clashes = copy.clashes();
+  if (clashes.length) {
+    const choice = await askWhose(clashes, value, now, question);
+    if (!choice) return undefined;
+    if (choice === 'theirs') {
+      const theirs = now as Record<string, unknown>;
+      value = { ...value, ...Object.fromEntries(clashes.map((field) => [field, theirs[field]])) };
+      copy.change(value);
+    }
+    copy.keepMine();
+  }
+  const saved = await copy.send(() => write(value));
+  copy.over(value); // what the owner has changed while it was being saved stays theirs
+  return { value, saved };
+}
+
+type Question = Pick<Save<object, unknown>, 'nameOf' | 'sayValue' | 'signal'>;
+
+async function askWhose<Value extends object>(
+  fields: string[],
+  mine: Value,
+  theirs: Value,
+  { nameOf, sayValue = (_, value) => plain(value), signal }: Question,
+) {
+  const said = (from: object, field: string) => sayValue(field, (from as Record<string, unknown>)[field]);
+  const rows = fields.map((field) =>
+    h(
+      'tr',
+      h('th', { scope: 'row' }, nameOf(field)),
+      [mine, theirs].map((from) => h('td', { dir: 'auto' }, said(from, field))),
+    ),
+  );
+  const answer = (key: 'clash_theirs' | 'clash_mine', value: string) =>
+    button(
+      value === 'mine' ? 'primary' : '',
+      () => t(key),
+      () => dialog.node.close(value),
+    );
+  const heads = [null, t('clash_yours'), t('clash_now')];
+  const dialog = openDialog({
+    title: () => t('clash_title'),
+    body: [
+      h('p', t('clash_body')),
+      h(
+        'table.clashes',
+        h(
+          'thead',
+          h(
+            'tr',
+            heads.map((head) => h('th', { scope: 'col' }, head)),
+          ),
+        ),
+        h('tbody', rows),
+      ),
+    ],
+    actions: [
+      button(
+        '',
+        () => t('unsaved_stay'),
+        () => dialog.node.close(''),
+      ),
+      answer('clash_theirs', 'theirs'),
+      answer('clash_mine', 'mine'),
+    ],
+    signal,
+  });
+  await dialog.closed;
+  return dialog.node.returnValue as '' | 'theirs' | 'mine';
+}
+
+const plain = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { gate } from '../../../../tests/support/gate.ts';
+import { saveOver } from './save-over.ts';
+import { openCopy } from './working-copy.ts';
+
+let places = 0;
+const place = () => ({ id: `place ${places++}`, isRecord: true, name: () => 'Contacts' });
+const record = { name: 'Ruth', city: 'Haifa', ticks: ['a'] };
+
+test('what the owner has begun is laid over the record as it stands, until it ends', () => {
+  const at = place();
+  openCopy(at, record).change({ ...record, city: 'Acre', ticks: ['a', 'b'] });
+  const again = openCopy(at, { ...record, name: 'Ruth Adler' });
+  expect(again.value()).toEqual({ name: 'Ruth Adler', city: 'Acre', ticks: ['a', 'b'] });
+  expect([again.cameBack, again.clashes()]).toEqual([true, []]);
+
+  expect(again.over({ ...record, city: 'Jaffa' }).city).toBe('Acre');
+  expect(again.clashes()).toEqual(['city']);
+  again.change({ ...again.value(), ticks: ['a'] }); // taken back by hand
+  expect(again.clashes()).toEqual(['city']); // an answer to it is still due
+  again.keepMine();
+  expect([again.clashes(), again.isBegun()]).toEqual([[], true]);
+  again.end();
+  expect([again.value().city, openCopy(at, record).isBegun()]).toEqual(['Jaffa', false]);
+});
+
+test('what is being sent isn’t offered again: the next one begins, and a refused one comes back', async () => {
+  const at = place();
+  const [first, refusal] = [openCopy(at, record), gate()];
+  first.change({ ...record, name: 'Noa' });
+  const sent = first
+    .send(() => refusal.opened.then(() => Promise.reject(new Error('503'))))
+    .catch(() => 'refused');
+  const returned: string[] = [];
+  const next = openCopy(at, record, ({ name }) => returned.push(name));
+  expect(next.isBegun()).toBe(false);
+  refusal.open();
+  expect([await sent, returned, next.isBegun()]).toEqual(['refused', ['Noa'], true]);
+  next.end();
+
+  const [busy, late] = [openCopy(at, record), gate()];
+  busy.change({ ...record, name: 'Noa' });
+  const done = busy.send(() => late.opened);
+  const third = openCopy(at, record);
+  third.change({ ...record, name: 'Gil' });
+  late.open();
+  await done;
+  busy.end();
+  expect(openCopy(at, record).value().name).toBe('Gil');
+});
+
+test('a save undoes nothing that was changed elsewhere, and what is typed meanwhile stays unsaved', async () => {
+  const copy = openCopy(place(), record);
+  copy.change({ ...record, city: 'Acre' });
+  const written: object[] = [];
+  const outcome = await saveOver(copy, {
+    read: async () => ({ ...record, ticks: [] }),
+    async write(value) {
+      written.push(value);
+      copy.change({ ...value, name: 'R' });
+      return 'saved';
+    },
+    nameOf: (field) => field,
+  });
+  expect([written, outcome?.saved]).toEqual([[{ name: 'Ruth', city: 'Acre', ticks: [] }], 'saved']);
+  expect(copy.value()).toEqual({ name: 'R', city: 'Acre', ticks: [] });
+  expect(copy.clashes()).toEqual([]);
+});
