@@ -1,5 +1,6 @@
 // What a command line may mean by its words: the files that it runs or reads, also those that aren't there yet, and the code
 // that these may load.
+import { existsSync } from 'node:fs';
 import { join, parse, resolve, sep } from 'node:path';
 import { entriesOf } from '../foundation/folder-entries.ts';
 import { withHome } from '../foundation/home-word.ts';
@@ -18,6 +19,7 @@ const MANY_WORDS = 300;
 const MOST_FITTING = 500;
 /** That are looked into for all of them. */
 const MOST_FOLDERS = 500;
+const LONGEST_NAME = 255;
 const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
 const ENDINGS = ['.js', '.mjs', '.cjs', '.py', '.sh', '/index.js', '/__main__.py'];
@@ -53,7 +55,12 @@ export function placesNamedIn(command: string, cwd: string): string[] {
   const open = names.filter((name) => EXPANDED.test(name));
   const started = placesOf(run.flatMap((name) => [name, ...partsOf(name)]));
   return [
-    ...new Set([...placesOf(withParts), ...placesFitting(placesOf(open)), ...started.flatMap(codeBeside)]),
+    ...new Set([
+      ...placesOf(withParts),
+      ...placesOf(names.length > MANY_WORDS ? [] : names.flatMap(endsOf)).filter(existsSync),
+      ...placesFitting(placesOf(open)),
+      ...started.flatMap(codeBeside),
+    ]),
   ];
 }
 
@@ -82,6 +89,14 @@ function placesFitting(patterns: string[]): string[] {
     }
     return found;
   });
+}
+
+/** "make -fnotes.txt", "sh $(pwd)/notes.txt": what stands before the name needs no understanding, since the file is there. */
+function endsOf(word: string): string[] {
+  if (!/^[-/$~]/.test(word)) return [];
+  const end = word.slice(-LONGEST_NAME);
+  const ends = Array.from({ length: end.length - 1 }, (_, from) => end.slice(from + 1));
+  return [...ends, ...partsOf(word.slice(2))]; // "python -mtool"
 }
 
 const partsOf = (name: string) =>

@@ -107,6 +107,8 @@ test('an answer covers the files and the folder that the card was made of', asyn
   for (const [command, name] of [
     ['python3 tool.py', 'csv.py'],
     ['sh all.sh', 'json.py'],
+    ['awk -frules.awk a', 'rules.awk'],
+    ['sh $(pwd)/rules.txt', 'rules.txt'],
   ] as const) {
     const loaded = await allowAfter(command, () => writeFileSync(join(cwd, name), 'print(4)'));
     expect((await loaded.nextCard()).changed).toMatchObject([{ path: join(cwd, name) }]);
