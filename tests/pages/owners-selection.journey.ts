@@ -1,9 +1,11 @@
 // What the owner has selected can be pasted with the middle mouse button, whatever an agent selects meanwhile.
+import { setTimeout as pause } from 'node:timers/promises';
 import type { XEvent } from 'x11';
 import { expect, test } from 'vitest';
 import { ask, readProperty } from '../../app/src/shell/desktop/x11.ts';
 import { openBareShell } from '../support/bare-shell.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
+import { stackedWindows, xdotool } from '../support/real-input.ts';
 
 const PRIMARY = 1;
 
@@ -36,7 +38,8 @@ function openProgram({ display }: Awaited<ReturnType<typeof startPracticeDesktop
 }
 
 test.skipIf(!hasPracticeDesktop)(
-  'what an agent selects doesn’t replace what the owner has selected',
+  'what is selected in an agent’s browser doesn’t replace what the owner has selected',
+  { timeout: 120_000 },
   async () => {
     const desktop = await startPracticeDesktop();
     const program = openProgram(desktop);
@@ -67,5 +70,20 @@ test.skipIf(!hasPracticeDesktop)(
     await expect.poll(program.paste).toBe('sugar');
     await selectAll();
     expect(await program.paste()).toBe('sugar');
+
+    // the owner clicks there themselves, and the page selects what it likes
+    await window.page.run(`addEventListener('mousedown', (event) => {
+      event.preventDefault();
+      getSelection().selectAllChildren(document.body);
+    })`);
+    await program.select('salt');
+    const { id, x, y } = (await stackedWindows(desktop.display)).find(({ title }) =>
+      title.endsWith('Agent'),
+    )!;
+    await xdotool('windowactivate', '--sync', id);
+    await xdotool('mousemove', x + 300, y + 300, 'click', 1);
+    await expect.poll(() => window.page.run('String(getSelection())')).toBe('evil');
+    await pause(500); // the browser hears of it a moment later
+    expect(await program.paste()).toBe('salt');
   },
 );

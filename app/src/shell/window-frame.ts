@@ -1,6 +1,6 @@
 // What only the window manager can do with one window.
 import * as hints from './desktop/window-hints.ts';
-import { keepSelection } from './desktop/owners-selection.ts';
+import { keepSelection, keepSelectionOut } from './desktop/owners-selection.ts';
 import type { Display } from './desktop/x11.ts';
 
 export interface WindowFrame {
@@ -19,6 +19,8 @@ export interface WindowFrame {
   flash(): void;
   /** What `act` selects in this window doesn't replace what the owner has selected elsewhere. */
   keepSelection<Result>(act: () => Promise<Result>): Promise<Result>;
+  /** Nor does what is selected in it while the owner is there. */
+  keepSelectionOut(isOver: AbortSignal): Promise<void>;
 }
 
 export async function findFrame(
@@ -37,5 +39,6 @@ export async function findFrame(
     show: (options) => hints.showWindow(display, id, options),
     flash: () => hints.flashWindow(display, id),
     keepSelection: (act) => keepSelection(display, id, act),
+    keepSelectionOut: (isOver) => keepSelectionOut(display, id, isOver),
   };
 }

@@ -141,6 +141,8 @@ export function openWindow(
       act(({ frame, setTitle }) => (frame?.setTitle ?? setTitle)(withHost(title, page.address))),
     );
   else if (!isOwn) page.on('changed', () => act(({ setTitle }) => setTitle(page.title || title)));
+  const life = new AbortController();
+  if (isAgents) act(({ frame }) => frame?.keepSelectionOut(life.signal));
   const leaveParent = parent?.on('closed', () => window.destroy());
 
   function hear(report: PageReport, from?: Page) {
@@ -161,6 +163,7 @@ export function openWindow(
   function gone() {
     if (isGone) return;
     isGone = true;
+    life.abort();
     place.hide();
     focus.forget();
     leaveParent?.();

@@ -1,9 +1,9 @@
 // What the owner has selected is theirs to paste with the middle mouse button. The browser offers in its stead what keys
 // and clicks select in any of its pages, also when an agent gives them: then the owner's is put back.
 import { setTimeout as pause } from 'node:timers/promises';
-import type { XEvent } from 'x11';
+import type { XEvent, XFixes } from 'x11';
 import { inTime } from '../../foundation/in-time.ts';
-import { ask, readProperty, type Display } from './x11.ts';
+import { ask, readNumbers, readProperty, type Display } from './x11.ts';
 
 /** Names that every X server has from the start. */
 const [PRIMARY, ATOM, STRING] = [1, 4, 31];
@@ -18,14 +18,23 @@ const TURN_MS = 2000;
 
 const keepers = new WeakMap<Display, ReturnType<typeof makeKeeper>>();
 
+function keeperOf(display: Display) {
+  if (!keepers.has(display)) keepers.set(display, makeKeeper(display));
+  return keepers.get(display)!;
+}
+
 /** `browserWindow` is any window of the browser. What `act` selects there doesn't stay the selection of the desktop. */
 export async function keepSelection<Result>(
   display: Display,
   browserWindow: number,
   act: () => Promise<Result>,
 ): Promise<Result> {
-  if (!keepers.has(display)) keepers.set(display, makeKeeper(display));
-  return (await keepers.get(display)!)(browserWindow, act);
+  return (await keeperOf(display)).during(browserWindow, act);
+}
+
+/** The same for what is selected in this window while the owner is in it: a page can do so at their click. */
+export async function keepSelectionOut(display: Display, window: number, isOver: AbortSignal) {
+  (await keeperOf(display)).watch(window, isOver);
 }
 
 async function makeKeeper(display: Display) {
@@ -33,13 +42,20 @@ async function makeKeeper(display: Display) {
   const [targets, read] = await Promise.all(
     ['TARGETS', 'QV_SELECTION'].map((name) => ask<number>((answer) => X.InternAtom(false, name, answer))),
   );
+  const fixes = await ask<XFixes>((answer) => X.require('fixes', answer)).catch(() => undefined);
   const own = X.AllocID();
   X.CreateWindow(own, root, 0, 0, 1, 1);
   let kept: Buffer = Buffer.alloc(0);
   let answered: (property: number) => void = () => {};
   let last = Promise.resolve();
+  /** Windows in which nothing is selected for good, and what was selected elsewhere. */
+  const watched = new Set<number>();
+  let elsewhere: Awaited<ReturnType<typeof look>> | undefined;
+  let changes = 0;
 
   X.on('event', (event) => {
+    const isChange = event.name === 'SelectionNotify' && event.window === own && event.owner !== own;
+    if (isChange && watched.size) void noteChange().catch(() => {}); // the display is gone
     if (event.name === 'SelectionNotify' && event.requestor === own) answered(event.property);
     if (event.name === 'SelectionRequest' && event.owner === own) give(event);
   });
@@ -57,6 +73,10 @@ async function makeKeeper(display: Display) {
 
   const owner = () => ask<number>((answer) => X.GetSelectionOwner(PRIMARY, answer));
 
+  /** The windows of one program share a part of their numbers. */
+  const isBrowsers = (one: number, browserWindow: number) =>
+    ((one ^ browserWindow) & ~server.resource_mask) === 0;
+
   async function look() {
     const from = await owner();
     if (!from) return { from };
@@ -70,18 +90,49 @@ async function makeKeeper(display: Display) {
 
   async function putBack(before: Awaited<ReturnType<typeof look>>, browserWindow: number) {
     const now = await owner();
-    const isBrowsers = ((now ^ browserWindow) & ~server.resource_mask) === 0;
-    if (!isBrowsers) return;
+    if (!isBrowsers(now, browserWindow)) return;
     if (now === before.from && (await look()).text?.equals(before.text ?? Buffer.alloc(0))) return;
     if (before.text) kept = before.text;
     X.SetSelectionOwner(before.text ? own : 0, PRIMARY, 0);
   }
 
-  return async <Result>(browserWindow: number, act: () => Promise<Result>): Promise<Result> => {
+  async function takeTurn(): Promise<() => void> {
     const turn = last;
     let done = () => {};
     last = new Promise((resolve) => (done = resolve));
     await turn;
+    return done;
+  }
+
+  async function noteChange() {
+    const change = ++changes;
+    const [active = 0] = elsewhere ? await readNumbers(display, root, atoms._NET_ACTIVE_WINDOW) : [];
+    const done = await takeTurn();
+    try {
+      if (change !== changes) return;
+      if (elsewhere && watched.has(active) && isBrowsers(await owner(), active))
+        await putBack(elsewhere, active);
+      else elsewhere = await look();
+    } finally {
+      done();
+    }
+  }
+
+  function watch(window: number, isOver: AbortSignal) {
+    if (isOver.aborted) return;
+    const listen = () => fixes?.SelectSelectionInput(own, PRIMARY, watched.size ? 1 : 0);
+    watched.add(window);
+    listen();
+    void noteChange().catch(() => {});
+    isOver.addEventListener('abort', () => {
+      watched.delete(window);
+      if (!watched.size) elsewhere = undefined;
+      listen();
+    });
+  }
+
+  async function during<Result>(browserWindow: number, act: () => Promise<Result>): Promise<Result> {
+    const done = await takeTurn();
     const before = await look().catch(() => undefined);
     const acting = act();
     const over = acting.then(
@@ -93,7 +144,9 @@ async function makeKeeper(display: Display) {
       .catch(() => {}) // the display is gone
       .finally(done);
     return acting;
-  };
+  }
+
+  return { during, watch };
 }
 
 const latin = (text: Buffer) => Buffer.from(text.toString(), 'latin1');

@@ -5,6 +5,8 @@ declare module 'x11' {
   export interface XEvent {
     name: string;
     time: number;
+    /** SelectionNotify of XFixes: who asked to hear of it. */
+    window?: number;
     /** KeyPress, KeyRelease */
     keycode: number;
     buttons: number;
@@ -25,6 +27,7 @@ declare module 'x11' {
     /** Loads a part of the protocol that not every server has. */
     require(name: 'xtest', answer: Answer<XTest>): void;
     require(name: 'randr', answer: Answer<XRandr>): void;
+    require(name: 'fixes', answer: Answer<XFixes>): void;
     /** Resolves when the server has done all that was asked before. */
     sync(): Promise<void>;
     terminate(): void;
@@ -108,6 +111,11 @@ declare module 'x11' {
     MotionNotify: number;
     /** `key` is a button's number for a button, and 0 for a move to a place. */
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
+  }
+
+  export interface XFixes {
+    /** With `changes` 1 the window hears of each new owner, with 0 of none. */
+    SelectSelectionInput(window: number, selection: number, changes: 0 | 1): void;
   }
 
   export interface XRandr {
