@@ -229,7 +229,7 @@ export function isAnswered(one: Underway, answer?: WholeAnswer) {
   one.end();
   write();
   setTimeout(() => take(one), ALIKE_MS).unref();
-  if (one.isLate) tellWindow('platform:unsure'); // what is shown was read before it
+  if (one.isLate) tellWindow('platform:outdated'); // what is shown was read before it
 }
 
 /** It left, and no answer will come any more. */

@@ -111,7 +111,7 @@ async function askFirst(earlier: Underway) {
     askOwner({ sentAt: earlier.sentAt }).finally(() => void questions.delete(earlier));
   questions.set(earlier, question);
   if (await question) return;
-  tellWindow('platform:unsure');
+  tellWindow('platform:outdated');
   throw failure('An earlier try may have been done', CHECK_FIRST);
 }
 
@@ -253,7 +253,7 @@ function heardOut(answer: Response, { broken, ended }: Hearing): Response {
 function endOf(thrown: unknown, one?: Underway): unknown {
   const name = nameOf(thrown);
   if (name === 'AbortError' || Object(thrown).code === NO_ANSWER || hasNeverLeft(thrown)) return thrown;
-  if (one && !one.lookUp) tellWindow('platform:unsure');
+  if (one && !one.lookUp) tellWindow('platform:outdated');
   // a deadline that has passed is still told by the failure's name
   return Object.assign(failure('No answer came', NO_ANSWER, thrown), name && { name });
 }
@@ -270,7 +270,7 @@ async function lostAnswer(one: Underway, end: unknown): Promise<Response> {
     }
     failed = found || mayStillCome(one) ? end : failure('It has not arrived', NOT_ARRIVED, end);
   }
-  if (one.lookUp) tellWindow('platform:unsure');
+  if (one.lookUp) tellWindow('platform:outdated');
   throw failed;
 }
 

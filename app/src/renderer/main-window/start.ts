@@ -6,6 +6,7 @@ import './window.css';
 import { startIcons } from '../look/icons.ts';
 import { startErrorReports } from '../shared/error-reports.ts';
 import { loadWhileIdle } from '../shared/late.ts';
+import { startOutdated } from '../shared/outdated.ts';
 import { startPresses } from '../shared/presses.ts';
 import { followTyping } from '../controls/typed-texts.ts';
 import { startDateFields } from '../controls/date-fields.ts';
@@ -74,6 +75,7 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/in
 
 startErrorReports();
 startPresses();
+startOutdated();
 followTyping();
 startSheets();
 startLostFocus();

@@ -139,7 +139,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     [state.workspaces, state.businesses] = found;
     shell.draw();
   }
-  ctx.whenUnsure(refresh);
+  ctx.whenOutdated(refresh);
   void start();
   return { refresh };
 }

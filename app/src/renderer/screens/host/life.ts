@@ -1,5 +1,5 @@
 // Timers, polls, listeners and object addresses that end with a signal.
-import { qv2 } from '../../shared/qv2.ts';
+import { onOutdated } from '../../shared/outdated.ts';
 
 type Stop = () => void;
 
@@ -57,8 +57,8 @@ export function lifeOf(signal: AbortSignal) {
     return onLeave(() => target.removeEventListener(type, hear as EventListener));
   }
 
-  /** Nobody knows whether a change was done: what shows its outcome reads again. */
-  const whenUnsure = (read: () => unknown): Stop => onLeave(qv2.onUnsure(() => void read()));
+  /** What is shown may not be true any more: it is read again, without taking anything from the owner. */
+  const whenOutdated = (read: () => unknown): Stop => onLeave(onOutdated(() => void read()));
 
   function objectUrl(blob: Blob): string {
     const address = URL.createObjectURL(blob);
@@ -78,5 +78,5 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  return { onLeave, later, every, listen, whenUnsure, objectUrl, newest };
+  return { onLeave, later, every, listen, whenOutdated, objectUrl, newest };
 }

@@ -80,7 +80,7 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
     return load(how);
   }
   // what the owner has typed or chosen in it stays, unless something was done
-  ctx.whenUnsure(() => reload({ onlyNews: true }));
+  ctx.whenOutdated(() => reload({ onlyNews: true }));
   ctx.onLeave(refreshes.add((at) => void (begunAt < at && reload({ onlyNews: true }))));
   // not in this turn: a remembered answer is painted at once, with what the caller is still about to define
   queueMicrotask(() => begunAt || void load());

@@ -79,7 +79,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   if (place.tab) shown?.view.openTab?.(place.tab);
   if (wanted.post) hub.openSheet('post', wanted.post);
   void hub.start();
-  ctx.whenUnsure(() => hub.postsChanged());
+  ctx.whenOutdated(() => hub.postsChanged());
 
   return {
     refresh: () => Promise.all([hub.start(), shown?.view.refresh?.()]),

@@ -17,7 +17,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     ),
   );
   void studio.load();
-  ctx.whenUnsure(studio.load);
+  ctx.whenOutdated(studio.load);
 }
 
 export const { words, mount } = screen({ words: ownWords, mount: build });

@@ -43,9 +43,9 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
 
   useEffect(() => {
     const end = new AbortController();
-    const { newest, whenUnsure } = lifeOf(end.signal);
+    const { newest, whenOutdated } = lifeOf(end.signal);
     begin.current = newest();
-    whenUnsure(() => reload({ quiet: true }));
+    whenOutdated(() => reload({ quiet: true }));
     void reload({ quiet: current.current.hasData });
     return () => {
       begin.current = undefined;

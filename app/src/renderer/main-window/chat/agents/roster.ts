@@ -1,4 +1,5 @@
 // Reads the open business's agents into the window's state, and keeps them fresh.
+import { onOutdated } from '../../../shared/outdated.ts';
 import type { Agent } from '../../../../shared/records/basics.ts';
 import { plainAgentName } from '../../../shared/agent-name.ts';
 import { qv2 } from '../../../shared/qv2.ts';
@@ -39,7 +40,7 @@ export function startRoster() {
     begunRuns.delete(conversationId);
     loadQuietly();
   });
-  qv2.onUnsure(loadQuietly);
+  onOutdated(loadQuietly);
   startUnreadAgents(renderSidebar);
   startArrangement({ onChange: renderSidebar, reloadRoster: () => loadSidebar({ quiet: true }) });
   readWithRoster(loadSidebarLayout);

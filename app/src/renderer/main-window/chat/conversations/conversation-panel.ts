@@ -1,10 +1,10 @@
 // The open agent's conversations, in a panel that drops over the chat.
+import { onOutdated } from '../../../shared/outdated.ts';
 import { closeMenu } from '../../../controls/floating-menu.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { isHeld, unlessHeld } from '../../../controls/unless-held.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import { isChatShown, isOverlayOpen, showChat } from '../../ground/layout/index.ts';
 import { onLocalWaiting } from '../../ground/notices/index.ts';
@@ -56,7 +56,7 @@ export function startConversationPanel(given: RowActions) {
     void refreshConversationPanel();
   };
   whenSettled.fill('conversationList', readAnew);
-  qv2.onUnsure(readAnew);
+  onOutdated(readAnew);
 }
 
 export const isConversationPanelShown = () => !$('conv-panel').classList.contains('hidden');

@@ -1,12 +1,12 @@
 // The sections on one side, the rows of one on the other, and a search through all of them.
 // Its first frame holds only what is in sight; the other sections and all reads follow that frame.
+import { onOutdated } from '../../../shared/outdated.ts';
 import './settings.css';
 import { iconLabel } from '../../../controls/icon-label.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, button, el } from '../../../shared/element.ts';
 import { framePainted } from '../../../shared/frame-painted.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { storeChoice, storedChoice } from '../../../shared/stored-choices.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
@@ -122,7 +122,7 @@ function shownText(element: HTMLElement): string {
 function build(): BuiltSection[] {
   const all = sections.map(buildSection);
   // the rows show what a change without an answer has done
-  qv2.onUnsure(() => isSettingsOpen() && readAll());
+  onOutdated(() => isSettingsOpen() && readAll());
   // one stop of the Tab key, and a screen reader knows how to go on from there
   const list = el('nav', 'settings-sections');
   list.role = 'tablist';

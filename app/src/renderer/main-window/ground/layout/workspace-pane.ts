@@ -1,10 +1,10 @@
 // The frame of every panel: a place to stay in beside the agent list, instead of the chat.
+import { onOutdated } from '../../../shared/outdated.ts';
 import { tellUnfinished } from '../../../controls/unfinished.ts';
 import type { DestinationId } from '../../../shared/destination-ids.ts';
 import { $, el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
-import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { onPlace, stillHere } from '../place/index.ts';
@@ -91,7 +91,7 @@ export function startWorkspace() {
   $('btn-workspace-back').onclick = closeWorkspace;
   $('btn-workspace-refresh').onclick = refreshPanel;
   // the list shows what a change without an answer has done; a panel that is built anew would lose what is typed
-  qv2.onUnsure(() => void refreshInPlace?.());
+  onOutdated(() => void refreshInPlace?.());
   onMainArea(() => view && mainArea() !== 'panel' && leave());
   // nothing of the business that was left stays in sight
   onPlace('business', closeWorkspace);

@@ -93,7 +93,7 @@ function contextOf(root: HTMLElement, host: ScreenContext) {
     onClose: host.onLeave,
     newest: host.newest,
     listen: host.listen,
-    whenUnsure: host.whenUnsure,
+    whenOutdated: host.whenOutdated,
     objectUrl: host.objectUrl,
     /** Builds the screen from the start, with something for `takeHandoff`. */
     refresh: (handed?: unknown) => host.window.buildAnew(handed),

@@ -29,7 +29,7 @@ function open(routes: object, memory = new Map<string, object>()) {
     },
     openOutside: vi.fn(),
     every: vi.fn(() => () => {}),
-    whenUnsure() {},
+    whenOutdated() {},
   };
   const state = { show: showOf('first'), brief: newBrief(), error: '' };
   const maker = { ctx, routes, state, paint() {}, say() {}, loadHistory: vi.fn(), onShow: shown.add };

@@ -206,7 +206,7 @@ export function publishing(maker: Maker) {
       loadTikTok().catch(() => {}); // the box offers to connect, and says then what is wrong
       loadInstagram().catch(() => {});
       ctx.every(POST_MS, loadPost);
-      ctx.whenUnsure(loadPost);
+      ctx.whenOutdated(loadPost);
     },
   };
 }
