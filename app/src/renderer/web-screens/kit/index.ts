@@ -4,6 +4,7 @@ import { speakHebrewOf } from '../runtime/speech.ts';
 
 speakHebrewOf(() => import('./words/he.json'));
 
+export { useAsShown } from './as-shown.ts';
 export { BackButton } from './back-button.tsx';
 export { useWideScreen, WideBox } from './box-width.ts';
 export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './column-choice.tsx';

@@ -29,7 +29,11 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       copy.change(latest.current);
     },
     /** The record was read again or saved: what the owner hasn't changed follows. */
-    over: (now: Value) => show(copy.over(now)),
+    over(now: Value) {
+      const next = copy.over(now);
+      show(next);
+      return next;
+    },
     /** The owner wants the record as it stands. */
     discard() {
       copy.end();

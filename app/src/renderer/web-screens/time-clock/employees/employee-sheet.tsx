@@ -1,5 +1,6 @@
 import { useId } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
@@ -8,10 +9,26 @@ import { Shown } from '../parts.tsx';
 import type { Schedule, TimeClockEmployee } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { t } from '../words.ts';
+import { t, type TimeClockWord } from '../words.ts';
 import { CURRENCY_CHOICES, weekOrder, weekStartOf, WORKING_DAY } from '../work-rules.ts';
 import { employeeBody, employeeFormValues, type EmployeeForm } from './employee-form.ts';
 import { PersonalLinkSection } from './personal-link.tsx';
+
+const FIELD_NAMES = {
+  name: 'fullName',
+  title: 'role',
+  department: 'department',
+  phone: 'phone',
+  email: 'email',
+  employee_number: 'employeeNumber',
+  start_date: 'startDate',
+  language: 'language',
+  pay_type: 'payType',
+  rate: 'hourlyRate',
+  currency: 'currency',
+  schedule: 'weeklyHours',
+  site_id: 'place',
+} satisfies Record<keyof EmployeeForm, TimeClockWord>;
 
 interface SheetProps {
   /** Nothing for a new one. */
@@ -22,7 +39,7 @@ interface SheetProps {
 }
 
 export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
-  const { toast, copyOf } = useScreen();
+  const { toast, copyOf, signal } = useScreen();
   const { lang, LANGUAGES } = useI18n();
   const { overview, settings } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
@@ -46,8 +63,8 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     const checked = employeeBody(form, settings.data, lang);
     if ('wrong' in checked) return setError(t(checked.wrong));
     return run(async () => {
-      if (employee) await timeClock.changeEmployee(employee.id, checked.body);
-      else if (settings.data?.exists === false) await saveFirstSettings();
+      if (employee && !(await saveChanges(employee))) return;
+      if (!employee && settings.data?.exists === false) await saveFirstSettings();
       const created = employee ? undefined : await timeClock.addEmployee(checked.body);
       toast(t(employee ? 'saved' : 'employeeAdded'), 'ok');
       void overview.reload({ quiet: true });
@@ -55,6 +72,22 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       onSaved(created?.id ? created : undefined);
     });
   }
+
+  /** What somebody else has changed meanwhile stays, such as a raise. */
+  const saveChanges = ({ id }: TimeClockEmployee) =>
+    saveOver<EmployeeForm, unknown>(copy, {
+      async read() {
+        const now = (await timeClock.employees('all')).find((one) => one.id === id);
+        return now ? employeeFormValues(now, settings.data, lang) : copy.value;
+      },
+      async write(value) {
+        const checked = employeeBody(value, settings.data, lang);
+        if ('wrong' in checked) throw new Error(t(checked.wrong));
+        return timeClock.changeEmployee(id, checked.body);
+      },
+      nameOf: (field) => t(FIELD_NAMES[field as keyof EmployeeForm]),
+      signal,
+    });
 
   /** The business gets its zone from this computer, with its first employee. */
   async function saveFirstSettings() {
@@ -79,7 +112,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
       copy={copy}
       busy={busy}
       error={error}
-      onSubmit={() => copy.send(save)}
+      onSubmit={() => (employee ? save() : copy.send(save))}
       actions={
         <>
           {employee && (

@@ -1,5 +1,5 @@
 import { useSearchParams } from 'react-router';
-import { HeaderActions, Icon, useOneAction, useOpened } from '../../kit/index.ts';
+import { HeaderActions, Icon, useAsShown, useOneAction, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { addMonths, byName, formatMonth, isMonthKey, todayKey } from '../format.ts';
@@ -20,6 +20,7 @@ export function TimesheetsPanel() {
   const { toast, saveFile } = useScreen();
   const { tz, overview } = useTimeClock();
   const { busy, run } = useOneAction();
+  const isAsShown = useAsShown();
   const [query, setQuery] = useSearchParams();
   const [open, setOpen] = useOpened<{ employee: EmployeeMonth; day: DayRow }>();
 
@@ -56,6 +57,10 @@ export function TimesheetsPanel() {
     });
   const setLocked = (isLocked: boolean) =>
     act(async () => {
+      const read = () => timeClock.report(period, employeeId);
+      // what is approved is what stands here, also after a late correction
+      if (isLocked && !(await isAsShown({ seen: report.data, read, show: (now) => now && report.put(now) })))
+        return undefined;
       await (isLocked ? timeClock.lockMonth(period) : timeClock.unlockMonth(period));
       await report.reload({ quiet: true });
       return t(isLocked ? 'monthLocked' : 'monthUnlocked');
