@@ -7,7 +7,7 @@ import type { WorkingCopy } from './working-copy.ts';
 
 /** `show` draws the record as it stands, once the owner has discarded their changes. Goes as soon as nothing is unsaved. */
 export function keptLine<Value extends object>(copy: WorkingCopy<Value>, show: (value: Value) => unknown) {
-  if (!copy.cameBack || !copy.place.isRecord) return null;
+  if (!copy.cameBack || !copy.isBegun() || !copy.place.isRecord) return null;
   function discard() {
     copy.end();
     show(copy.value());

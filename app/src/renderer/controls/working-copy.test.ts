@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { gate } from '../../../../tests/support/gate.ts';
 import { saveOver } from './save-over.ts';
-import { openCopy } from './working-copy.ts';
+import { copiesIn, endCopies, openCopy, type CopyPlace } from './working-copy.ts';
 
 let places = 0;
 const place = () => ({ id: `place ${places++}`, isRecord: true, name: () => 'Contacts' });
@@ -65,4 +65,35 @@ test('a save undoes nothing that was changed elsewhere, and what is typed meanwh
   expect([written, outcome?.saved]).toEqual([[{ name: 'Ruth', city: 'Acre', ticks: [] }], 'saved']);
   expect(copy.value()).toEqual({ name: 'R', city: 'Acre', ticks: [] });
   expect(copy.clashes()).toEqual([]);
+});
+
+const placeOf =
+  (kind: string) =>
+  (id: string): CopyPlace => ({ id: `${kind}|${id}`, isRecord: true, name: () => kind });
+const open = (kind: string) => copiesIn<{ text: string }>(placeOf(kind), () => {});
+
+test('each item of a list has what was begun on it, until that was sent or given up', async () => {
+  const replies = open('reply');
+  replies.set('a', { text: 'Half a pound' });
+  replies.set('b', { text: 'At nine' });
+  expect([open('reply').get('a')?.text, open('reply').ids(), open('note').ids()]).toEqual([
+    'Half a pound',
+    ['a', 'b'],
+    [],
+  ]);
+
+  await replies.send('a', async () => {
+    expect(open('reply').get('a')).toBeUndefined(); // it isn't offered while it is on its way
+    return false;
+  });
+  expect([open('reply').get('a')?.text, replies.get('a')?.text]).toEqual(['Half a pound', 'Half a pound']);
+
+  await replies.send('a', async () => {
+    replies.set('a', { text: 'The next one' });
+    return true;
+  });
+  expect(open('reply').get('a')?.text).toBe('The next one');
+  replies.delete('a');
+  endCopies(placeOf('reply')('b'));
+  expect([replies.get('a'), open('reply').ids()]).toEqual([undefined, []]);
 });

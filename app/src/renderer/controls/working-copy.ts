@@ -71,8 +71,9 @@ export function openCopy<Value extends object>(
   const begun = () => changedIn(draft).filter((key) => !isSame(draft.value[key], there[key]));
 
   function take(): Held {
-    const free = draftsAt(id).findLast(({ isSending }) => !isSending);
-    if (free) return free;
+    const free = draftsAt(id).filter(({ isSending }) => !isSending);
+    const known = free.findLast((one) => changedIn(one).length) ?? free.at(-1);
+    if (known) return known;
     const first = { base: {}, value: {} };
     held.set(id, [...draftsAt(id), first]);
     return first;
@@ -159,10 +160,58 @@ export function openCopy<Value extends object>(
   };
 }
 
+/**
+ * What was begun on each item of a list, such as the answers to comments: a copy for each, by the item's id. Nothing stands
+ * there otherwise. `onReturn` hears of what was refused after its own view had gone.
+ */
+export function copiesIn<Value extends object>(
+  placeOf: (id: string) => CopyPlace,
+  onLeave: (leave: () => void) => unknown,
+  onReturn?: (id: string, value: Value) => unknown,
+) {
+  const opened = new Map<string, WorkingCopy<Partial<Value>>>();
+  onLeave(() => opened.forEach(({ leave }) => leave()));
+  const start = placeOf('').id;
+
+  function of(id: string) {
+    const back = (value: Partial<Value>) => onReturn?.(id, value as Value);
+    const copy = opened.get(id) ?? openCopy<Partial<Value>>(placeOf(id), {}, back);
+    opened.set(id, copy);
+    return copy;
+  }
+  const get = (id: string) => (of(id).isBegun() ? (of(id).value() as Value) : undefined);
+  return {
+    of,
+    get,
+    set: (id: string, value: Value) => of(id).change(value),
+    delete: (id: string) => of(id).end(),
+    /** The items on which something was begun. */
+    ids: () =>
+      [...new Set([...held.keys(), ...storedWorkIds()])].flatMap((at) => {
+        const id = at.slice(start.length);
+        return at.startsWith(start) && id && get(id) ? [id] : [];
+      }),
+    /** Ends it once `send` answers true. What is written meanwhile is the next one. */
+    async send(id: string, send: () => Promise<boolean>): Promise<boolean> {
+      const copy = of(id);
+      opened.delete(id);
+      const sent = copy.send(async () => {
+        const isDone = await send();
+        if (isDone) copy.end();
+        return isDone;
+      });
+      return sent.finally(copy.leave);
+    },
+  };
+}
+
+export type ItemCopies<Value extends object> = ReturnType<typeof copiesIn<Value>>;
+
 /** With a record that was deleted, all that was begun on it goes too, also on its parts (`… /steps`). */
 export function endCopies({ id }: CopyPlace) {
   for (const one of new Set([...held.keys(), ...storedWorkIds()])) {
     if (one !== id && !one.startsWith(`${id}/`)) continue;
+    for (const draft of held.get(one) ?? []) Object.assign(draft, { base: {}, value: {} });
     held.delete(one);
     endWork(one);
   }

@@ -1,7 +1,6 @@
-// What this screen knows while the window lasts: the list of avatars, the one that is open, and reviews not yet saved.
+// What this screen knows while the window lasts: the list of avatars, and the one that is open.
 // It outlives the screen, so that nothing the owner has begun is lost by looking elsewhere. None of it reaches the disk.
 import type { MakingContext } from '../kits/making/index.ts';
-import type { Review } from './cases/cases.ts';
 import type { OpenAvatar } from './editor/open-avatar.ts';
 import { readMinutes, type Balance } from './minutes/balance.ts';
 import type { Avatar, AvatarList } from './records.ts';
@@ -18,8 +17,6 @@ interface Memory extends AvatarList {
   /** In the editor. */
   open?: OpenAvatar;
   query: string;
-  /** By avatar and conversation: those that are not saved yet. */
-  reviews: Map<string, Map<string, Review>>;
   /** How many lists were asked for; only the newest counts. */
   reads: number;
   /** The mounted screen's. */
@@ -38,7 +35,6 @@ export function openLibrary(ctx: MakingContext, paint: () => void) {
     isKnown: false,
     isDenied: false,
     query: '',
-    reviews: new Map(),
     reads: 0,
     paint,
   };

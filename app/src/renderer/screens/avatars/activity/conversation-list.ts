@@ -88,6 +88,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
     const [from, to] = [day('from'), day('to')];
     return h(
       '.av-filters',
+      { dataset: { passing: '' } },
       field(t('a:operationsCopy.conversationStatus'), status),
       field(t('a:operationsCopy.from'), from),
       field(t('a:operationsCopy.to'), to),

@@ -1,5 +1,6 @@
 // One case in its list: what was captured, and the owner's review of it.
 import { fmtDate, h, repaint } from '../../host/index.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { button, field, input, select, type Child } from '../../kits/making/index.ts';
 import { hint } from '../editor/controls.ts';
@@ -93,9 +94,14 @@ function reviewForm(one: Case, around: Around): Child {
     value: shown.note,
     oninput: () => reviews.change(one, { note: text.value }),
   });
+  function showSaved() {
+    const { status, followUpAt, note } = one.review;
+    [state.value, followUp.value, text.value] = [status, localDateTime(followUpAt), note];
+  }
   return h(
     'fieldset.ns-stack.av-review',
     { disabled: isSaving },
+    !isSaving && keptLine(reviews.begunOn(one), showSaved),
     h(
       '.av-pair',
       field(t('a:operationsCopy.status'), state),

@@ -4,6 +4,7 @@ import { rowsById } from '../../../shared/rows-by-id.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { button, download, input, select, type Child } from '../../kits/making/index.ts';
 import { hint, waiting } from '../editor/controls.ts';
+import type { ItemCopies } from '../../../controls/working-copy.ts';
 import type { Library } from '../library.ts';
 import { t } from '../words.ts';
 import { caseRow } from './case-row.ts';
@@ -27,7 +28,7 @@ const PAGE = 50;
 export function operationsPanel(
   { ctx, routes }: Library,
   avatarId: string,
-  drafts: Map<string, Review>,
+  drafts: ItemCopies<Review>,
   onDrafts: () => void,
 ): HTMLElement {
   const begin = ctx.newest();

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { readReport, type Review } from './cases.ts';
 import { openReviews, withReview } from './reviews.ts';
 
@@ -6,7 +7,9 @@ const report = (revision = 1) =>
   readReport({ cases: [{ conversation_id: 'a', needs_attention: true, review: { revision, note: 'old' } }] });
 
 function open(send: (id: string, review: Review) => Promise<Review>) {
-  const drafts = new Map<string, Review>();
+  const placeOf = (id: string) => ({ id: `case|${id}`, isRecord: true, name: () => 'Avatars' });
+  const drafts = copiesIn<Review>(placeOf, () => {});
+  drafts.delete('a');
   const events = { drafted: vi.fn(), saved: vi.fn(), overtaken: vi.fn(async () => {}) };
   return { drafts, events, reviews: openReviews(send, drafts, events) };
 }
@@ -41,7 +44,7 @@ test.each([
   reviews.keepDraft(other!);
   expect(drafts.get('a')).toMatchObject({ note: 'mine', revision: 5 });
   reviews.discardDraft(other!);
-  expect([drafts.size, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
+  expect([drafts.ids().length, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
 });
 
 test('a closed case needs no attention any more', () => {

@@ -1,4 +1,5 @@
 // The owner's reviews on their way: what is typed and not saved yet, and what became of each save.
+import { isSame, type ItemCopies } from '../../../controls/working-copy.ts';
 import { codeOf } from '../words.ts';
 import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 
@@ -17,7 +18,7 @@ export type Reviews = ReturnType<typeof openReviews>;
 /** `drafts` holds the reviews that aren't saved yet, by conversation. */
 export function openReviews(
   send: (id: string, review: Review) => Promise<Review>,
-  drafts: Map<string, Review>,
+  drafts: ItemCopies<Review>,
   { drafted, saved, overtaken }: Events,
 ) {
   const saving = new Set<string>();
@@ -39,7 +40,7 @@ export function openReviews(
     try {
       const sent = nowOf(one);
       const review = await send(id, sent);
-      if (drafts.get(id) === sent) drafts.delete(id);
+      if (isSame(drafts.get(id), sent)) drafts.delete(id);
       drafted();
       saved(id, review);
       outcomes.set(id, 'saved');
@@ -53,12 +54,13 @@ export function openReviews(
 
   return {
     nowOf,
+    begunOn: ({ id }: Case) => drafts.of(id),
     change,
     save,
     isSaving: (id: string) => saving.has(id),
     outcomeOf: (id: string) => outcomes.get(id),
     /** It has something of the owner's, or an answer that they haven't seen. */
-    isHeld: (id: string) => drafts.has(id) || saving.has(id) || outcomes.has(id),
+    isHeld: (id: string) => !!drafts.get(id) || saving.has(id) || outcomes.has(id),
     /** The owner has seen the other review, and theirs will replace it. */
     keepDraft(one: Case) {
       change(one, { revision: one.review.revision });

@@ -1,4 +1,5 @@
 // All avatars with their figures and, below them, the work of the one that the owner has picked.
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -9,6 +10,7 @@ import { asText, fmtDate, h, repaint } from '../../host/index.ts';
 import { button, icon, select, type Child } from '../../kits/making/index.ts';
 import { conversationsPanel } from '../activity/conversations.ts';
 import { requestsPanel, retryRow } from '../activity/requests.ts';
+import type { Review } from '../cases/cases.ts';
 import { operationsPanel } from '../cases/operations.ts';
 import { buttons, waiting } from '../editor/controls.ts';
 import type { Library } from '../library.ts';
@@ -68,20 +70,19 @@ export function dashboard(library: Library, { edit }: Acts) {
   const changed = whenDifferent();
   const pending = h('p.ns-faint', { role: 'status' });
 
-  function draftsOf(id: string) {
-    const drafts = memory.reviews.get(id) ?? new Map();
-    memory.reviews.set(id, drafts);
-    return drafts;
-  }
+  /** The reviews that were begun, of one avatar's conversations or of all. */
+  const reviewsOf = (avatar = '') =>
+    copiesIn<Review>((id) => ctx.host.copyOf('case', avatar + id), ctx.host.onLeave);
+  const allReviews = reviewsOf();
   function paintPending() {
-    const count = [...memory.reviews.values()].reduce((sum, drafts) => sum + drafts.size, 0);
+    const count = allReviews.ids().length;
     pending.hidden = !count;
     pending.textContent = `${t('a:operationsCopy.pendingNotes')} (${formatNumber(count)})`;
   }
 
   function panel({ id, view }: NonNullable<typeof chosen>): Child {
     if (view === 'requests') return requestsPanel(library, id);
-    if (view === 'operations') return operationsPanel(library, id, draftsOf(id), paintPending);
+    if (view === 'operations') return operationsPanel(library, id, reviewsOf(`${id}/`), paintPending);
     return conversationsPanel(library, id, view === 'actions' ? 'actions' : 'transcript');
   }
   function choose(id: string, view: WorkView) {

@@ -172,7 +172,6 @@ export function editorView(editor: Editor, openMinutes: () => unknown) {
     );
     if (isOther) endAllMedia();
     body.dataset.tab = tab;
-    body.toggleAttribute('data-kept', !['activity', 'live'].includes(tab));
     if (bar.current !== tab) bar.select(tab, true);
     repaint(body, () => views[tab].draw(), node);
     if (!isOther)

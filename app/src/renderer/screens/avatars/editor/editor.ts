@@ -44,8 +44,11 @@ export function makeEditor(library: Library) {
     const place = copyOf('avatar', of.avatar.id);
     if (of.copy.place.id !== place.id) {
       of.copy.end();
+      of.voiceCopy.end();
       of.copy = openCopy(place, of.saved);
+      of.voiceCopy = openCopy(copyOf('avatar voice', of.avatar.id), { name: '' });
     }
+    of.voiceCopy.change({ name: of.recording.name });
     if (!of.newer) of.copy.over(of.saved);
     of.copy.change(of.avatar.config);
   }
@@ -122,11 +125,12 @@ export function makeEditor(library: Library) {
       accept(of, await routes.pause(of.avatar.id), saved);
     });
 
-  const duplicate = (name: string) =>
+  const duplicate = (name: string, onMade: () => void) =>
     act(async (of) => {
       if (!name) return;
       const from = isDirty(of) ? await persist(of) : of.avatar;
       const copy = await routes.duplicate(from.id, from.revision, name);
+      onMade();
       library.put(copy);
       if (memory.open === of) openAvatar(copy);
     });
@@ -180,6 +184,7 @@ export function makeEditor(library: Library) {
         t('a:operationsCopy.discard'),
       );
       if (!isSure) return;
+      of.voiceCopy.end();
     }
     of.copy.end();
     memory.open = undefined;

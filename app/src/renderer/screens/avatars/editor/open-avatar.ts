@@ -23,6 +23,8 @@ export interface OpenAvatar {
   saved: Config;
   /** Of its configuration, until that is saved or given up. */
   copy: WorkingCopy<Config>;
+  /** Of what a new voice is called: its recording stays in this window alone, and needs the owner's consent each time. */
+  voiceCopy: WorkingCopy<Pick<Recording, 'name'>>;
   tab: TabKey;
   isBusy: boolean;
   notice?: AvatarWord;
@@ -43,12 +45,13 @@ export const openedAvatar = (copyOf: (kind: string, id: string) => CopyPlace, ro
   const avatar = row ?? newAvatar();
   const saved = avatar.config;
   const copy = openCopy(copyOf('avatar', avatar.id), saved);
+  const voiceCopy = openCopy(copyOf('avatar voice', avatar.id), { name: '' });
   return {
     avatar: { ...avatar, config: copy.value() },
-    ...{ saved, copy, newer: copy.clashes().length ? row : undefined },
+    ...{ saved, copy, voiceCopy, newer: copy.clashes().length ? row : undefined },
     tab: 'appearance',
     isBusy: false,
-    recording: noRecording,
+    recording: { ...noRecording, ...voiceCopy.value() },
     voice: { code: '', stage: '' },
     isUploadingPicture: false,
     drawing: 0,

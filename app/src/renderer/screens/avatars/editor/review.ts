@@ -1,4 +1,5 @@
 // Before the avatar goes out: is it ready, what differs from the published one, what happened to it, and a copy of it.
+import { openCopy } from '../../../controls/working-copy.ts';
 import { asList, asNumber, asRecord, asText, fmtDate, h, listIn } from '../../host/index.ts';
 import { button, field, icon, input, type Child } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -63,7 +64,10 @@ export function reviewTab(editor: Editor) {
   let isChecking = false;
   /** Counts only for the very configuration that was checked. */
   let ready: Config | undefined;
-  let copyName: string | undefined;
+  const usualName = () => `${editor.name()} — ${t('a:operationsCopy.draft')}`;
+  /** Of a copy's name. */
+  const begun = openCopy<{ name?: string }>(ctx.host.copyOf('avatar copy', open().avatar.id), {});
+  ctx.onClose(begun.leave);
 
   async function askForHistory({ id, revision }: Avatar) {
     const isWanted = begin();
@@ -122,18 +126,18 @@ export function reviewTab(editor: Editor) {
   }
 
   function copy(): Child {
-    copyName ??= `${editor.name()} — ${t('a:operationsCopy.draft')}`;
+    const copyName = begun.value().name ?? usualName();
     const name = input({
       maxLength: 100,
       value: copyName,
       oninput() {
-        copyName = name.value;
-        act.disabled = !copyName.trim();
+        begun.change({ name: name.value });
+        act.disabled = !name.value.trim();
       },
     });
     const act = button(
       t('a:operationsCopy.duplicateAction'),
-      () => editor.duplicate((copyName ?? '').trim()),
+      () => begun.send(() => editor.duplicate(name.value.trim(), begun.end)),
       {
         kind: 'plain',
         icon: 'copy',
