@@ -1,6 +1,7 @@
 // What all parts of the video studio share, and what the platform is asked for it.
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
+import { endCopies, openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { openOrder, paymentPage } from '../host/index.ts';
 import { detailText, errorText, refusalOf, type MakingContext } from '../kits/making/index.ts';
@@ -17,7 +18,7 @@ import {
   type Reference,
 } from './records.ts';
 import { videoRoutes } from './routes.ts';
-import { firstChoices, MAX_SEGMENTS, modelOf, reused, type Texts } from './rules.ts';
+import { firstChoices, MAX_SEGMENTS, modelOf, reused, type Choices, type Texts } from './rules.ts';
 import { t } from './words.ts';
 
 const QUOTE_PAUSE_MS = 250;
@@ -26,7 +27,7 @@ const CHECKOUT_READS = 25;
 
 export type Studio = ReturnType<typeof openStudio>;
 
-type Begun = Pick<ReturnType<typeof newState>, 'texts' | 'choices' | 'hasModels'>;
+type Written = Texts & Choices;
 
 const newState = () => ({
   meta: readModels(),
@@ -57,20 +58,38 @@ const newState = () => ({
 
 export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
   const routes = videoRoutes(ctx);
-  /** What the owner wrote and chose waits while the screen is left. */
-  const begun = ctx.cached<Begun>('begun');
-  const state = { ...newState(), ...begun, hasModels: false };
-  ctx.onClose(() => {
-    const { texts, choices, hasModels } = state;
-    ctx.keep('begun', { texts, choices, hasModels } satisfies Begun);
+  const state = newState();
+  /** What nobody has written or chosen yet, or what the last video was made from. */
+  let usual: Written = { ...state.texts, ...state.choices };
+  const copy = openCopy(ctx.host.copyOf('video'), usual, (value) => {
+    take(value);
+    paint();
   });
+  ctx.onClose(copy.leave);
+  take(copy.value());
+  const written = (): Written => ({ ...state.texts, ...state.choices });
+  function take({ prompt, story, clips, voiceStyle, ...choices }: Written) {
+    Object.assign(state, { texts: { prompt, story, clips: [...clips], voiceStyle }, choices });
+  }
+  /** What the platform proposes holds where the owner has chosen nothing. */
+  function propose(choices: Partial<Choices>) {
+    if (!ctx.alive) return;
+    usual = { ...usual, ...choices };
+    take(copy.over(usual));
+  }
   const painters = listeners();
   const beginQuote = ctx.newest();
   const beginJobs = ctx.newest();
   let stopQuote = () => {};
   let stopCheckout = () => {};
 
-  const paint = () => ctx.alive && painters.tell();
+  /** With each change of the form. */
+  const keep = () => copy.change(written());
+  function paint() {
+    if (!ctx.alive) return;
+    keep();
+    painters.tell();
+  }
   function say(error: string) {
     state.error = error;
     paint();
@@ -101,8 +120,8 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     try {
       const meta = await routes.models();
       const { model, resolution, duration } = meta.defaults;
-      if (!state.hasModels && !begun?.hasModels)
-        Object.assign(state.choices, {
+      if (!state.hasModels)
+        propose({
           ...(model && { model }),
           ...(resolution && { resolution }),
           ...(duration && { duration }),
@@ -148,8 +167,10 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     try {
       const people = await routes.people(isFresh);
       state.people = people;
-      state.choices.avatarId ||= people.avatars[0]?.id ?? '';
-      state.choices.voiceId ||= people.voices[0]?.id ?? '';
+      propose({
+        avatarId: usual.avatarId || (people.avatars[0]?.id ?? ''),
+        voiceId: usual.voiceId || (people.voices[0]?.id ?? ''),
+      });
     } catch (failure) {
       state.error = failed(failure, t('w:videoStudio.err.loadHeygenFailed'));
     }
@@ -195,16 +216,21 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     if (order.isUnderWay()) return;
     if (state.isUploading) return say(t('w:videoStudio.err.waitUpload'));
     if (!canGenerate()) return;
-    await order.place(sendOrder);
+    await copy.send(() => order.place(sendOrder));
   }
 
   /** As priced: what the owner changes meanwhile is for the next one. */
   async function sendOrder() {
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
     const { references, jobs } = state;
+    const sent = { ...texts, ...choices };
     await loadReferences().catch(() => {}); // those on screen then hold
     const wrong = wrongReferences({ meta: state.meta, choices }, references, state.references);
-    return wrong ? { wrong: t(wrong) } : routes.generate(choices, texts, references, jobs);
+    if (wrong) return { wrong: t(wrong) };
+    const made = await routes.generate(choices, texts, references, jobs);
+    usual = sent;
+    copy.over(sent);
+    return made;
   }
 
   const order = openOrder<Awaited<ReturnType<typeof sendOrder>>>(ctx.host, 'video', {
@@ -284,6 +310,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
   async function deleteJob(job: Job) {
     try {
       await routes.deleteJob(job.id);
+      endCopies(ctx.host.copyOf('publishing', job.id));
       state.jobs = state.jobs?.filter(({ id }) => id !== job.id);
     } catch (failure) {
       state.error = failed(failure, t('w:videoStudio.err.deleteFailed'));
@@ -311,6 +338,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     failed,
     start,
     canGenerate,
+    keep,
     quoted,
     missing,
     askQuote,

@@ -92,7 +92,10 @@ describe('an ordered video', () => {
     const ctx = {
       ...{ ...life, alive: true, onClose() {} },
       cached: (key: string) => memory.get(key),
-      host: { ...life, begun, begunForAll: begun, begunAnywhere: begun },
+      host: {
+        ...{ ...life, begun, begunForAll: begun, begunAnywhere: begun },
+        copyOf: (kind: string) => ({ id: kind, isRecord: false, name: () => kind }),
+      },
       ...calls,
     } as unknown as MakingContext;
     const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});

@@ -1,4 +1,5 @@
 // For who isn't invited yet.
+import { keepFields } from '../../controls/kept-fields.ts';
 import { button, field, fill, h, input, refusalOf, type MakingContext } from '../kits/making/index.ts';
 import { videoRoutes } from './routes.ts';
 import { t } from './words.ts';
@@ -24,15 +25,20 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
       failure.textContent = t('w:videoStudio.waitlist.invalidEmail');
       return;
     }
+    await kept.save(() => ask(address));
+  }
+  async function ask(address: string) {
     try {
       await routes.join(address, name.value.trim());
       if (ctx.alive) paint(true);
+      return true;
     } catch (refused) {
       const { code, data } = refusalOf(refused);
       const isInvalid = [code, data.detail].includes('invalid_email');
       failure.textContent = t(
         isInvalid ? 'w:videoStudio.waitlist.invalidEmail' : 'w:videoStudio.waitlist.error',
       );
+      return false;
     }
   }
 
@@ -57,10 +63,12 @@ export function waitlist(ctx: MakingContext, hasAsked: boolean): HTMLElement {
     );
   }
   paint(hasAsked);
+  const kept = keepFields(card, { ...ctx.host.copyOf('waitlist'), fields: { name, email } });
+  ctx.onClose(kept.leave);
   void routes.owner().then(
     (owner) => {
-      name.value ||= owner.name;
-      email.value ||= owner.email;
+      kept.follow({ name: owner.name, email: owner.email });
+      email.value = owner.email || email.value;
       email.readOnly = !!owner.email;
     },
     () => {}, // the owner fills it

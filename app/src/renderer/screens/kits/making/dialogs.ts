@@ -1,4 +1,5 @@
 // The making screens' questions. Leaving the screen answers them all with null or false: what waited must then do nothing.
+import type { Kept } from '../../../controls/kept-fields.ts';
 import { h, type Child, type ScreenContext } from '../../host/index.ts';
 import { t } from '../../../words/lookup.ts';
 import { button, type ButtonKind } from './elements.ts';
@@ -11,11 +12,15 @@ export interface DialogAction<Value> {
 }
 
 export function makingDialogs(host: ScreenContext) {
-  /** Answers the value of the action that closed it; null when it was closed any other way. */
+  /**
+   * Answers the value of the action that closed it; null when it was closed any other way. What `keeps` names is given up
+   * with it: who sends the answer puts it back where that fails.
+   */
   async function dialog<Value = null>(
     title: Child,
     body: Child,
     actions: DialogAction<Value>[] = [],
+    keeps?: Kept,
   ): Promise<Value | null> {
     let answer: Value | null = null;
     const close = { label: t('close'), value: null, kind: 'primary' as const };
@@ -29,7 +34,7 @@ export function makingDialogs(host: ScreenContext) {
         { kind: kind ?? 'plain' },
       ),
     );
-    const opened = host.dialog({ title, body, actions: buttons });
+    const opened = host.dialog({ title, body, actions: buttons, keeps });
     await opened.closed;
     return host.signal.aborted ? null : answer;
   }

@@ -16,7 +16,7 @@ const COUNTS = [3, 4, 5, 6, 8];
 const SHOWN_EVENTS = 8;
 
 export function campaignView(studio: Studio): HTMLElement {
-  const node = h('.vd-campaign');
+  const node = h('.vd-campaign', { dataset: { kept: '' } });
   const campaign = openCampaign(studio, () => node.checkVisibility());
   const { state } = campaign;
   const chat = chatView(campaign);
@@ -51,7 +51,10 @@ function headOf(campaign: Campaign) {
     '',
     { ariaLabel: t('cr_vd_channel') },
   );
-  channel.onchange = () => void (state.work.channel = channel.value);
+  channel.onchange = () => {
+    state.work.channel = channel.value;
+    campaign.keep();
+  };
   const count = select(
     COUNTS.map((of) => ({
       value: String(of),
@@ -60,7 +63,10 @@ function headOf(campaign: Campaign) {
     String(state.count),
     { ariaLabel: t('cr_vd_concept_count') },
   );
-  count.onchange = () => void (state.count = Number(count.value));
+  count.onchange = () => {
+    state.count = Number(count.value);
+    campaign.keep();
+  };
   const history = button(t('w:videoStudio.campaign.history'), campaign.toggleEarlier, {
     icon: 'clock',
     small: true,

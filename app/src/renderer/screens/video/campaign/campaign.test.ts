@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { readJob, type Job } from '../records.ts';
 import type { Studio } from '../studio.ts';
 import { openCampaign } from './campaign.ts';
@@ -78,12 +79,18 @@ test('while videos are sent off, a concept that was changed or taken back stays'
   });
 });
 
+const copyOf = (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind });
+
 test('what is being written stays in the box, whichever campaign stands above it, and is there once', async () => {
+  copiesIn(
+    (id) => copyOf('campaign', id),
+    () => {},
+  ).set('message', { text: 'Half a thought' });
   const ctx = {
-    ...{ alive: true, cached: () => 'Half a thought', onClose() {}, every() {} },
+    ...{ alive: true, cached: () => undefined, onClose() {}, every() {} },
     newest: () => () => () => true,
     begun: (_: string, first: object) => first,
-    host: { begun: (_: string, first: object) => first, onLeave() {}, later() {} },
+    host: { begun: (_: string, first: object) => first, onLeave() {}, later() {}, copyOf },
     get: async () => ({}),
     post: () => Promise.reject(new Error('away')),
   };
@@ -115,7 +122,7 @@ test.each([
     const ctx = {
       ...{ alive: true, cached: () => '', onClose() {}, every() {}, begun, newest: () => () => () => true },
       absolute: String,
-      host: { begun, toast, onLeave: (end: () => void) => ends.push(end), later() {} },
+      host: { begun, toast, onLeave: (end: () => void) => ends.push(end), later() {}, copyOf },
       get: async () => ({}),
       post: () => new Promise((_, reject) => (fail = reject)),
     };

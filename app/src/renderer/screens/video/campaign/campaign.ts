@@ -1,6 +1,7 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
 // when the owner has begun or opened another one since.
 import { listeners } from '../../../shared/listeners.ts';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { openOrder } from '../../host/index.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
@@ -22,6 +23,15 @@ import { campaignRoutes } from './routes.ts';
 const POLL_MS = 5000;
 const MOST_FILES = 6;
 const MOST_TEXT = 8000;
+const MESSAGE = 'message';
+const USUAL_COUNT = 5;
+
+/** Of the owner's, whichever campaign stands above it. */
+interface Begun {
+  text: string;
+  channel: string;
+  count: number;
+}
 
 export type Campaign = ReturnType<typeof openCampaign>;
 
@@ -52,17 +62,32 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
    * when the screen was left meanwhile.
    */
   const filming = ctx.begun('filming', new Map<string, Work>());
+  const drafts = copiesIn<Begun>(
+    (id) => ctx.host.copyOf('campaign', id),
+    ctx.onClose,
+    (_, { text }) => {
+      state.text = text;
+      paint();
+    },
+  );
+  const begun = drafts.get(MESSAGE);
   const state = {
-    work: newWork(),
-    /** What is being written, and the files that go with it: the owner's, whichever campaign stands above it. */
-    text: ctx.cached<string>('message') ?? '',
+    work: { ...newWork(), channel: begun?.channel ?? '' },
+    /** What is being written, and the files that go with it, which stay in this window. */
+    text: begun?.text ?? '',
     files: [] as Attachment[],
-    count: 5,
+    count: begun?.count ?? USUAL_COUNT,
     /** Nothing while the list is closed. */
     earlier: undefined as EarlierCampaign[] | 'loading' | undefined,
     earlierFailure: undefined as unknown,
   };
-  ctx.onClose(() => ctx.keep('message', state.text)); // it waits while the owner looks elsewhere
+  /** With each change of what is written or chosen. */
+  function keep() {
+    const { text, count, work } = state;
+    const channel = work.id ? '' : work.channel; // another one has its own
+    if (text || channel || count !== USUAL_COUNT) drafts.set(MESSAGE, { text, channel, count });
+    else drafts.delete(MESSAGE);
+  }
   const paint = () => ctx.alive && painters.tell();
 
   const isTalking = ({ isChatting, isPlanning }: Work) => isChatting || isPlanning;
@@ -70,7 +95,18 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
 
   async function send() {
     if (!maySend()) return;
-    const { work, text, files } = state;
+    const { work } = state;
+    let isReady = false;
+    await drafts.send(MESSAGE, async () => {
+      isReady = await sendMessage(work);
+      return !work.error || ctx.alive; // then it stands in the box again
+    });
+    if (isReady) await plan(work);
+  }
+
+  /** Answers whether the campaign can be planned. */
+  async function sendMessage(work: Work) {
+    const { text, files } = state;
     const { goal: before, messages } = work;
     const content = text.trim();
     const atts = files.map(({ type, name }) => ({ type, name }));
@@ -86,6 +122,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       error: '',
     });
     Object.assign(state, { text: '', files: [] });
+    keep();
     paint();
     let isReady = false;
     try {
@@ -101,10 +138,11 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       // above what is being written by now
       const texts = [text.trimEnd(), state.text].filter(Boolean).join('\n\n');
       Object.assign(state, { text: texts, files: [...files, ...state.files] });
+      if (ctx.alive) keep();
     }
     work.isChatting = false;
     paint();
-    if (isReady) await plan(work);
+    return isReady;
   }
 
   async function plan(work = state.work) {
@@ -178,6 +216,8 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     paint();
   }
 
+  const wishes = copiesIn<{ text: string }>((id) => ctx.host.copyOf('concept', id), ctx.onClose);
+
   async function revise(concept: Concept, feedback: string) {
     const { work } = state;
     work.error = '';
@@ -190,6 +230,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
       await draw(work, next);
     } catch (failure) {
       work.error = failed(failure, t('w:videoStudio.campaign.err.reviseFailed'));
+      wishes.set(concept.id, { text: feedback });
       change(work, concept.id, { isRevising: false });
     }
   }
@@ -308,6 +349,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     ctx,
     state,
     paint,
+    keep,
     onPaint: painters.add,
     maySend,
     send,

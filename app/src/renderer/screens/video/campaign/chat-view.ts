@@ -63,6 +63,7 @@ export function chatView(campaign: Campaign) {
     ariaLabel: t('w:videoStudio.campaign.chatPlaceholder'),
     oninput() {
       state.text = box.value;
+      campaign.keep();
       updateSend();
     },
     onkeydown(event: KeyboardEvent) {

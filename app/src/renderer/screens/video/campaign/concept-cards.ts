@@ -13,10 +13,15 @@ export function conceptCards(campaign: Campaign) {
   async function askRevision(concept: Concept) {
     const title = t('w:videoStudio.campaign.revisePrompt');
     const box = textarea({ rows: 4, ariaLabel: title });
-    const feedback = await ctx.dialog<string | null>(title, box, [
-      { label: t('cancel'), value: null },
-      { label: t('w:videoStudio.campaign.send'), value: () => box.value, kind: 'primary' },
-    ]);
+    const feedback = await ctx.dialog<string | null>(
+      title,
+      box,
+      [
+        { label: t('cancel'), value: null },
+        { label: t('w:videoStudio.campaign.send'), value: () => box.value, kind: 'primary' },
+      ],
+      { ...ctx.host.copyOf('concept', concept.id), fields: { text: box } },
+    );
     if (feedback !== null) await campaign.revise(concept, feedback);
   }
 

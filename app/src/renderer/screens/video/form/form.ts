@@ -106,7 +106,10 @@ export function videoForm(studio: Studio) {
   return {
     node: h(
       'section.ck-form.vd-form',
-      { ariaLabel: t('w:videoStudio.form.title') },
+      {
+        ...{ ariaLabel: t('w:videoStudio.form.title'), dataset: { kept: '' } },
+        ...{ oninput: studio.keep, onchange: studio.keep },
+      },
       h('h3', t('w:videoStudio.form.title')),
       h('.ns-stack', label.node, prompt.node),
       references.node,

@@ -1,5 +1,6 @@
 // A finished video, large, with all that can be done with it.
 import { endMedia } from '../../../shared/end-media.ts';
+import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { mayReplace, partOf } from '../../host/index.ts';
 import { button, copyText, h } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
@@ -38,7 +39,8 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
     playsInline: true,
     preload: 'metadata',
   });
-  const opened = ctx.host.dialog({
+  const publishing = publishPane(studio, job, life.ctx, () => opened.kept);
+  const opened: OpenDialog = ctx.host.dialog({
     title: h('span.ns-lines', { dir: 'auto' }, job.prompt),
     class: 'wide',
     body: h(
@@ -57,8 +59,9 @@ export async function openPlayer(studio: Studio, job: Job, onReuse: () => void) 
           kind: 'plain',
         }),
       ),
-      publishPane(studio, job, life.ctx),
+      publishing.node,
     ),
+    keeps: publishing.keeps,
     actions: [
       button(t('w:videoStudio.modal.delete'), remove, { kind: 'danger', icon: 'trash' }),
       button(t('w:videoStudio.modal.close'), () => opened.close(), { kind: 'plain' }),

@@ -1,4 +1,5 @@
 // Publishing a finished video to TikTok, now or later, and how that went.
+import type { Kept, KeptFields } from '../../../controls/kept-fields.ts';
 import { fmtDate, IN_WORDS, partOf, type ScreenContext } from '../../host/index.ts';
 import { button, field, h, input, note, select, textarea, toggle } from '../../kits/making/index.ts';
 import { livePart } from '../../kits/making/live-part.ts';
@@ -15,6 +16,7 @@ export function publishPane(
   studio: Studio,
   job: Job,
   life: ReturnType<typeof partOf>['ctx'] & ScreenContext,
+  kept: () => KeptFields | undefined,
 ) {
   const { state, routes, ctx } = studio;
   const own = {
@@ -92,10 +94,27 @@ export function publishPane(
       });
     });
 
-  async function publish() {
+  const choice = (key: 'isScheduled' | 'isPromotional') => ({
+    get: () => own[key],
+    set(isOn: unknown) {
+      own[key] = isOn === true;
+      pane.update();
+    },
+  });
+  const keeps: Kept = {
+    ...ctx.host.copyOf('publishing', job.id),
+    fields: { caption, time, isScheduled: choice('isScheduled'), isPromotional: choice('isPromotional') },
+  };
+
+  const publish = () => kept()?.save(sendPost);
+  /** Answers whether it was taken. */
+  async function sendPost() {
     const at = own.isScheduled ? new Date(time.value) : undefined;
-    if (at && !(at.getTime() > Date.now() + 60_000))
-      return tell(t('w:videoStudio.tiktok.msg.futureDate'), true);
+    if (at && !(at.getTime() > Date.now() + 60_000)) {
+      tell(t('w:videoStudio.tiktok.msg.futureDate'), true);
+      return false;
+    }
+    let isTaken = false;
     const scheduledFor = at?.toISOString() ?? '';
     await working(async () => {
       try {
@@ -108,11 +127,13 @@ export function publishPane(
         const given = Object.fromEntries(Object.entries(answer).filter(([, value]) => value));
         own.post = readPost({ ...usual, ...given });
         const error = own.post?.error;
+        isTaken = !error;
         tell(error || String(answer.message || t('w:videoStudio.tiktok.msg.accepted')), !!error);
       } catch (failure) {
         trouble(failure, t('w:videoStudio.tiktok.msg.publishFailed'));
       }
     });
+    return isTaken;
   }
 
   const pane = livePart(
@@ -215,5 +236,5 @@ export function publishPane(
   if (state.publisher) void loadPost();
   else void loadPublisher();
   life.every(STATUS_MS, loadPost);
-  return pane.node;
+  return { node: pane.node, keeps };
 }
