@@ -20,6 +20,5 @@ export { paymentPage, type PaymentPage, type Purchase } from './payment-page.ts'
 export { repaint } from './repaint.ts';
 export { leadTo, secretPanel, uncopiedSecrets, whileMade } from './secret-panel.ts';
 export type { GhostHandle, MountedScreen } from './screen.ts';
-export { unsavedText } from './unsaved-text.ts';
 export { mayReplace } from '../../shared/unsaved-work.ts';
 export { wordTable } from '../../words/word-table.ts';

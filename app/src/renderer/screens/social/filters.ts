@@ -1,5 +1,6 @@
 // What narrows a view: the businesses, whose list can grow here, and the networks.
 import { busyButton } from '../../controls/busy-button.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -106,12 +107,18 @@ function addBusiness(hub: Hub) {
     button('ghost', t('header.cancel'), close),
   );
 
+  const kept = keepFields(form, { ...ctx.copyOf('business'), fields: { name } });
+  ctx.onLeave(kept.leave);
+  open.hidden = kept.isBegun();
+  form.hidden = !kept.isBegun();
+
   function show() {
     open.hidden = true;
     form.hidden = false;
     name.focus();
   }
   function close() {
+    kept.end();
     form.hidden = true;
     open.hidden = false;
     name.value = '';
@@ -129,8 +136,11 @@ function addBusiness(hub: Hub) {
     const wanted = name.value.trim();
     if (!wanted) return;
     try {
-      const id = await calls.addBusiness(wanted);
-      close();
+      const id = await kept.send(async () => {
+        const made = await calls.addBusiness(wanted);
+        close();
+        return made;
+      });
       ctx.toast(t('header.added', { n: wanted }), 'ok');
       await hub.reloadLists();
       if (id) hub.narrow({ businesses: [id] });

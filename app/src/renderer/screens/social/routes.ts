@@ -1,6 +1,7 @@
 // All that this screen asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
+import { endCopies } from '../../controls/working-copy.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
@@ -289,7 +290,10 @@ export const hubCalls = (ctx: ScreenContext) => ({
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
   retryPost: (post: string) => ctx.api('POST', route`/api/content/slots/${post}/retry`),
-  removePost: (post: string) => ctx.api('DELETE', route`/api/content/slots/${post}`),
+  async removePost(post: string) {
+    await ctx.api('DELETE', route`/api/content/slots/${post}`);
+    endCopies(ctx.copyOf('planned post', post));
+  },
   async planSeries(series: Series) {
     const path = '/api/content/slots/series';
     const [first = ''] = series.item_ids;
@@ -359,7 +363,10 @@ export const hubCalls = (ctx: ScreenContext) => ({
   },
   changeAutoReply: (id: string, change: Partial<RuleText>) =>
     ctx.api('PATCH', route`/api/content/autoreplies/${id}`, change),
-  removeAutoReply: (id: string) => ctx.api('DELETE', route`/api/content/autoreplies/${id}`),
+  async removeAutoReply(id: string) {
+    await ctx.api('DELETE', route`/api/content/autoreplies/${id}`);
+    endCopies(ctx.copyOf('auto reply', id));
+  },
   guides: async () => readGuides(await ctx.get('/api/content/cta')),
   checkGuides: async () => readGuides(await ctx.api('ASK', '/api/content/cta/check')),
 

@@ -1,6 +1,7 @@
 // A rule written by hand.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { labelled } from '../../../controls/fields.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { fill, h } from '../../host/index.ts';
 import { networkIds, networkLabel } from '../../kits/social/index.ts';
@@ -46,7 +47,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     'do',
   );
   const note = h('span', { role: 'status' });
-  const add = busyButton('primary', t('brain.add'), () => whileHeld(node, save));
+  const add = busyButton('primary', t('brain.add'), () => kept.save(() => whileHeld(node, save)));
 
   function changed() {
     note.textContent = '';
@@ -67,8 +68,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
   }
   function offerBusinesses() {
     const choices = hub.state.businesses.map(({ id, label }): [string, string] => [id, label]);
-    const isFirst = businesses.options.length < 2;
-    offer(businesses, t('brain.everyBusiness'), choices, isFirst ? business : businesses.value);
+    offer(businesses, t('brain.everyBusiness'), choices, businesses.value);
   }
   businesses.addEventListener('change', () => offerStyles());
 
@@ -85,14 +85,15 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     } catch (failure) {
       note.className = 'failure';
       note.textContent = actionFailure(failure);
-      return;
+      return false;
     }
     body.value = channel.value = style.value = '';
     [topic.value, polarity.value] = ['other', 'do'];
     note.className = 'muted';
     note.textContent = t('brain.saved');
     paint();
-    await saved();
+    void saved();
+    return true;
   }
 
   const node = h(
@@ -109,6 +110,11 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
     ),
     h('.ns-row', add, note),
   );
+  const kept = keepFields(node, {
+    ...hub.ctx.copyOf('rule'),
+    fields: { body, channel, topic, polarity, businesses, style },
+  });
+  hub.ctx.onLeave(kept.leave);
   paint();
   return {
     node,
@@ -117,6 +123,8 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
       styles = next;
       offerBusinesses();
       offerStyles(style.value);
+      const isThere = hub.state.businesses.some(({ id }) => id === business);
+      kept.follow({ businesses: isThere ? business : '', style: '' });
       paint();
     },
   };

@@ -1,6 +1,8 @@
 // Rules by where they hold, each with what the owner can do about it. An open edit or history stays while they are read again.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -9,7 +11,6 @@ import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { badge, fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import type { Hub } from '../hub.ts';
-import { keptFields } from '../item-fields/kept-fields.ts';
 import type { Rule, Style } from '../records.ts';
 import { named, t } from '../words.ts';
 import { evidenceList } from './evidence.ts';
@@ -77,15 +78,23 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   const mark = h('span.rule-mark');
   const body = h('p.rule-body', { dir: 'auto' });
   const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
-  const field = keptFields({ body: box });
+  const line = h('div');
+  /** While it is edited. */
+  let copy: WorkingCopy<{ body: string }> | undefined;
+  box.oninput = () => copy?.change({ body: box.value });
+  ctx.onLeave(() => copy?.leave());
   const editor = h(
     '.ns-stack',
-    { hidden: true },
+    { hidden: true, dataset: { kept: '' } },
+    line,
     box,
     h(
       '.ns-row',
       busyButton('primary', t('brain.save'), saveBody),
-      button('ghost', t('brain.cancel'), endEdit),
+      button('ghost', t('brain.cancel'), () => {
+        copy?.end();
+        endEdit();
+      }),
     ),
   );
   const facts = h('.ns-row.ns-faint');
@@ -112,18 +121,29 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
 
   function edit() {
     isEditing = true;
-    field.show({ body: rule?.body ?? '' }, { fresh: true });
+    const write = ({ body: words }: { body: string }) => void (box.value = words);
+    copy = openCopy(ctx.copyOf('rule', id), { body: rule?.body ?? '' }, write);
+    fill(line, keptLine(copy, write));
     draw();
     box.focus();
   }
   function endEdit() {
     isEditing = false;
+    copy?.leave();
+    copy = undefined;
     draw();
     row.focus();
   }
   async function saveBody() {
     const words = box.value.trim();
-    if (words && (await change({ body: words }))) endEdit();
+    const own = copy;
+    if (!words || !own) return;
+    const isSaved = await own.send(async () => {
+      const isDone = await change({ body: words });
+      if (isDone) own.end();
+      return isDone;
+    });
+    if (isSaved) endEdit();
   }
 
   function toggleHistory() {
@@ -152,7 +172,8 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
     body.textContent = rule.body;
     body.hidden = isEditing;
     editor.hidden = !isEditing;
-    if (isEditing) field.show({ body: rule.body });
+    const words = copy?.over({ body: rule.body }).body;
+    if (words !== undefined && box.value !== words) box.value = words;
     fill(
       facts,
       h('span', named('brain.topics', topic)),

@@ -1,5 +1,7 @@
 // The video styles of the businesses. One can be edited at a time.
 import { busyButton } from '../../../controls/busy-button.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
@@ -82,14 +84,27 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
           ...(name.value !== before.name && { name: name.value }),
           ...(about.value !== before.description && { description: about.value }),
         };
-        if (await send(() => hub.calls.changeStyle(style.id, change))) close();
+        const isSaved = await kept.send(async () => {
+          const isDone = await send(() => hub.calls.changeStyle(style.id, change));
+          if (isDone) kept.end();
+          return isDone;
+        });
+        if (isSaved) close();
+      }
+      function giveUp() {
+        kept.end();
+        close();
       }
       const acting = h(
         '.ns-row',
         busyButton('primary', t('brain.save'), save),
-        button('ghost', t('brain.cancel'), close),
+        button('ghost', t('brain.cancel'), giveUp),
       );
-      fill(text, h('.ns-stack', name, about, acting));
+      const form = h('.ns-stack', name, about, acting);
+      const kept = keepFields(form, { ...hub.ctx.copyOf('style', style.id), fields: { name, about } });
+      hub.ctx.onLeave(kept.leave);
+      form.prepend(keptLine(kept, kept.fill) ?? '');
+      fill(text, form);
       name.focus();
     }
     return {
@@ -104,7 +119,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
   const chosen = businessSelect(hub.state.businesses, business || 'default');
   const name = nameField();
   const about = aboutField();
-  const add = busyButton('', t('brain.addStyle'), () => whileHeld(adding, addStyle));
+  const add = busyButton('', t('brain.addStyle'), () => kept.save(() => whileHeld(adding, addStyle)));
   const adding = h('.ns-stack', chosen.node, name, about, h('div', add));
   async function addStyle() {
     const style = {
@@ -112,12 +127,18 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       description: about.value,
       business_id: chosen.select.value || 'default',
     };
-    if (!(await send(() => hub.calls.addStyle(style)))) return;
+    if (!(await send(() => hub.calls.addStyle(style)))) return false;
     name.value = about.value = '';
     add.disabled = true;
+    return true;
   }
-  add.disabled = true;
   name.oninput = () => void (add.disabled = !name.value.trim());
+  const kept = keepFields(adding, {
+    ...hub.ctx.copyOf('style'),
+    fields: { name, about, business: chosen.select },
+  });
+  hub.ctx.onLeave(kept.leave);
+  add.disabled = !name.value.trim();
 
   return {
     node: h(
@@ -130,7 +151,10 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       adding,
     ),
     update(styles: readonly Style[]) {
-      chosen.offer(hub.state.businesses);
+      const { businesses } = hub.state;
+      chosen.offer(businesses);
+      const usual = businesses.find(({ id }) => id === (business || 'default')) ?? businesses[0];
+      kept.follow({ business: usual?.id ?? '' });
       rows.show(styles);
       none.hidden = styles.length > 0;
     },

@@ -1,5 +1,6 @@
 // The conversation with the content agent, of one business or about one item.
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -50,6 +51,23 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const trouble = h('p.failure', { role: 'alert' });
   const say = (words: string) => void (trouble.textContent = words);
   const files = attachments(ctx, hub, say, paintSend);
+  // of an item, or of whichever business stands above it
+  const of = item || 'hub';
+  const drafts = copiesIn<{ text: string }>(
+    (id) => ctx.copyOf('chat', id),
+    ctx.onLeave,
+    (_, { text }) => {
+      box.value = text;
+      paintSend();
+    },
+  );
+  /** It stays in the box until it was taken. */
+  let sending = '';
+  function keep() {
+    const text = box.value.startsWith(sending) ? box.value.slice(sending.length) : box.value;
+    if (text.trim()) drafts.set(of, { text });
+    else drafts.delete(of);
+  }
 
   const box = h('textarea', {
     rows: item ? 2 : 3,
@@ -57,7 +75,11 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     maxLength: 4000,
     placeholder: t('chat.placeholder'),
     ariaLabel: t('chat.placeholder'),
-    oninput: paintSend,
+    value: drafts.get(of)?.text ?? '',
+    oninput() {
+      keep();
+      paintSend();
+    },
     onkeydown(event: KeyboardEvent) {
       if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
       event.preventDefault();
@@ -72,7 +94,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const attach = iconButton('clip', () => t('attach.add'), choose, 16);
   const node = h(
     '.hub-chat',
-    { class: item && 'compact', dataset: { record: item } },
+    { class: item && 'compact', dataset: { kept: '' } },
     scroller,
     files.node,
     h('.hub-composer', attach, box, send),
@@ -146,8 +168,10 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     arm();
   }
 
-  async function submit() {
-    const body = box.value;
+  const submit = () => drafts.send(of, sendMessage);
+  /** Answers whether the sent text is done with: taken, or still in the box. */
+  async function sendMessage() {
+    const body = (sending = box.value);
     const isWanted = isCurrent;
     say('');
     try {
@@ -156,14 +180,20 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
       const news = () => hub.calls.messages(sent.business, item, since);
       const message = await hub.calls.say(sent, messages, news);
       // what was typed on meanwhile is the next message
+      sending = '';
       if (box.value.startsWith(body)) box.value = box.value.slice(body.length).trimStart();
-      if (ctx.signal.aborted) return;
+      if (ctx.signal.aborted) return true;
+      keep();
       files.sent(sent.files);
       if (isWanted()) show(mergeMessages(messages, [message]));
     } catch (failure) {
+      sending = '';
       say(failureText(failure, t('genericError')));
+      if (ctx.signal.aborted) return false;
+      keep();
     }
     paintSend();
+    return true;
   }
 
   async function answer({ id }: ChatMessage, at: number, accept: boolean) {

@@ -2,6 +2,7 @@
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, h, repaint, type ScreenContext } from '../../host/index.ts';
 import { failureText, networkTile } from '../../kits/social/index.ts';
@@ -34,6 +35,8 @@ export function commentRow(
       ? 'replied'
       : undefined;
   let isBusy = false;
+  const copy = openCopy(ctx.copyOf('reply', comment.id), { text: '', isPrivate: false }, showBegun);
+  ctx.onLeave(copy.leave);
 
   const acts = h('.hub-comment-acts');
   const refused = failureLine();
@@ -41,15 +44,18 @@ export function commentRow(
     type: 'text',
     dir: 'auto',
     maxLength: REPLY_MAX,
-    oninput: paintAnswer,
+    oninput() {
+      keep();
+      paintAnswer();
+    },
     onkeydown: steer,
   });
   const sendButton = button('primary', t('reply.send'), () => send());
   const answerBox = h(
     '.hub-answer',
-    { dataset: { record: comment.id } },
+    { dataset: { kept: '' } },
     answer,
-    button('ghost', t('reply.cancel'), () => show(undefined)),
+    button('ghost', t('reply.cancel'), end),
     sendButton,
   );
   const replies = comment.replies
@@ -96,17 +102,38 @@ export function commentRow(
 
   function show(which: typeof open) {
     const was = open;
+    unfold(which);
+    if (open) keep();
+    if (open) answer.focus();
+    else if (was) openButtons.get(was)?.focus();
+  }
+  function unfold(which: typeof open) {
     open = which;
     box.hidden = !open;
     for (const [kind, opener] of openButtons) opener.ariaExpanded = String(kind === open);
-    if (!open) return was && openButtons.get(was)?.focus();
+    if (!open) return;
     const full = firstName(name) || name;
     answer.placeholder = t(open === 'private' ? 'reply.privatePlaceholder' : 'reply.placeholder', {
       name: full,
     });
     answer.ariaLabel = answer.placeholder;
     paintAnswer();
-    answer.focus();
+  }
+
+  function keep() {
+    const text = answer.value;
+    copy.change({ text, isPrivate: !!text.trim() && open === 'private' });
+  }
+  /** An answer that was begun earlier stands there again. */
+  function showBegun({ text, isPrivate }: { text: string; isPrivate: boolean }) {
+    answer.value = text;
+    unfold(isPrivate ? 'private' : 'public');
+  }
+  /** It was sent or given up. */
+  function end() {
+    answer.value = '';
+    copy.end();
+    show(undefined);
   }
 
   function steer(event: KeyboardEvent) {
@@ -144,10 +171,12 @@ export function commentRow(
       if (!message || !open) return;
       const isPrivate = open === 'private';
       const reply = () => act(() => hub.calls.replyTo(comment, message, isPrivate), 'replied');
-      if (!(await whileHeld(answerBox, reply))) return;
-      answer.value = '';
-      show(undefined);
-      void onChanged();
+      const isSent = await copy.send(async () => {
+        const isDone = await whileHeld(answerBox, reply);
+        if (isDone) end();
+        return isDone;
+      });
+      if (isSent) void onChanged();
     });
   async function hide() {
     if (!(await act(() => hub.calls.hideComment(comment), 'hidden'))) return;
@@ -179,6 +208,7 @@ export function commentRow(
 
   box.hidden = true;
   paint();
+  if (copy.isBegun()) showBegun(copy.value());
   return { nodes };
 }
 

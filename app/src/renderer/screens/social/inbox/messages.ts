@@ -2,6 +2,7 @@
 import { failureLine } from '../../../controls/fields.ts';
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { backButton } from '../../../controls/back-button.ts';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -18,7 +19,13 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   let open: Conversation | undefined;
   let messages: Message[] | undefined;
   const begin = ctx.newest();
-  const drafts = ctx.begun('messages', new Map<string, string>());
+  const drafts = copiesIn<{ text: string }>(
+    (id) => ctx.copyOf('message', id),
+    ctx.onLeave,
+    (id) => {
+      if (id === open?.id) showDraft();
+    },
+  );
   const sending = new Set<string>();
 
   const list = h('ul.hub-talks', { ariaLabel: t('inbox.pick') });
@@ -30,7 +37,8 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     ...{ dir: 'auto', rows: 2, maxLength: MESSAGE_MAX },
     ...{ placeholder: t('inbox.messagePlaceholder'), ariaLabel: t('inbox.messagePlaceholder') },
     oninput() {
-      if (open) drafts.set(open.id, box.value);
+      if (open && box.value.trim()) drafts.set(open.id, { text: box.value });
+      else if (open) drafts.delete(open.id);
       paintComposer();
     },
     onkeydown(event) {
@@ -44,9 +52,13 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     { type: 'button', ariaLabel: t('reply.send'), dataset: { tip: t('reply.send') }, onclick: () => send() },
     iconEl('send', 16),
   );
-  const composer = h('.hub-composer', box, sendButton);
+  const composer = h('.hub-composer', { dataset: { kept: '' } }, box, sendButton);
   const said = h('.hub-bubbles', { tabIndex: 0, role: 'log', ariaLabel: t('inbox.tabs.messages') });
 
+  function showDraft() {
+    box.value = (open && drafts.get(open.id)?.text) ?? '';
+    paintComposer();
+  }
   function paintComposer() {
     sendButton.disabled = !open || sending.has(open.id) || !box.value.trim();
   }
@@ -57,25 +69,26 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     if (!to || !text || sending.has(to.id)) return;
     sending.add(to.id);
     trouble.textContent = '';
-    drafts.delete(to.id); // who comes back before the answer must not send it again
     await whileBusy(sendButton, async () => {
-      paintComposer();
-      try {
-        await hub.calls.writeTo(to, text, messages);
-        // what was typed meanwhile is the next message
-        if ((drafts.get(to.id) ?? '').trim() === text) drafts.delete(to.id);
-        if (open === to) box.value = drafts.get(to.id) ?? '';
-      } catch (failure) {
-        if (!drafts.has(to.id)) drafts.set(to.id, text);
-        if (open?.id === to.id) {
-          box.value = drafts.get(to.id)!;
-          trouble.textContent = failureText(failure, t('genericError'));
-        } else ctx.toast(`${to.name}: ${failureText(failure, t('genericError'))}`, 'error');
-        return;
-      } finally {
-        sending.delete(to.id);
-      }
-      if (open?.id === to.id) await read();
+      let failure: unknown;
+      const isSent = await drafts.send(to.id, async () => {
+        paintComposer();
+        try {
+          await hub.calls.writeTo(to, text, messages);
+          return true;
+        } catch (refused) {
+          failure = refused;
+          return false;
+        }
+      });
+      sending.delete(to.id);
+      const isOpen = open?.id === to.id;
+      // what was typed meanwhile is the next message
+      if (isOpen && (!isSent || box.value.trim() === text)) showDraft();
+      if (isSent) return isOpen && read();
+      const why = failureText(failure, t('genericError'));
+      if (isOpen) trouble.textContent = why;
+      else ctx.toast(`${to.name}: ${why}`, 'error');
     });
     paintComposer();
   }
@@ -101,8 +114,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     open = conversation;
     messages = undefined;
     trouble.textContent = '';
-    box.value = (open && drafts.get(open.id)) ?? '';
-    paintComposer();
+    showDraft();
     paintThread();
     view.repaint();
     if (open) {
@@ -114,8 +126,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   function paintThread() {
     panes.classList.toggle('open', !!open);
     if (!open) return void fill(thread, h('p.empty', t('inbox.pick')));
-    const { id, name, platform } = open;
-    composer.dataset.record = id;
+    const { name, platform } = open;
     fill(
       thread,
       h(

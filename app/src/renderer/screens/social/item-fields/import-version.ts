@@ -40,5 +40,6 @@ export function importVersion(hub: Hub, item: string, onDone: (outcome: UploadOu
     body: h('.ns-stack', linkField, labelled(t('review.importNote'), note), refused),
     actions: [button('', t('header.cancel'), () => sheet.close()), add],
     onSubmit: () => link.value.trim() && whileBusy(add, send),
+    keeps: { ...hub.ctx.copyOf('version', item), isRecord: false, fields: { link, note } },
   });
 }

@@ -69,6 +69,14 @@ export function newIdea(hub: Hub, prefill: IdeaPrefill | undefined): OpenDialog 
     ),
     actions: [button('', t('header.cancel'), () => sheet.close()), add],
     onSubmit: () => title.value.trim() && whileBusy(add, save),
+    keeps: {
+      ...{ ...ctx.copyOf('idea', prefill?.title), isRecord: false },
+      fields: {
+        ...{ title, brief, messages, kind, business: business.select },
+        platforms: { get: platforms.value, set: (value) => platforms.set(value as string[]) },
+        rating: { get: rating.value, set: (value) => rating.set(value as number) },
+      },
+    },
   });
   return sheet;
 }

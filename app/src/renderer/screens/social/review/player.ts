@@ -1,5 +1,6 @@
 // The version under review: the picture or the video with its comments on the timeline, and the box for a new comment.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -26,6 +27,15 @@ export function reviewPlayer(review: Review) {
   /** The second that the comment being typed will be pinned to. */
   let frozenAt: number | undefined;
   let isWhole = false;
+  const copy = openCopy<{ text: string; at?: number; isWhole?: boolean }>(
+    ctx.copyOf('comment', review.id),
+    { text: '' },
+    () => {
+      takeBegun();
+      drawPlayer();
+    },
+  );
+  ctx.onLeave(copy.leave);
 
   const media = h('.review-media');
   const pin = h('p.review-pin', { role: 'status', hidden: true });
@@ -62,7 +72,7 @@ export function reviewPlayer(review: Review) {
     },
   });
   const add = h('button', { type: 'submit' }, t('review.add'));
-  const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);
+  const composer = h('form.review-composer', { onsubmit: submit, dataset: { kept: '' } }, chip, box, add);
   const uploadButton = h(
     'button',
     { type: 'button', onclick: uploads.choose },
@@ -123,11 +133,23 @@ export function reviewPlayer(review: Review) {
   }
   function typed() {
     if (frozenAt === undefined) freeze(); // the next comment begins without leaving the box
+    keep();
     drawComposer();
   }
   function toggleWhole() {
     isWhole = !isWhole;
+    keep();
     drawTime();
+  }
+  function keep() {
+    const text = box.value;
+    copy.change(text.trim() ? { text, at: frozenAt, isWhole } : { text: '' });
+  }
+  function takeBegun() {
+    const begun = copy.value();
+    box.value = begun.text;
+    frozenAt = begun.at;
+    isWhole = !!begun.isWhole;
   }
 
   function submit(event: Event) {
@@ -142,21 +164,24 @@ export function reviewPlayer(review: Review) {
       version_id: version.id,
       t_seconds: isPinned ? Math.round(at * 100) / 100 : null,
     };
-    void whileBusy(add, () =>
+    const send = () =>
       review.change(async () => {
         const id = await hub.calls.addComment(review.id, comment, review.state.detail?.comments);
         if (box.value.trim() === body) box.value = '';
         frozenAt = undefined;
         isWhole = false;
+        keep();
         review.select(id);
-      }),
-    );
+      });
+    void whileBusy(add, () => copy.send(send));
   }
 
   function drawMedia(version: Version | undefined) {
     player?.end();
+    const isFirst = !media.hasChildNodes();
     player = undefined;
     frozenAt = undefined;
+    if (isFirst) takeBegun();
     if (!version) return void fill(media, h('p.empty', t('review.noVideo')));
     const { isPicture, poster, width, height } = version;
     frame.style.setProperty('--ratio', width && height ? `${width} / ${height}` : '9 / 16');

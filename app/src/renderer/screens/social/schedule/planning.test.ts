@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { endCopies } from '../../../controls/working-copy.ts';
 import type { ScreenContext } from '../../host/index.ts';
 import { openHub, type ScheduleRequest, type Ways } from '../hub.ts';
 import type { Slot } from '../post-records.ts';
@@ -6,6 +7,11 @@ import { begunPost } from './begun-post.ts';
 import { planning } from './planning.ts';
 
 vi.mock('../../../shared/qv2.ts', () => ({ qv2: { settleWrite: vi.fn() } }));
+
+beforeEach(() => {
+  for (const id of ['post|', 'post|cake', 'planned post|s'])
+    endCopies({ id, isRecord: true, name: () => '' });
+});
 
 const AT = Date.now() + 86_400_000;
 const MINUTE = 60_000;
@@ -39,6 +45,7 @@ async function open(request: ScheduleRequest, answers: Record<string, unknown> =
   const ctx = {
     ...{ owner: 'ann', business: 'olive', signal: left.signal, toast: vi.fn() },
     newest: () => () => () => true,
+    copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
     get: (path: string) => ask('GET', path),
     api: ask,
   } as unknown as ScreenContext;

@@ -1,5 +1,6 @@
 // One post on its way to the calendar, apart from the sheet that shows it. A press of "Schedule" first makes a new post,
 // then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
+import { openCopy } from '../../../controls/working-copy.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import { failureText } from '../../kits/social/index.ts';
 import { isOver, quarterAfter } from '../calendar/times.ts';
@@ -34,17 +35,32 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   const { slot } = request;
   /** Where a new post waits for the owner while the screen is left. */
   const shelf = slot || request.item ? '' : `${ctx.owner}|${ctx.business}`;
-  const state = {
-    /** Empty for a new post. */
-    item: slot?.item || request.item || '',
-    draft: begunPost(shelf) ?? NOTHING,
-    wish: {
+  const copy = openCopy(
+    slot ? ctx.copyOf('planned post', slot.id) : { ...ctx.copyOf('post', request.item), isRecord: false },
+    {
+      text: '',
       network: slot?.platform || request.platform || '',
       account: slot?.account ?? '',
       format: slot?.format ?? '',
+      /** As the owner has chosen it. */
+      at: slot?.at ?? 0,
     },
+  );
+  const { text, at: chosenAt, ...begunWish } = copy.value();
+  const isAsked = !slot && !!request.platform && begunWish.network !== request.platform;
+  const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
+  const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day that was just pressed holds
+  const state = {
+    /** Empty for a new post. */
+    item: slot?.item || request.item || '',
+    draft: begunPost(shelf) ?? (text ? { text, files: [] } : NOTHING),
+    wish,
+    /** Moves on when the form begins anew. */
+    turn: 0,
+    chosenAt: isAhead ? chosenAt : (slot?.at ?? 0),
     /** The instant itself: a clock can show one time twice, and an untouched post must not move. */
-    at: (slot?.at || request.at || quarterAfter(Date.now() + HOUR)) as number | undefined,
+    at: ((isAhead && chosenAt) || slot?.at || request.at || quarterAfter(Date.now() + HOUR)) as
+      number | undefined,
     phase: '' as '' | 'creating' | 'checking' | 'saving',
     progress: '',
     trouble: '',
@@ -104,8 +120,16 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     !fixes.isUnderWay() &&
     (state.item ? !!kind() || isRead : isWritten());
 
+  /** What is written and chosen is on the disk, its files in the window. */
   function keep(draft?: Draft) {
     if (shelf) keepPost(shelf, draft);
+    const begun = { text: draft?.text ?? '', ...state.wish, at: state.chosenAt };
+    if (draft || !shelf) copy.change(begun);
+    else copy.end();
+  }
+  function drop() {
+    if (shelf) keepPost(shelf);
+    copy.end();
   }
   function changed() {
     if (ctx.signal.aborted) return;
@@ -259,19 +283,27 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     chooseAccount: (account: string) =>
       change({ wish: { ...state.wish, network: where().network, account }, trouble: '' }),
     chooseFormat,
-    chooseTime: (at: number | undefined) => change({ at, trouble: '' }),
+    chooseTime: (at: number | undefined) => change({ at, chosenAt: at ?? 0, trouble: '' }),
     send,
+    copy,
+    /** As it is planned, once the owner has discarded what they had begun. */
+    discard() {
+      const { network, account, format, at } = copy.value();
+      change({ wish: { network, account, format }, at, chosenAt: at, turn: state.turn + 1, trouble: '' });
+    },
 
     /** The sheet was closed, and what was only written is dropped. What was pressed goes on. */
     close() {
-      keep();
+      drop();
+      copy.leave();
       if (state.phase) return;
       sayOnBoard();
       if (made.item) void hub.reloadLists();
     },
     /** The owner has left the screen. What was pressed goes on, and what was only written waits. */
     leave() {
-      if (state.phase || made.item) keep();
+      copy.leave();
+      if (state.phase || made.item) drop();
       if (!state.phase) sayOnBoard();
     },
   };

@@ -1,6 +1,7 @@
 // The sheet in which a post is planned, changed, or written from scratch. What it decides stands in `planning.ts`.
 import './schedule.css';
 import { failureLine } from '../../../controls/fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -56,6 +57,8 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
       preview.node,
       h(
         '.ns-stack',
+        { dataset: { kept: '' } },
+        keptLine(post.copy, post.discard),
         content.node,
         newPost?.node,
         request.hint && h('p.ns-faint', request.hint),
@@ -151,9 +154,9 @@ function timeField(hub: Hub, post: Planning, mayChange: boolean) {
   return {
     node: h('div', h('label.field', name, when), shifted),
     show() {
-      const { at, phase } = post.state;
+      const { at, phase, turn } = post.state;
       const zone = hub.zone();
-      whenOtherZone(zone, () => {
+      whenOtherZone([zone, turn], () => {
         name.textContent = t('sched.when', { z: zone });
         if (at) when.value = toLocalInput(at, zone);
       });

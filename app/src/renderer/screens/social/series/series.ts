@@ -33,6 +33,7 @@ export function seriesSheet(hub: Hub): OpenDialog {
   let picked: string[] = [];
   /** The account, also while it is away: the next one may be another brand's, so the owner chooses. */
   let chosen = '';
+  let isOwnChoice = false;
   let isSending = false;
 
   const legend = h('legend');
@@ -47,10 +48,16 @@ export function seriesSheet(hub: Hub): OpenDialog {
   const network = h('select', {
     onchange() {
       chosen = '';
+      isOwnChoice = false;
       paint();
     },
   });
-  const account: HTMLSelectElement = h('select', { onchange: () => (chosen = account.value) });
+  const account: HTMLSelectElement = h('select', {
+    onchange() {
+      chosen = account.value;
+      isOwnChoice = true;
+    },
+  });
   const start = h('input', {
     type: 'date',
     required: true,
@@ -205,6 +212,32 @@ export function seriesSheet(hub: Hub): OpenDialog {
     ),
     actions: [button('', t('header.cancel'), () => sheet.close()), submit],
     onSubmit: () => whileBusy(submit, send),
+    keeps: {
+      ...ctx.copyOf('series'),
+      fields: {
+        picked: {
+          get: () => picked,
+          set(value) {
+            picked = value as string[];
+            paint();
+          },
+        },
+        // both lists follow what is connected
+        place: {
+          get: () => [network.value, isOwnChoice ? chosen : ''],
+          set(value) {
+            const [platform = '', id = ''] = value as string[];
+            network.value = platform;
+            if (network.value !== platform) network.add(new Option(networkLabel(platform), platform));
+            network.value = platform;
+            chosen = id;
+            isOwnChoice = !!id;
+            paint();
+          },
+        },
+        ...{ start, time, every },
+      },
+    },
   });
   const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {

@@ -2,6 +2,7 @@
 import './settings.css';
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { failureLine, labelled, makeToggle } from '../../../controls/fields.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { troubleNote } from '../../../controls/old-note.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
@@ -133,15 +134,21 @@ export function settingsSheet(hub: Hub): OpenDialog {
       if (!wanted) return;
       say('');
       try {
-        await calls.sendPhoneCode(wanted);
+        await kept.send(async () => {
+          await calls.sendPhoneCode(wanted);
+          kept.end();
+        });
         sentTo = wanted;
       } catch (failure) {
         sayFailed(failure);
       }
       paint();
     });
-    send.disabled = true;
-    return { field: phone, node: formOf(phone, send) };
+    const node = formOf(phone, send);
+    const kept = keepFields(node, { ...ctx.copyOf('phone'), fields: { phone } });
+    ctx.onLeave(kept.leave);
+    send.disabled = !phone.value.trim();
+    return { field: phone, node };
   }
 
   function codeForm() {

@@ -3,7 +3,7 @@ import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../../controls/fields.ts';
 import type { OpenDialog } from '../../../../controls/open-dialog.ts';
 import { button } from '../../../../shared/element.ts';
-import { h, partOf, unsavedText } from '../../../host/index.ts';
+import { h, partOf } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
 import type { Hub } from '../../hub.ts';
@@ -33,7 +33,12 @@ function choices<Choice extends string>(
     h('legend', legend),
     all.map(([, label], at) => h('label', boxes[at], label)),
   );
-  return { node, value: () => (boxes.find(({ checked }) => checked)?.value ?? chosen) as Choice };
+  const value = () => (boxes.find(({ checked }) => checked)?.value ?? chosen) as Choice;
+  const set = (wanted: unknown) => {
+    for (const box of boxes) box.checked = box.value === wanted;
+    onChange();
+  };
+  return { node, value, kept: { get: value, set } };
 }
 
 export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => unknown): OpenDialog {
@@ -127,11 +132,7 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     return hasTexts && (how === 'any' || keywords.length > 0) && (on.value() === 'all' || !!item_id);
   }
 
-  const holdText = unsavedText(ctx, () => t('inbox.rule.title'));
-  const stored = JSON.stringify(facts());
-
   function paint() {
-    holdText(JSON.stringify(facts()) !== stored);
     wordsField.hidden = match.value() !== 'keywords';
     const isOne = on.value() === 'one';
     itemField.hidden = !isOne || !items.length;
@@ -173,6 +174,13 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
     ),
     actions: [button('', t('reply.cancel'), () => sheet.close()), save],
     onSubmit: () => isWhole() && whileBusy(save, send),
+    keeps: {
+      ...ctx.copyOf('auto reply', rule?.id),
+      fields: {
+        ...{ match: match.kept, on: on.kept, action: action.kept },
+        ...{ words, item, network, reply, message },
+      },
+    },
   });
   void sheet.closed.then(leave);
   paint();

@@ -1,13 +1,14 @@
 // What the post says, for every network or for one.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
+import { keptLine } from '../../../../controls/kept-line.ts';
+import { openCopy } from '../../../../controls/working-copy.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { formatNumber } from '../../../../words/figures.ts';
-import { h, repaint } from '../../../host/index.ts';
+import { fill, h, repaint } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import { t } from '../../words.ts';
-import { keptFields } from '../../item-fields/kept-fields.ts';
 import type { OpenTab } from './tab.ts';
 
 const CAPTION_LENGTH = 2200;
@@ -31,14 +32,40 @@ export const copyTab: OpenTab = (_, review) => {
     hashtags: text(1000, { placeholder: t('copy.hashtagsHint') }),
     link: text(500, { type: 'url', dir: 'ltr' }),
   };
-  const fields = keptFields(inputs);
+  type Texts = Record<keyof typeof inputs, string>;
+  const names = Object.keys(inputs) as (keyof Texts)[];
+  const values = () => Object.fromEntries(names.map((name) => [name, inputs[name].value])) as Texts;
+  const line = h('div');
+  let copy = openOwn();
   const length = h('span', { dir: 'ltr' });
   const note = h('span', { role: 'status' });
   const save = busyButton('', t('copy.save'), send);
   const whenOthers = whenDifferent();
 
+  /** Each network has texts of its own. */
+  function openOwn() {
+    const opened = openCopy(review.ctx.copyOf('copy', `${review.id}/${platform}`), stored());
+    fill(line, keptLine(opened, write));
+    return opened;
+  }
+  function stored(): Texts {
+    const row = review.state.detail!.copy.find((one) => one.platform === platform);
+    return {
+      hook: row?.hook ?? '',
+      caption: row?.caption ?? '',
+      cta: row?.cta ?? '',
+      hashtags: row?.hashtags.map((word) => `#${word}`).join(' ') ?? '',
+      link: row?.link ?? '',
+    };
+  }
+  function write(texts: Texts) {
+    for (const name of names) if (inputs[name].value !== texts[name]) inputs[name].value = texts[name];
+    countCaption();
+  }
+
   function typed() {
     note.textContent = '';
+    copy.change(values());
     countCaption();
   }
   function countCaption() {
@@ -50,32 +77,37 @@ export const copyTab: OpenTab = (_, review) => {
   }
 
   function choose(next: string) {
+    copy.leave();
     platform = next;
-    node.dataset.record = next; // what was typed for the other one waits under its own name
+    copy = openOwn();
     note.textContent = '';
-    show({ fresh: true });
+    show();
   }
 
   async function send() {
-    const sent = fields.values();
-    const { hashtags, ...copy } = sent;
-    copy.link = copy.link.trim();
-    if (copy.link && !isWebAddress(copy.link)) {
+    const sent = values();
+    const own = copy;
+    const { hashtags, ...texts } = sent;
+    texts.link = texts.link.trim();
+    if (texts.link && !isWebAddress(texts.link)) {
       inputs.link.focus();
       return say(t('copy.linkInvalid'), true);
     }
     try {
-      await review.hub.calls.saveCopy(review.id, { platform, ...copy, hashtags: hashtagsOf(hashtags) });
+      await own.send(async () => {
+        const change = { platform, ...texts, hashtags: hashtagsOf(hashtags) };
+        await review.hub.calls.saveCopy(review.id, change);
+        own.over(sent);
+      });
     } catch (failure) {
       return say(failureText(failure, t('genericError')), true);
     }
-    fields.saved(sent);
     say(t('copy.saved'));
     await review.saved();
   }
 
-  function show(options?: { fresh: boolean }) {
-    const { item, copy } = review.state.detail!;
+  function show() {
+    const { item } = review.state.detail!;
     const choices = ['default', ...item.platforms];
     whenOthers([choices, platform], () =>
       repaint(networks, () =>
@@ -88,18 +120,7 @@ export const copyTab: OpenTab = (_, review) => {
         ),
       ),
     );
-    const row = copy.find((one) => one.platform === platform);
-    fields.show(
-      {
-        hook: row?.hook ?? '',
-        caption: row?.caption ?? '',
-        cta: row?.cta ?? '',
-        hashtags: row?.hashtags.map((word) => `#${word}`).join(' ') ?? '',
-        link: row?.link ?? '',
-      },
-      options,
-    );
-    countCaption();
+    write(copy.over(stored()));
   }
 
   show();
@@ -107,8 +128,9 @@ export const copyTab: OpenTab = (_, review) => {
   caption.firstElementChild?.append(' ', length);
   const node: HTMLElement = h(
     '.ns-stack',
-    { dataset: { record: platform } },
+    { dataset: { kept: '' } },
     networks,
+    line,
     labelled(t('copy.hook'), inputs.hook),
     caption,
     labelled(t('copy.cta'), inputs.cta),
@@ -116,5 +138,6 @@ export const copyTab: OpenTab = (_, review) => {
     labelled(t('copy.link'), inputs.link),
     h('.ns-row', save, note),
   );
-  return { node, update: () => show() };
+  review.ctx.onLeave(() => copy.leave());
+  return { node, update: show };
 };

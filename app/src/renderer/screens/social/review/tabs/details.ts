@@ -1,11 +1,12 @@
 // The item's own fields.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
+import { keepFields } from '../../../../controls/kept-fields.ts';
+import { keptLine } from '../../../../controls/kept-line.ts';
 import { h } from '../../../host/index.ts';
 import { failureText } from '../../../kits/social/index.ts';
 import { businessSelect, linesOf, listOf, platformPicker, ratingPicker } from '../../item-fields/pickers.ts';
 import { named, t } from '../../words.ts';
-import { keptFields } from '../../item-fields/kept-fields.ts';
 import type { OpenTab } from './tab.ts';
 
 /** Those that the owner sets by hand. The others follow from what happens. */
@@ -34,10 +35,9 @@ export const detailsTab: OpenTab = (_, review) => {
     business: business.select,
     stage: h('select', { onchange: typed }),
   };
-  const fields = keptFields(inputs);
   const platforms = platformPicker(first.platforms, typed);
   const rating = ratingPicker(first.rating, typed);
-  let [toldPlatforms, toldRating, toldStage] = [platforms.value().join(), first.rating, ''];
+  let toldStage = '';
   const note = h('span', { role: 'status' });
   const save = busyButton('', t('details.save'), send);
 
@@ -47,8 +47,17 @@ export const detailsTab: OpenTab = (_, review) => {
   }
 
   async function send() {
-    const sent = fields.values();
-    const { title, brief, messages, tags, business: business_id, stage } = sent;
+    const {
+      title,
+      brief,
+      messages,
+      tags,
+      business: business_id,
+      stage,
+    } = Object.fromEntries(Object.entries(inputs).map(([name, { value }]) => [name, value])) as Record<
+      keyof typeof inputs,
+      string
+    >;
     if (!title.trim()) {
       inputs.title.focus();
       return say(t('details.titleMissing'), true);
@@ -63,14 +72,15 @@ export const detailsTab: OpenTab = (_, review) => {
       ...(stage !== item.stage && EDITABLE_STAGES.includes(stage) && { stage }),
     };
     try {
-      await hub.calls.changeItem(review.id, change);
+      await kept.save(async () => {
+        await hub.calls.changeItem(review.id, change);
+        return true;
+      });
     } catch (failure) {
       return say(failureText(failure, t('genericError')), true);
     }
-    fields.saved(sent);
-    [toldPlatforms, toldRating] = [change.platforms.join(), change.rating];
-    say(t('details.saved'));
     await review.saved();
+    say(t('details.saved'));
   }
 
   /** A stage that isn't the owner's to set stands first, and can't be chosen again. */
@@ -88,25 +98,21 @@ export const detailsTab: OpenTab = (_, review) => {
     toldStage = stage;
   }
 
+  const stored = () => {
+    const { title, brief, messages, tags, stage, platforms: on, rating: stars } = itemNow();
+    return {
+      ...{ title, brief, messages: messages.join('\n'), tags: tags.join(', ') },
+      ...{ business: hub.businessOf(itemNow().business).id, stage, platforms: on, rating: stars },
+    };
+  };
   function update() {
-    const item = itemNow();
-    showStages(item.stage);
-    fields.show({
-      title: item.title,
-      brief: item.brief,
-      messages: item.messages.join('\n'),
-      tags: item.tags.join(', '),
-      business: item.business,
-      stage: item.stage,
-    });
-    if (platforms.value().join() === toldPlatforms) {
-      platforms.set(item.platforms);
-      toldPlatforms = platforms.value().join();
-    }
-    if (rating.value() === toldRating) rating.set((toldRating = item.rating));
+    showStages(itemNow().stage);
+    kept.follow(stored());
   }
 
-  update();
+  const there = stored();
+  showStages(there.stage);
+  for (const name of ['title', 'brief', 'messages', 'tags'] as const) inputs[name].value = there[name];
   const node = h(
     '.ns-stack',
     labelled(t('details.title'), inputs.title),
@@ -118,5 +124,15 @@ export const detailsTab: OpenTab = (_, review) => {
     labelled(t('details.tags'), inputs.tags),
     h('.ns-row', save, note),
   );
+  const kept = keepFields(node, {
+    ...review.ctx.copyOf('item', review.id),
+    fields: {
+      ...inputs,
+      platforms: { get: platforms.value, set: (value) => platforms.set(value as string[]) },
+      rating: { get: rating.value, set: (value) => rating.set(value as number) },
+    },
+  });
+  review.ctx.onLeave(kept.leave);
+  node.prepend(keptLine(kept, kept.fill) ?? '');
   return { node, update };
 };
