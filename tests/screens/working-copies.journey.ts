@@ -136,3 +136,37 @@ test('a web screen’s form, each record for itself', LONG, async () => {
   await expect.poll(() => role.inputValue()).toBe(before);
   await expect.poll(() => kept(app)).toEqual([]);
 });
+
+test(
+  'a change to a planned send waits for its own send alone, until it was saved or given up',
+  LONG,
+  async () => {
+    const app = await sharedApp();
+    const { page } = app;
+    const name = page.locator('.cmp').getByLabel('Campaign name');
+    async function edit(how = 'Edit: Good morning, Haifa') {
+      await page.setViewportSize({ width: 1900, height: 1000 });
+      await openScreen(app, 'outreach', '/audiences/scheduled');
+      await press(app, how);
+      if (how.startsWith('More')) await press(app, 'Duplicate send', '.web-popover:popover-open');
+      await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
+      return name.inputValue();
+    }
+    async function leave(answer?: string) {
+      await press(app, 'Close setup');
+      if (answer) await press(app, answer, 'dialog[open]');
+      await page.locator('.cmp').waitFor({ state: 'detached' });
+    }
+    const before = await edit();
+    await name.fill('We close for good');
+    await reloadPage(app);
+    expect(await edit()).toBe('We close for good');
+    await app.text('.cmp .kept-line').toContain(LINE);
+    await leave('Leave without saving');
+    await expect.poll(() => kept(app)).toEqual([]);
+    expect(await edit()).toBe(before);
+    await name.fill('We close for good');
+    await reloadPage(app);
+    expect(await edit('More actions: Good morning, Haifa')).toBe(before);
+  },
+);

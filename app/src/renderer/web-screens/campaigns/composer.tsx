@@ -11,19 +11,23 @@ import {
 } from 'react';
 import { isFocusLost } from '../../controls/lost-focus.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
+import { endCopies } from '../../controls/working-copy.ts';
 import {
   Icon,
+  KeptLine,
+  RecordAround,
   useConfirmDialog,
   useFocusBack,
   useInSight,
   useUnsavedWork,
   useWideScreen,
+  useWorkingCopy,
 } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
 import type { Request } from '../messages/requests.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
-import { useI18n } from '../runtime/index.ts';
+import { useI18n, useScreen } from '../runtime/index.ts';
 import {
   campaignAudienceFilters,
   campaignFormDefaults,
@@ -95,7 +99,11 @@ export default function CampaignComposer(props: Props) {
     const form = campaignFormDefaults(channel, initial, { speech, isEditing });
     return channel ? form : { ...form, channel: '' };
   });
-  const [form, setForm] = useState(opened);
+  // a new one is a draft on the platform, and what is changed in a planned send waits here
+  const { copyOf } = useScreen();
+  const copy = useWorkingCopy(copyOf('planned send', isEditing ? String(initial.id) : ''), () => opened);
+  const [written, setWritten] = useState(opened);
+  const form = isEditing ? copy.value : written;
   const [hasChanged, setChanged] = useState(false);
   const [step, setStep] = useState<StepId>(() => firstStep(opened, channel));
   const [error, setError] = useState('');
@@ -128,23 +136,30 @@ export default function CampaignComposer(props: Props) {
     hasChanged,
     initial: draft && { ...draft, form: opened },
   });
-  const mayBeLost = isEditing ? hasChanged : keeper.isUnsaved || keeper.isSaving;
+  const mayBeLost = isEditing ? copy.isBegun() : keeper.isUnsaved || keeper.isSaving;
   const mayLeave = useUnsavedWork(
     mayBeLost || isConfirming ? form.name || say('New campaign') : '',
     isEditing ? undefined : keeper.save,
+    undefined,
+    isEditing && !isConfirming ? copy : undefined,
   );
 
-  const mayDropFlow = useMayDropFlow(isFlowEdited, setFlowEdited);
+  const mayDropFlow = useMayDropFlow({ flow, isFlowEdited, onFlowEdited: setFlowEdited });
   const { mayLeave: told } = props;
   useEffect(() => {
     if (told) told.current = async () => (await mayLeave()) && mayDropFlow();
   });
 
   function change(next: CampaignForm) {
-    setForm(next);
+    if (isEditing) copy.change(next);
+    else setWritten(next);
     setChanged(true);
     setError('');
   }
+  const takeDefaultSender = (next: CampaignForm) =>
+    isEditing ? copy.over({ ...opened, app_id: next.app_id }) : setWritten(next);
+  /** What was begun on its parts too, such as a test of its message. */
+  const place = isEditing ? copy.place : copyOf('draft', keeper.id);
   const audience = useAudienceCount(api, form);
   const { templates, ...loading } = useSenderTemplates(api.writing, form);
   const agents = useReplyAgents(api);
@@ -174,7 +189,8 @@ export default function CampaignComposer(props: Props) {
     onTemplateCreated: templates.add,
   };
 
-  async function confirm() {
+  const confirm = () => copy.send(send);
+  async function send() {
     const outcome = await confirmCampaign(
       form,
       { audience, isFlowEdited, templates: templates.all },
@@ -190,6 +206,7 @@ export default function CampaignComposer(props: Props) {
     if (!outcome) return;
     if (outcome === 'confirmed') {
       keeper.abandon(); // all of it has left
+      endCopies(place);
       onSaved(form, leavingSummary(form, speech, { isSent: true }));
     } else {
       if (outcome.step) goTo(outcome.step);
@@ -207,9 +224,15 @@ export default function CampaignComposer(props: Props) {
       cancelLabel: say('Choose another time'),
     });
 
-  const close = () => (mayBeLost || isFlowEdited ? setAsking(true) : onClose());
+  function close() {
+    if (mayBeLost || isFlowEdited) setAsking(true);
+    else if (keeper.isSaved) onClose();
+    else leave();
+  }
   function leave() {
     keeper.abandon();
+    endCopies(place);
+    if (isFlowEdited) endCopies(copyOf('workflow', flow?.id));
     onClose();
   }
 
@@ -244,7 +267,7 @@ export default function CampaignComposer(props: Props) {
         {...{ authoring, loading, senders, api }}
         value={form}
         onChange={change}
-        onDefaultSender={setForm}
+        onDefaultSender={takeDefaultSender}
         templates={templates.all}
         isElsewhere={isEditingInPreview}
         disabled={disabled || isLocked}
@@ -300,110 +323,108 @@ export default function CampaignComposer(props: Props) {
           : say('Confirm schedule');
 
   return (
-    <section
-      className="cmp"
-      data-record={draft?.id ?? (initial.id as string | undefined)}
-      ref={box}
-      aria-label={title}
-    >
-      <header className="cmp-head">
-        <h2>{title}</h2>
-        {!isEditing && <DraftStatus keeper={keeper} disabled={isLocked} />}
-        {!isWide && (
-          <button type="button" className="ghost" onClick={() => setPreview(!showsPreview)}>
-            {showsPreview ? say('Back to editing') : say('Preview campaign')}
-          </button>
-        )}
-        <button
-          type="button"
-          className="ghost"
-          aria-label={say('Close setup')}
-          data-tip={say('Close setup')}
-          disabled={isLocked}
-          onClick={close}
-        >
-          <Icon name="close" />
-        </button>
-      </header>
-      <nav className="ns-tabs cmp-steps" aria-label={say('Campaign setup')}>
-        {steps.map((one, index) => (
+    <RecordAround value={place}>
+      <section className="cmp" data-kept="" ref={box} aria-label={title}>
+        <header className="cmp-head">
+          <h2>{title}</h2>
+          {!isEditing && <DraftStatus keeper={keeper} disabled={isLocked} />}
+          {!isWide && (
+            <button type="button" className="ghost" onClick={() => setPreview(!showsPreview)}>
+              {showsPreview ? say('Back to editing') : say('Preview campaign')}
+            </button>
+          )}
           <button
-            key={one}
             type="button"
-            className="ns-tab"
-            aria-current={one === current ? 'step' : undefined}
+            className="ghost"
+            aria-label={say('Close setup')}
+            data-tip={say('Close setup')}
             disabled={isLocked}
-            onClick={() => goTo(one)}
+            onClick={close}
           >
-            <span aria-hidden="true">{index + 1}</span> {names[one]}
+            <Icon name="close" />
           </button>
-        ))}
-      </nav>
-      <div className="cmp-body">
-        {(!isPreviewAlone || isFlowEdited) && (
-          <div className="cmp-fields" hidden={isPreviewAlone}>
-            <h3 ref={heading} tabIndex={-1}>
-              {names[current]}
-            </h3>
-            <fieldset disabled={isLocked}>
-              {current !== 'reply' && fields[current]()}
-              {/* a flow that is being drawn stays as it is while the owner looks elsewhere */}
-              {(current === 'reply' || isFlowEdited) && (
-                <Activity mode={current === 'reply' ? 'visible' : 'hidden'}>{fields.reply()}</Activity>
-              )}
-            </fieldset>
-          </div>
-        )}
-        {(isWide || showsPreview) && (
-          <CampaignPreviewPanel
-            {...{ api: api.writing, senders, audience, source, conditions, reply, authoring }}
-            form={isEditingInPreview ? form : shown}
-            templates={templates.all}
-            isEditing={isEditingInPreview}
-            onEditingChange={setEditingInPreview}
-            onChange={change}
-            onDefaultSender={setForm}
-            disabled={isLocked}
+        </header>
+        <nav className="ns-tabs cmp-steps" aria-label={say('Campaign setup')}>
+          {steps.map((one, index) => (
+            <button
+              key={one}
+              type="button"
+              className="ns-tab"
+              aria-current={one === current ? 'step' : undefined}
+              disabled={isLocked}
+              onClick={() => goTo(one)}
+            >
+              <span aria-hidden="true">{index + 1}</span> {names[one]}
+            </button>
+          ))}
+        </nav>
+        {isEditing && <KeptLine copy={copy} />}
+        <div className="cmp-body" key={copy.drawing}>
+          {(!isPreviewAlone || isFlowEdited) && (
+            <div className="cmp-fields" hidden={isPreviewAlone}>
+              <h3 ref={heading} tabIndex={-1}>
+                {names[current]}
+              </h3>
+              <fieldset disabled={isLocked}>
+                {current !== 'reply' && fields[current]()}
+                {/* a flow that is being drawn stays as it is while the owner looks elsewhere */}
+                {(current === 'reply' || isFlowEdited) && (
+                  <Activity mode={current === 'reply' ? 'visible' : 'hidden'}>{fields.reply()}</Activity>
+                )}
+              </fieldset>
+            </div>
+          )}
+          {(isWide || showsPreview) && (
+            <CampaignPreviewPanel
+              {...{ api: api.writing, senders, audience, source, conditions, reply, authoring }}
+              form={isEditingInPreview ? form : shown}
+              templates={templates.all}
+              isEditing={isEditingInPreview}
+              onEditingChange={setEditingInPreview}
+              onChange={change}
+              onDefaultSender={takeDefaultSender}
+              disabled={isLocked}
+            />
+          )}
+        </div>
+        <footer className="cmp-foot">
+          {/* in sight however long the fields above it are */}
+          {error && (
+            <p className="failure" role="alert">
+              {error}
+            </p>
+          )}
+          <button type="button" disabled={isLocked} onClick={() => (at ? goTo(steps[at - 1]!) : close())}>
+            {at ? say('Back') : say('Cancel')}
+          </button>
+          <span className="ns-faint">{say('Visit sections in any order')}</span>
+          <button
+            type="button"
+            className="primary"
+            disabled={
+              isLocked ||
+              (isLast &&
+                (disabled ||
+                  (!isEditing && keeper.isSaving) ||
+                  loading.isLoading ||
+                  audience.isLoading ||
+                  !!audience.error))
+            }
+            // the second half of a double click on "Continue" meets the button that sends
+            onClick={({ detail }) => (!isLast ? goTo(steps[at + 1]!) : detail < 2 && void confirm())}
+          >
+            {primary}
+          </button>
+        </footer>
+        {isAsking && (
+          <CloseQuestion
+            {...{ isEditing, keeper, isFlowEdited }}
+            onStay={() => setAsking(false)}
+            onLeave={leave}
+            onClose={onClose}
           />
         )}
-      </div>
-      <footer className="cmp-foot">
-        {/* in sight however long the fields above it are */}
-        {error && (
-          <p className="failure" role="alert">
-            {error}
-          </p>
-        )}
-        <button type="button" disabled={isLocked} onClick={() => (at ? goTo(steps[at - 1]!) : close())}>
-          {at ? say('Back') : say('Cancel')}
-        </button>
-        <span className="ns-faint">{say('Visit sections in any order')}</span>
-        <button
-          type="button"
-          className="primary"
-          disabled={
-            isLocked ||
-            (isLast &&
-              (disabled ||
-                (!isEditing && keeper.isSaving) ||
-                loading.isLoading ||
-                audience.isLoading ||
-                !!audience.error))
-          }
-          // the second half of a double click on "Continue" meets the button that sends
-          onClick={({ detail }) => (!isLast ? goTo(steps[at + 1]!) : detail < 2 && void confirm())}
-        >
-          {primary}
-        </button>
-      </footer>
-      {isAsking && (
-        <CloseQuestion
-          {...{ isEditing, keeper, isFlowEdited }}
-          onStay={() => setAsking(false)}
-          onLeave={leave}
-          onClose={onClose}
-        />
-      )}
-    </section>
+      </section>
+    </RecordAround>
   );
 }

@@ -1,13 +1,14 @@
 import { useState, type ComponentProps } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
+import { endCopies } from '../../controls/working-copy.ts';
 import { deferredFeature, useConfirmDialog, useOneAction } from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import type { Request } from '../messages/requests.ts';
 import { SelectionSection } from '../messages/selection-section.tsx';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
-import { useI18n, type Speech } from '../runtime/index.ts';
+import { useI18n, useScreen, type Speech } from '../runtime/index.ts';
 import type { CampaignForm, ReplyMode } from './campaign-form.ts';
 import { ReplyAgentChooser } from './reply-agent/chooser.tsx';
 
@@ -71,7 +72,7 @@ interface Props extends Choices {
 export function ReplyFields(props: Props) {
   const { value, onChange, request, agents, onAgentCreated, hasWorkflows } = props;
   const { say } = useI18n();
-  const mayDropFlow = useMayDropFlow(props.isFlowEdited, props.onFlowEdited);
+  const mayDropFlow = useMayDropFlow(props);
   const modes: Partial<Record<ReplyMode, [title: string, about: string]>> = {
     inbox: [say('We will reply'), say('Replies arrive in your inbox.')],
     agent: [say('An agent takes over'), say('Choose a public customer-facing agent.')],
@@ -131,8 +132,13 @@ export function ReplyFields(props: Props) {
 }
 
 /** Its editor goes when something else is chosen. */
-export function useMayDropFlow(isFlowEdited: boolean, onFlowEdited: Props['onFlowEdited']) {
+export function useMayDropFlow({
+  flow,
+  isFlowEdited,
+  onFlowEdited,
+}: Pick<Props, 'flow' | 'isFlowEdited' | 'onFlowEdited'>) {
   const { say } = useI18n();
+  const { copyOf } = useScreen();
   const confirm = useConfirmDialog();
   return async () => {
     if (!isFlowEdited) return true;
@@ -141,7 +147,10 @@ export function useMayDropFlow(isFlowEdited: boolean, onFlowEdited: Props['onFlo
       confirmLabel: say('Discard'),
       danger: true,
     });
-    if (isDropped) onFlowEdited(false);
+    if (isDropped) {
+      endCopies(copyOf('workflow', flow?.id));
+      onFlowEdited(false);
+    }
     return isDropped;
   };
 }
@@ -149,7 +158,7 @@ export function useMayDropFlow(isFlowEdited: boolean, onFlowEdited: Props['onFlo
 function FlowChoice(props: Props) {
   const { value, onChange, request, workflows, flow, setFlow, onError, disabled } = props;
   const { say } = useI18n();
-  const mayDropFlow = useMayDropFlow(props.isFlowEdited, props.onFlowEdited);
+  const mayDropFlow = useMayDropFlow(props);
   const [isOpen, setOpen] = useState(false);
   const [wasOpened, setOpened] = useState(false);
   const { busy, run } = useOneAction();

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { Field, Ltr, Own, TextInput, useOneAction } from '../kit/index.ts';
+import { Field, Ltr, Own, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { lackOf } from '../messages/lacking.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
@@ -23,9 +23,8 @@ interface Props {
 export function CampaignTestSend({ api, value, senders, templates, disabled }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);
-  const [phone, setPhone] = useState('');
-  const [name, setName] = useState('');
-  const [picked, setPicked] = useState('');
+  const copy = useWorkingCopy(useCopyOf()('test'), () => ({ phone: '', name: '', picked: '' }));
+  const { phone, name, picked } = copy.value;
   const [result, setResult] = useState<TestSend>();
   const { busy: isSending, error, setError, run } = useOneAction();
   /** Whoever repeats the same request doesn't send twice. */
@@ -43,7 +42,8 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
       };
       const text = JSON.stringify(body);
       if (result || last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-      setResult(await api.sendTest({ ...body, request_id: last.current.id }));
+      setResult(await copy.send(() => api.sendTest({ ...body, request_id: last.current.id })));
+      copy.saved(copy.value); // it stays for another try
     });
 
   async function refresh(isWanted = () => true) {
@@ -89,14 +89,14 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
                 className="web-ltr"
                 placeholder="+15550123456"
                 value={phone}
-                onChange={setPhone}
+                onChange={(text) => copy.set({ phone: text })}
               />
             </Field>
             <Field label={say('Personalization name (optional)')}>
-              <TextInput value={name} onChange={setName} />
+              <TextInput value={name} onChange={(text) => copy.set({ name: text })} />
             </Field>
             <Field label={say('Test sender')}>
-              <select value={sender} onChange={({ target }) => setPicked(target.value)}>
+              <select value={sender} onChange={({ target }) => copy.set({ picked: target.value })}>
                 {!chosen.length && <option value="">{say('Choose a sender first')}</option>}
                 {chosen.map((id) => {
                   const one = senders.find((number) => number.id === id);

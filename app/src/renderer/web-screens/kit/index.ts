@@ -46,5 +46,5 @@ export { Table, type Column, type PhoneRow } from './table.tsx';
 export { TabList } from './tabs.tsx';
 export * from './times.ts';
 export { useUnsavedWork } from './unsaved-work.ts';
-export { useWorkingCopy, type CopyState } from './working-copy.ts';
+export { RecordAround, useCopyOf, useWorkingCopy, type CopyState } from './working-copy.ts';
 export { useStoredView, ViewToggle, type View } from './view-choice.tsx';

@@ -1,11 +1,26 @@
-import { useInsertionEffect, useRef, useState } from 'react';
-import { openCopy, type CopyPlace } from '../../controls/working-copy.ts';
+import { createContext, useContext, useInsertionEffect, useState } from 'react';
+import { isSame, openCopy, type CopyPlace } from '../../controls/working-copy.ts';
+import { useScreen } from '../runtime/index.ts';
 
-type Next<Value> = Value | ((before: Value) => Value);
+/** The record that is being edited around a form, such as the campaign around the test of its message. */
+export const RecordAround = createContext<CopyPlace | undefined>(undefined);
+
+/** `copyOf` of the screen's context. Within a `RecordAround` it stands under that record, and `endCopies` ends both. */
+export function useCopyOf(): (kind: string, id?: string) => CopyPlace {
+  const { copyOf } = useScreen();
+  const around = useContext(RecordAround);
+  if (!around) return copyOf;
+  return (kind, id = '') => ({ ...around, id: `${around.id}/${kind}|${id}`, isRecord: !!id });
+}
+
+interface Change<Value> {
+  (next: (before: Value) => Value): void;
+  (next: Value): void;
+}
 
 export type CopyState = Pick<
   ReturnType<typeof useWorkingCopy>,
-  'isBegun' | 'end' | 'discard' | 'cameBack' | 'place'
+  'isBegun' | 'end' | 'discard' | 'send' | 'cameBack' | 'place'
 >;
 
 /**
@@ -13,31 +28,53 @@ export type CopyState = Pick<
  * window, until `end`. `now` is how the record stands, or the empty form.
  */
 export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () => Value) {
-  const [copy] = useState(() => openCopy(place, now(), (returned) => show(returned)));
-  const [value, setValue] = useState(copy.value);
-  const latest = useRef(value);
-  function show(next: Value) {
-    latest.current = next;
-    setValue(next);
-  }
-  useInsertionEffect(() => copy.leave, [copy]);
+  const [shown, setShown] = useState<{ value: Value; drawing: number }>();
+  // the same functions all the time: parts that are drawn seldom hold them
+  const [{ first, ...copy }] = useState(() => {
+    const own = openCopy(place, now(), showAnew);
+    const opened = { value: own.value(), drawing: 0 };
+    let latest = opened;
+    function show(value: Value, drawing = latest.drawing) {
+      setShown((latest = { value, drawing }));
+      return value;
+    }
+    function showAnew(value: Value) {
+      show(value, latest.drawing + 1);
+    }
+    const change: Change<Value> = (next: Value | ((before: Value) => Value)) => {
+      show(typeof next === 'function' ? next(latest.value) : next);
+      own.change(latest.value);
+    };
+    return {
+      ...own,
+      first: opened,
+      change,
+      /** Some of its fields. */
+      set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
+      /** The record was read again: what the owner hasn't changed follows. */
+      over: (record: Value) => show(own.over(record)),
+      /** For a form that stays: `sent` is stored, as `record`, and what the owner has changed since isn't. */
+      saved(sent: Value, record = sent) {
+        const since = Object.entries(latest.value).filter(
+          ([key, value]) => !isSame(value, (sent as Record<string, unknown>)[key]),
+        );
+        own.end();
+        show(own.over(record));
+        if (since.length) change({ ...record, ...Object.fromEntries(since) });
+      },
+      /** The owner wants the record as it stands, or the empty form. */
+      discard() {
+        own.end();
+        showAnew(own.value());
+      },
+    };
+  });
+  useInsertionEffect(() => copy.leave, [copy.leave]);
+  const { value, drawing } = shown ?? first;
   return {
     ...copy,
     value,
-    change(next: Next<Value>) {
-      show(typeof next === 'function' ? next(latest.current) : next);
-      copy.change(latest.current);
-    },
-    /** The record was read again or saved: what the owner hasn't changed follows. */
-    over(now: Value) {
-      const next = copy.over(now);
-      show(next);
-      return next;
-    },
-    /** The owner wants the record as it stands. */
-    discard() {
-      copy.end();
-      show(copy.value());
-    },
+    /** Another one once all was replaced: a `key` for fields that hold by themselves what is typed in them. */
+    drawing,
   };
 }

@@ -217,7 +217,14 @@ function LinkButton({ editor }: { editor: Editor }) {
             }}
           >
             <Field label={say('Web address')}>
-              <TextInput autoFocus dir="ltr" placeholder="https://…" value={typed} onChange={setTyped} />
+              <TextInput
+                data-passing=""
+                autoFocus
+                dir="ltr"
+                placeholder="https://…"
+                value={typed}
+                onChange={setTyped}
+              />
             </Field>
             <div className="ns-row ns-end">
               {isOn && (

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, TextInput, useOneAction } from '../kit/index.ts';
+import { Field, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import type { MessageForm } from './message-form.ts';
 import { noteOpenedDesign } from './opened-designs.ts';
@@ -17,19 +17,18 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
   const { say } = useI18n();
   const read = useRead('email designs', api.emailDesigns);
   const designs = read.data ?? [];
-  const [selectedId, setSelected] = useState('');
-  const [name, setName] = useState('');
+  const copy = useWorkingCopy(useCopyOf()('design'), () => ({ selectedId: '', name: '' }));
+  const { selectedId, name } = copy.value;
   const [isConfirming, setConfirming] = useState(false);
   const { busy, error, run } = useOneAction();
   const selected = designs.find(({ id }) => id === selectedId);
   const canSave = !busy && !!name.trim();
 
   function choose(id: string) {
-    setSelected(id);
     setConfirming(false);
     const design = designs.find((one) => one.id === id);
+    copy.set({ selectedId: id, ...(design && { name: design.name }) });
     if (!design) return;
-    setName(design.name);
     noteOpenedDesign();
     onApply(design.content);
   }
@@ -42,14 +41,14 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
         ...(updates && { id: updates.id, revision: updates.revision }),
       });
       read.put([saved, ...designs.filter(({ id }) => id !== saved.id)]);
-      setSelected(saved.id);
+      copy.over({ selectedId: saved.id, name: saved.name });
     });
 
   const remove = ({ id }: EmailDesign) =>
     run(async () => {
       await api.removeEmailDesign(id);
       read.put(designs.filter((one) => one.id !== id));
-      setSelected('');
+      copy.discard();
       setConfirming(false);
     });
 
@@ -69,7 +68,7 @@ export function EmailTemplateLibrary({ value, onApply, api }: Props) {
           </select>
         </Field>
         <Field label={say('Save design as')}>
-          <TextInput maxLength={200} value={name} onChange={setName} />
+          <TextInput maxLength={200} value={name} onChange={(text) => copy.set({ name: text })} />
         </Field>
       </div>
       <div className="ns-row">

@@ -1,6 +1,14 @@
 import './messages.css';
 import { useMemo, useRef, useState } from 'react';
-import { deferredFeature, Field, TextInput, useConfirmDialog, useOneAction } from '../kit/index.ts';
+import {
+  deferredFeature,
+  Field,
+  TextInput,
+  useConfirmDialog,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+} from '../kit/index.ts';
 import { useI18n } from '../runtime/index.ts';
 import { holdsInDesign, imageParagraph } from './design-html.ts';
 import { EmailTemplateLibrary } from './email-designs.tsx';
@@ -141,17 +149,23 @@ export function EmailContentEditor<Form extends MessageForm>({ value, onChange, 
 
 function AddImage({ onInsert }: { onInsert(html: string): void }) {
   const { say } = useI18n();
-  const [url, setUrl] = useState('');
-  const [description, setDescription] = useState('');
+  const image = useWorkingCopy(useCopyOf()('image'), () => ({ url: '', description: '' }));
+  const { url, description } = image.value;
   return (
     <details className="msg-more">
       <summary>{say('Add an image')}</summary>
       <div className="web-grid">
         <Field label={say('Image URL')}>
-          <TextInput type="url" dir="ltr" placeholder="https://…" value={url} onChange={setUrl} />
+          <TextInput
+            type="url"
+            dir="ltr"
+            placeholder="https://…"
+            value={url}
+            onChange={(text) => image.set({ url: text })}
+          />
         </Field>
         <Field label={say('Image description')}>
-          <TextInput value={description} onChange={setDescription} />
+          <TextInput value={description} onChange={(text) => image.set({ description: text })} />
         </Field>
       </div>
       <button
@@ -159,8 +173,7 @@ function AddImage({ onInsert }: { onInsert(html: string): void }) {
         disabled={!/^https:\/\//i.test(url)}
         onClick={() => {
           onInsert(imageParagraph(url, description));
-          setUrl('');
-          setDescription('');
+          image.discard();
         }}
       >
         {say('Insert image')}

@@ -1,6 +1,15 @@
 import { useState } from 'react';
-import { Field, formatCount, HeldFields, Outcome, TextInput, useOneAction } from '../kit/index.ts';
-import { useI18n, useRead } from '../runtime/index.ts';
+import {
+  Field,
+  formatCount,
+  HeldFields,
+  KeptLine,
+  Outcome,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+} from '../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../runtime/index.ts';
 import type { EmailSender, GmailSetup } from './email-senders.ts';
 import type { MessageApi } from './requests.ts';
 
@@ -15,10 +24,11 @@ interface Props {
 export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Props) {
   const { say, lang } = useI18n();
   const read = useRead(`gmail ${appId}`, api.gmailConnections);
-  const [form, setForm] = useState<GmailSetup>({
+  const copy = useWorkingCopy<GmailSetup>(useScreen().copyOf('gmail sender', appId), () => ({
     ...initialValues,
     accept_permission_based_sending: false,
-  });
+  }));
+  const { value: form, set } = copy;
   const [consentPage, setConsentPage] = useState('');
   const { running, busy, notice, error, run } = useOneAction();
   const isBusy = busy || (!read.data && read.error === undefined);
@@ -35,20 +45,26 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
 
   const connect = () => run(async () => setConsentPage(await api.connectGmail()));
   const activate = () =>
-    run(async () => {
-      await api.activateGmail({ app_id: appId, ...form });
-      await onActivated();
-      return say('Your Google account is connected, and sends from now on.');
-    }, 'activate');
+    run(
+      () =>
+        copy.send(async () => {
+          await api.activateGmail({ app_id: appId, ...form });
+          copy.over(form);
+          await onActivated();
+          return say('Your Google account is connected, and sends from now on.');
+        }),
+      'activate',
+    );
 
   const field = (key: 'sender_name' | 'organization_name' | 'postal_address', label: string) => (
     <Field label={label}>
-      <TextInput value={form[key]} onChange={(text) => setForm({ ...form, [key]: text })} />
+      <TextInput value={form[key]} onChange={(text) => set({ [key]: text })} />
     </Field>
   );
   const failure = error || (read.error !== undefined && String(Object(read.error).message));
   return (
-    <div className="msg-group">
+    <div className="msg-group" data-kept="">
+      <KeptLine copy={copy} />
       <div role="note">
         <strong>{say('Daily limits, not monthly')}</strong>
         <p className="ns-faint">
@@ -67,10 +83,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
       </div>
       <HeldFields while={running === 'activate'}>
         <Field label={say('Connected Gmail account')}>
-          <select
-            value={form.connection_id}
-            onChange={({ target }) => setForm({ ...form, connection_id: target.value })}
-          >
+          <select value={form.connection_id} onChange={({ target }) => set({ connection_id: target.value })}>
             <option value="">{say('Choose an existing connection')}</option>
             {connections.map(({ connection_id, email, label, ready }) => (
               <option key={connection_id} value={connection_id}>
@@ -114,7 +127,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
           <input
             type="checkbox"
             checked={form.accept_permission_based_sending}
-            onChange={({ target }) => setForm({ ...form, accept_permission_based_sending: target.checked })}
+            onChange={({ target }) => set({ accept_permission_based_sending: target.checked })}
           />
           <span className="ns-grow">
             {say('I authorize this account for permission-based email with unsubscribe support.')}

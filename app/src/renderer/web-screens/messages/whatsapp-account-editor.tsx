@@ -1,6 +1,17 @@
 import { useState } from 'react';
-import { Field, HeldFields, Icon, Ltr, Own, TextInput, useOneAction, valueInText } from '../kit/index.ts';
-import { useI18n } from '../runtime/index.ts';
+import {
+  Field,
+  HeldFields,
+  Icon,
+  KeptLine,
+  Ltr,
+  Own,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+  valueInText,
+} from '../kit/index.ts';
+import { useI18n, useScreen } from '../runtime/index.ts';
 import { whatsappAccountName, type WhatsAppAccounts, type WhatsAppNumber } from './whatsapp-accounts.ts';
 
 interface Props {
@@ -16,7 +27,7 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
   const speech = useI18n();
   const { say } = speech;
   const { account, verified_name, account_alias, account_description } = number;
-  const [form, setForm] = useState<{ alias: string; description: string }>();
+  const [isEditing, setEditing] = useState(false);
   const { busy, error, run } = useOneAction((_failure, name) =>
     name === 'save'
       ? say('Couldn’t save the name. Try again.')
@@ -25,10 +36,10 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
   const isHeld = disabled || busy;
 
   const take = (numbers: WhatsAppNumber[] | undefined) => numbers && onChange(numbers);
-  const save = (given: { alias: string; description: string }) =>
+  const save = (given: AccountNames) =>
     run(async () => {
       take(await accounts.saveProfile(account, given));
-      setForm(undefined);
+      setEditing(false);
     }, 'save');
   const fetchNames = () => run(async () => take(await accounts.fetchNames(account)), 'fetch');
 
@@ -59,11 +70,9 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
           <button
             type="button"
             aria-label={say('Edit name and description of this account')}
-            aria-expanded={!!form}
+            aria-expanded={isEditing}
             disabled={isHeld}
-            onClick={() =>
-              setForm(form ? undefined : { alias: account_alias, description: account_description })
-            }
+            onClick={() => setEditing(!isEditing)}
           >
             {say('Edit name')}
           </button>
@@ -74,45 +83,76 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
           {error}
         </p>
       )}
-      {form && (
-        <form
-          className="ns-card ns-stack"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void save(form);
+      {isEditing && <NamesForm {...{ number, busy, save }} onClose={() => setEditing(false)} />}
+    </div>
+  );
+}
+
+interface AccountNames {
+  alias: string;
+  description: string;
+}
+
+interface FormProps {
+  number: WhatsAppNumber;
+  busy: boolean;
+  save(names: AccountNames): Promise<boolean>;
+  onClose(): void;
+}
+
+function NamesForm({ number, busy, save, onClose }: FormProps) {
+  const { say } = useI18n();
+  const { account, verified_name, account_alias, account_description } = number;
+  const copy = useWorkingCopy(useScreen().copyOf('whatsapp account', account), () => ({
+    ...{ alias: account_alias, description: account_description },
+  }));
+  const { value, set } = copy;
+  return (
+    <form
+      className="ns-card ns-stack"
+      data-kept=""
+      onSubmit={(event) => {
+        event.preventDefault();
+        void copy.send(async () => (await save(value)) && copy.end());
+      }}
+    >
+      <KeptLine copy={copy} />
+      <HeldFields while={busy}>
+        <Field label={say('Name')}>
+          <TextInput
+            autoFocus
+            maxLength={120}
+            placeholder={verified_name || say('For example: Main store')}
+            value={value.alias}
+            onChange={(alias) => set({ alias })}
+          />
+        </Field>
+        <Field label={say('Description')}>
+          <TextInput
+            maxLength={500}
+            value={value.description}
+            onChange={(description) => set({ description })}
+          />
+        </Field>
+      </HeldFields>
+      <p className="ns-faint">
+        {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
+      </p>
+      <div className="ns-row ns-end">
+        <button
+          type="button"
+          disabled={busy}
+          onClick={() => {
+            copy.end();
+            onClose();
           }}
         >
-          <HeldFields while={busy}>
-            <Field label={say('Name')}>
-              <TextInput
-                autoFocus
-                maxLength={120}
-                placeholder={verified_name || say('For example: Main store')}
-                value={form.alias}
-                onChange={(alias) => setForm({ ...form, alias })}
-              />
-            </Field>
-            <Field label={say('Description')}>
-              <TextInput
-                maxLength={500}
-                value={form.description}
-                onChange={(description) => setForm({ ...form, description })}
-              />
-            </Field>
-          </HeldFields>
-          <p className="ns-faint">
-            {say('Only you and your agents see this. Your name on WhatsApp stays the same.')}
-          </p>
-          <div className="ns-row ns-end">
-            <button type="button" disabled={busy} onClick={() => setForm(undefined)}>
-              {say('Cancel')}
-            </button>
-            <button type="submit" className="primary" disabled={busy}>
-              {say('Save')}
-            </button>
-          </div>
-        </form>
-      )}
-    </div>
+          {say('Cancel')}
+        </button>
+        <button type="submit" className="primary" disabled={busy}>
+          {say('Save')}
+        </button>
+      </div>
+    </form>
   );
 }

@@ -1,16 +1,12 @@
 // What adds contacts. Each stays open, with what was typed, until it is true that somebody was added.
-import { useState, type ReactNode } from 'react';
-import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
-import { useI18n } from '../../runtime/index.ts';
+import type { ReactNode } from 'react';
+import { Dialog, Field, TextInput, useOneAction, useWorkingCopy, type CopyState } from '../../kit/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience, type ActionResult } from '../audience.ts';
 import { useCopy } from '../copy.ts';
 import { ContactImportFields } from './contact-import-fields.tsx';
-import {
-  emptyContactImport,
-  importContactsToList,
-  importMessage,
-  isContactImportReady,
-} from './contact-import.ts';
+import { importContactsToList, importMessage, isContactImportReady } from './contact-import.ts';
+import { useContactImport } from './use-contact-import.ts';
 
 interface Props {
   /** Chosen at first. */
@@ -21,16 +17,24 @@ interface Props {
 export function AddContactDialog({ list: first, onClose }: Props) {
   const tx = useCopy();
   const { api } = useAudience();
-  const [list, setList] = useState(first);
-  const [form, setForm] = useState({ full_name: '', email: '', phone: '' });
-  const set = (change: Partial<typeof form>) => setForm({ ...form, ...change });
+  const copy = useWorkingCopy(useScreen().copyOf('contact'), () => ({
+    ...{ full_name: '', email: '', phone: '', list: first },
+  }));
+  const { set } = copy;
+  const { list, ...form } = copy.value;
 
   async function add() {
     if (!(form.email + form.phone).trim()) throw new Error(tx('directory.contactHint'));
     await api.addContact({ ...form, list_ids: list ? [list] : [] });
   }
   return (
-    <ActionDialog title={tx('panel.addContact')} submitLabel={tx('actions.add')} step={add} onClose={onClose}>
+    <ActionDialog
+      title={tx('panel.addContact')}
+      submitLabel={tx('actions.add')}
+      copy={copy}
+      step={add}
+      onClose={onClose}
+    >
       <p className="muted">{tx('directory.contactHint')}</p>
       <Field label={tx('field.fullName')}>
         <TextInput data-autofocus value={form.full_name} onChange={(full_name) => set({ full_name })} />
@@ -41,7 +45,7 @@ export function AddContactDialog({ list: first, onClose }: Props) {
       <Field label={tx('field.whatsappPhone')}>
         <TextInput type="tel" dir="ltr" value={form.phone} onChange={(phone) => set({ phone })} />
       </Field>
-      <ListField value={list} onChange={setList} />
+      <ListField value={list} onChange={(id) => set({ list: id })} />
     </ActionDialog>
   );
 }
@@ -50,8 +54,8 @@ export function ImportDialog({ list: first, onClose }: Props) {
   const tx = useCopy();
   const speech = useI18n();
   const { api } = useAudience();
-  const [list, setList] = useState(first);
-  const [form, setForm] = useState(emptyContactImport);
+  const { copy, form, change } = useContactImport(useScreen().copyOf('import'), first);
+  const { list } = form;
 
   async function add() {
     if (!list) throw new Error(tx('error.selectList'));
@@ -61,12 +65,13 @@ export function ImportDialog({ list: first, onClose }: Props) {
     <ActionDialog
       title={tx('panel.import')}
       submitLabel={tx('actions.import')}
+      copy={copy}
       step={add}
       isReady={isContactImportReady(form)}
       onClose={onClose}
     >
-      <ListField value={list} onChange={setList} />
-      <ContactImportFields value={form} onChange={setForm} />
+      <ListField value={list} onChange={(id) => change({ ...form, list: id })} />
+      <ContactImportFields value={form} onChange={change} />
     </ActionDialog>
   );
 }
@@ -92,6 +97,7 @@ function ListField({ value, onChange }: { value: string; onChange(id: string): v
 interface ActionDialogProps {
   title: string;
   submitLabel: string;
+  copy: CopyState;
   step(): Promise<ActionResult>;
   isReady?: boolean;
   onClose(): void;
@@ -99,21 +105,27 @@ interface ActionDialogProps {
 }
 
 /** A form whose submission is one action of the page. */
-function ActionDialog({ title, submitLabel, step, isReady = true, onClose, children }: ActionDialogProps) {
+function ActionDialog(props: ActionDialogProps) {
+  const { title, submitLabel, copy, step, isReady = true, onClose, children } = props;
   const tx = useCopy();
   const { carryOut } = useAudience();
   const { busy, error, run } = useOneAction();
-  const submit = async () => (await run(() => carryOut(step))) && onClose();
+  function end() {
+    copy.end();
+    onClose();
+  }
+  const submit = () => copy.send(async () => (await run(() => carryOut(step))) && end());
   return (
     <Dialog
       title={title}
+      copy={copy}
       busy={busy}
       error={error}
       onClose={onClose}
       onSubmit={submit}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={end}>
             {tx('directory.cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy || !isReady}>

@@ -9,6 +9,8 @@ export interface ContactImportForm {
   full_name: string;
   phone: string;
   email: string;
+  /** Where it is chosen in the form itself. */
+  list: string;
 }
 
 export const emptyContactImport: ContactImportForm = {
@@ -18,6 +20,7 @@ export const emptyContactImport: ContactImportForm = {
   full_name: '',
   phone: '',
   email: '',
+  list: '',
 };
 
 export const isContactImportReady = ({ mode, file, raw, phone, email }: ContactImportForm) =>

@@ -1,6 +1,16 @@
 // Conditions on what contacts did, and on their numbers. The campaigns narrow their audience with the same fields.
 import { useState } from 'react';
-import { Field, HelpTip, Ltr, NumberInput, Own, readNumber, TextInput } from '../../kit/index.ts';
+import {
+  Field,
+  HelpTip,
+  Ltr,
+  NumberInput,
+  Own,
+  readNumber,
+  TextInput,
+  useCopyOf,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import {
   MOST_NUMERIC,
@@ -117,16 +127,15 @@ function CountInput({ value, onChange }: { value: number | null; onChange(value:
 export function NumericFieldFilters({ filters, onChange }: Props) {
   const { say } = useI18n();
   const [isOpen, setOpen] = useState(false);
-  const [{ field, min, max }, setForm] = useState({ field: '', min: '', max: '' });
-  const set = (change: Partial<{ field: string; min: string; max: string }>) =>
-    setForm((before) => ({ ...before, ...change }));
+  const next = useWorkingCopy(useCopyOf()('numeric condition'), () => ({ field: '', min: '', max: '' }));
+  const { field, min, max } = next.value;
   const conditions = filters.field_numeric ?? [];
   const condition = conditions.length < MOST_NUMERIC ? numericCondition(field, min, max) : undefined;
 
   function add() {
     if (!condition) return;
     onChange({ ...filters, field_numeric: [...conditions, condition] });
-    setForm({ field: '', min: '', max: '' });
+    next.discard();
   }
   function remove(at: number) {
     const left = conditions.toSpliced(at, 1);
@@ -171,14 +180,14 @@ export function NumericFieldFilters({ filters, onChange }: Props) {
             maxLength={100}
             placeholder="lead_score"
             value={field}
-            onChange={(text) => set({ field: text })}
+            onChange={(text) => next.set({ field: text })}
           />
         </Field>
         <Field label={say('Minimum')}>
-          <NumberInput value={min} onChange={(text) => set({ min: text })} />
+          <NumberInput value={min} onChange={(text) => next.set({ min: text })} />
         </Field>
         <Field label={say('Maximum')}>
-          <NumberInput value={max} onChange={(text) => set({ max: text })} />
+          <NumberInput value={max} onChange={(text) => next.set({ max: text })} />
         </Field>
       </div>
       <p className="ns-faint">

@@ -1,18 +1,25 @@
 import { memo, useState } from 'react';
-import { ErrorLine, Field, formatCount, Own, TextInput, useOneAction } from '../../kit/index.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
+import {
+  ErrorLine,
+  Field,
+  formatCount,
+  Own,
+  RecordAround,
+  TextInput,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useLife, useRead } from '../../runtime/index.ts';
 import type { AudienceApi } from '../audience-api.ts';
 import { nameOf, type AudienceContact, type AudienceList } from '../records.ts';
 import { hasFurtherConditions, withoutFurtherConditions, type AudienceFilters } from './audience-filters.ts';
 import { ContactImportFields } from './contact-import-fields.tsx';
-import {
-  emptyContactImport,
-  importContactsToList,
-  importMessage,
-  isContactImportReady,
-} from './contact-import.ts';
+import { importContactsToList, importMessage, isContactImportReady } from './contact-import.ts';
 import { EngagementFilterFields, NumericFieldFilters } from './filter-fields.tsx';
 import { TagPicker } from './tag-picker.tsx';
+import { useContactImport } from './use-contact-import.ts';
 
 const ESTIMATE_AFTER_MS = 200;
 
@@ -28,17 +35,29 @@ interface BuilderProps {
   onClose(): void;
 }
 
+interface NewList {
+  source: 'existing' | 'import' | 'empty';
+  name: string;
+  description: string;
+  filters: AudienceFilters;
+  /** It is there already, and waits for its contacts. */
+  made?: AudienceList;
+}
+
 /** Makes a list: of contacts that are there, of new ones, or of none yet. */
 export function NewListBuilder(props: BuilderProps) {
   const { api, lists, tags, initialFilters = {}, saveLabel, onCreated, onClose } = props;
   const speech = useI18n();
   const { say, lang } = speech;
-  const [source, setSource] = useState<'existing' | 'import' | 'empty'>('existing');
-  const [name, setName] = useState('');
-  const [description, setDescription] = useState('');
-  const [filters, setFilters] = useState(initialFilters);
-  const [form, setForm] = useState(emptyContactImport);
-  const [made, setMade] = useState<AudienceList>();
+  const copyOf = useCopyOf();
+  const copy = useWorkingCopy<NewList>(copyOf('list'), () => ({
+    ...{ source: 'existing', name: '', description: '', filters: initialFilters },
+  }));
+  const { source, name, description, filters, made } = copy.value;
+  const { set } = copy;
+  const [setFilters] = useState(() => (next: AudienceFilters) => set({ filters: next }));
+  const contacts = useContactImport(copyOf('contacts of a list'));
+  const { form } = contacts;
   const { busy: isSaving, error, run } = useOneAction();
   const estimate = useEstimate(api, filters, source === 'existing');
 
@@ -52,25 +71,30 @@ export function NewListBuilder(props: BuilderProps) {
     const message = importMessage(await importContactsToList(api, list.id, form), speech);
     // what was imported stays imported, whatever becomes of its new count
     const all = await api.lists().catch(() => []);
-    await onCreated(all.find(({ id }) => id === list.id) ?? list, message);
+    await finish(all.find(({ id }) => id === list.id) ?? list, message);
+  }
+  function end() {
+    contacts.copy.end();
+    endCopies(copy.place);
+  }
+  function finish(list: AudienceList, message: string) {
+    end();
+    return onCreated(list, message);
   }
 
-  const save = () =>
-    run(async () => {
-      const named = { name: title, description };
-      if (source === 'existing') {
-        const list = await api.addListFromFilters({ ...named, filters });
-        await onCreated(
-          list,
-          say('List created with {0} contacts.', [formatCount(list.contacts_count, lang)]),
-        );
-      } else {
-        const list = made ?? (await api.addList(named));
-        setMade(list);
-        if (source === 'import') await importInto(list);
-        else await onCreated(list, say('List ready. You can now add contacts.'));
-      }
-    });
+  const save = () => run(() => copy.send(() => contacts.copy.send(create)));
+  async function create() {
+    const named = { name: title, description };
+    if (source === 'existing') {
+      const list = await api.addListFromFilters({ ...named, filters });
+      await finish(list, say('List created with {0} contacts.', [formatCount(list.contacts_count, lang)]));
+    } else {
+      const list = made ?? (await api.addList(named));
+      set({ made: list });
+      if (source === 'import') await importInto(list);
+      else await finish(list, say('List ready. You can now add contacts.'));
+    }
+  }
 
   const sources = {
     existing: say('From my existing contacts'),
@@ -79,89 +103,105 @@ export function NewListBuilder(props: BuilderProps) {
   };
   const isFixed = isSaving || !!made;
   return (
-    <section className="aud-builder" aria-label={say('Build a new list')}>
-      <div>
-        <h2>{say('Who belongs in your new list?')}</h2>
-        <p className="muted">
-          {say('Choose a source, check the audience, and give it a recognizable name.')}
-        </p>
-      </div>
-      <div className="web-grid">
-        <Field label={say('New list name')}>
-          <TextInput
-            autoFocus
-            maxLength={180}
-            disabled={isFixed}
-            value={made?.name ?? name}
-            onChange={setName}
-          />
-        </Field>
-        <Field label={say('List description (optional)')}>
-          <TextInput maxLength={1200} disabled={isFixed} value={description} onChange={setDescription} />
-        </Field>
-      </div>
-      {isTaken && (
-        <p className="failure" role="alert">
-          {say(
-            'A list with this name already exists. Choose another name or add contacts to the existing list.',
-          )}
-        </p>
-      )}
-      <fieldset className="aud-fields" disabled={isFixed}>
-        <legend>{say('Contact source')}</legend>
-        <div className="segmented">
-          {(Object.keys(sources) as (keyof typeof sources)[]).map((one) => (
-            <button key={one} type="button" aria-pressed={one === source} onClick={() => setSource(one)}>
-              {sources[one]}
-            </button>
-          ))}
+    <RecordAround value={copy.place}>
+      <section className="aud-builder" data-kept="" aria-label={say('Build a new list')}>
+        <div>
+          <h2>{say('Who belongs in your new list?')}</h2>
+          <p className="muted">
+            {say('Choose a source, check the audience, and give it a recognizable name.')}
+          </p>
         </div>
-      </fieldset>
+        <div className="web-grid">
+          <Field label={say('New list name')}>
+            <TextInput
+              autoFocus
+              maxLength={180}
+              disabled={isFixed}
+              value={made?.name ?? name}
+              onChange={(text) => set({ name: text })}
+            />
+          </Field>
+          <Field label={say('List description (optional)')}>
+            <TextInput
+              maxLength={1200}
+              disabled={isFixed}
+              value={description}
+              onChange={(text) => set({ description: text })}
+            />
+          </Field>
+        </div>
+        {isTaken && (
+          <p className="failure" role="alert">
+            {say(
+              'A list with this name already exists. Choose another name or add contacts to the existing list.',
+            )}
+          </p>
+        )}
+        <fieldset className="aud-fields" disabled={isFixed}>
+          <legend>{say('Contact source')}</legend>
+          <div className="segmented">
+            {(Object.keys(sources) as (keyof typeof sources)[]).map((one) => (
+              <button
+                key={one}
+                type="button"
+                aria-pressed={one === source}
+                onClick={() => set({ source: one })}
+              >
+                {sources[one]}
+              </button>
+            ))}
+          </div>
+        </fieldset>
 
-      {source === 'existing' && (
-        <ExistingContacts
-          lists={lists}
-          tags={tags}
-          filters={filters}
-          onChange={setFilters}
-          estimate={estimate}
-        />
-      )}
-      {source === 'import' && <ContactImportFields value={form} onChange={setForm} disabled={isSaving} />}
-      {source === 'empty' && (
-        <p className="muted">{say('Start with no contacts. Add or import them whenever you are ready.')}</p>
-      )}
+        {source === 'existing' && (
+          <ExistingContacts
+            lists={lists}
+            tags={tags}
+            filters={filters}
+            onChange={setFilters}
+            estimate={estimate}
+          />
+        )}
+        {source === 'import' && (
+          <ContactImportFields value={form} onChange={contacts.change} disabled={isSaving} />
+        )}
+        {source === 'empty' && (
+          <p className="muted">{say('Start with no contacts. Add or import them whenever you are ready.')}</p>
+        )}
 
-      {made && (
-        <p role="status">
-          {say('The list “{0}” was created. Finish importing here or return to it in Lists.', [made.name])}
-        </p>
-      )}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
-      <div className="ns-row ns-end">
-        <button
-          type="button"
-          disabled={isSaving}
-          onClick={() =>
-            made ? void onCreated(made, say('List saved. You can add contacts later.')) : onClose()
-          }
-        >
-          {say('Close')}
-        </button>
-        <button
-          type="button"
-          className="primary"
-          disabled={isSaving || isTaken || !(title || made) || !isReady}
-          onClick={save}
-        >
-          {isSaving ? say('Saving…') : (saveLabel ?? say('Save and select list'))}
-        </button>
-      </div>
-    </section>
+        {made && (
+          <p role="status">
+            {say('The list “{0}” was created. Finish importing here or return to it in Lists.', [made.name])}
+          </p>
+        )}
+        {error && (
+          <p className="failure" role="alert">
+            {error}
+          </p>
+        )}
+        <div className="ns-row ns-end">
+          <button
+            type="button"
+            disabled={isSaving}
+            onClick={() => {
+              if (made) return void finish(made, say('List saved. You can add contacts later.'));
+              end();
+              onClose();
+            }}
+          >
+            {say('Close')}
+          </button>
+          <button
+            type="button"
+            className="primary"
+            disabled={isSaving || isTaken || !(title || made) || !isReady}
+            onClick={save}
+          >
+            {isSaving ? say('Saving…') : (saveLabel ?? say('Save and select list'))}
+          </button>
+        </div>
+      </section>
+    </RecordAround>
   );
 }
 

@@ -2,22 +2,27 @@ import { memo, useRef, useState } from 'react';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { searchable } from '../../../words/searchable.ts';
-import { ErrorLine, Field, formatCount, Own, TextInput, useOneAction } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Field,
+  formatCount,
+  Own,
+  TextInput,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { CompactSelect } from '../../messages/compact-select.tsx';
 import { SelectionSection } from '../../messages/selection-section.tsx';
 import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { without, type AudienceFilters } from '../contacts/audience-filters.ts';
 import { ContactImportFields } from '../contacts/contact-import-fields.tsx';
-import {
-  emptyContactImport,
-  importContactsToList,
-  importMessage,
-  isContactImportReady,
-} from '../contacts/contact-import.ts';
+import { importContactsToList, importMessage, isContactImportReady } from '../contacts/contact-import.ts';
 import { EngagementFilterFields, NumericFieldFilters } from '../contacts/filter-fields.tsx';
 import { NewListBuilder } from '../contacts/new-list-builder.tsx';
 import { TagPicker } from '../contacts/tag-picker.tsx';
+import { useContactImport } from '../contacts/use-contact-import.ts';
 import type { AudienceList } from '../records.ts';
 import type { AudienceFieldsProps } from './campaign-composer.ts';
 
@@ -199,23 +204,33 @@ function AddContacts({ list, onClose, onAdded }: AddProps) {
   const speech = useI18n();
   const { say } = speech;
   const { api } = useAudience();
-  const [form, setForm] = useState(emptyContactImport);
+  const { copy, form, change } = useContactImport(useCopyOf()('contacts', list.id));
   const { busy, error, run } = useOneAction();
 
   const add = () =>
-    run(async () => onAdded(importMessage(await importContactsToList(api, list.id, form), speech)));
+    run(() =>
+      copy.send(async () => {
+        const message = importMessage(await importContactsToList(api, list.id, form), speech);
+        copy.end();
+        await onAdded(message);
+      }),
+    );
+  function close() {
+    copy.end();
+    onClose();
+  }
   const title = say('Add contacts to {0}', [list.name]);
   return (
     <section className="msg-group" aria-label={title}>
       <h4 dir="auto">{title}</h4>
-      <ContactImportFields value={form} onChange={setForm} disabled={busy} />
+      <ContactImportFields value={form} onChange={change} disabled={busy} />
       {error && (
         <p className="failure" role="alert">
           {error}
         </p>
       )}
       <div className="ns-row ns-end">
-        <button type="button" disabled={busy} onClick={onClose}>
+        <button type="button" disabled={busy} onClick={close}>
           {say('Close')}
         </button>
         <button type="button" disabled={busy || !isContactImportReady(form)} onClick={add}>
@@ -246,7 +261,8 @@ function Conditions({ filters, onChange, tags }: ConditionProps) {
   const { say } = useI18n();
   const { tags_any = [], tags_all = [], tags_none = [], search = '' } = filters;
   const [match, setMatch] = useState<'tags_any' | 'tags_all'>(tags_all.length ? 'tags_all' : 'tags_any');
-  const [{ field, equals }, setRule] = useState({ field: '', equals: '' });
+  const rule = useWorkingCopy(useCopyOf()('condition'), () => ({ field: '', equals: '' }));
+  const { field, equals } = rule.value;
   const set = (changes: AudienceFilters) => onChange({ ...filters, ...changes });
   const rules = Object.entries(asRecord(filters.field_equals)).map(([name, wanted]): [string, string] => [
     name,
@@ -271,7 +287,7 @@ function Conditions({ filters, onChange, tags }: ConditionProps) {
   }
   function addRule() {
     set({ field_equals: { ...asRecord(filters.field_equals), [field.trim()]: equals } });
-    setRule({ field: '', equals: '' });
+    rule.discard();
   }
   function removeRule(name: string) {
     const left = without(asRecord(filters.field_equals), name);
@@ -353,11 +369,11 @@ function Conditions({ filters, onChange, tags }: ConditionProps) {
               <TextInput
                 placeholder={say('For example: city')}
                 value={field}
-                onChange={(text) => setRule({ field: text, equals })}
+                onChange={(text) => rule.set({ field: text })}
               />
             </Field>
             <Field label={say('Equals')}>
-              <TextInput value={equals} onChange={(text) => setRule({ field, equals: text })} />
+              <TextInput value={equals} onChange={(text) => rule.set({ equals: text })} />
             </Field>
           </div>
           <button type="button" disabled={!field.trim()} onClick={addRule}>

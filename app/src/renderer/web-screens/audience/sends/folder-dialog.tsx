@@ -1,6 +1,6 @@
-import { useState } from 'react';
-import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
-import { useI18n } from '../../runtime/index.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
+import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { CampaignFolder } from './campaign-records.ts';
 
@@ -16,11 +16,18 @@ interface Props {
 export function FolderDialog({ folder, readAgain, onRemoved, onClose }: Props) {
   const { say } = useI18n();
   const { sends } = useAudience().api;
-  const [name, setName] = useState(folder?.name ?? '');
+  const copy = useWorkingCopy(useScreen().copyOf('campaign folder', folder?.id), () => ({
+    name: folder?.name ?? '',
+  }));
+  const { name } = copy.value;
   const { busy, error, run } = useOneAction();
 
   async function change(step: () => Promise<unknown>) {
-    const isDone = await run(async () => void (await step()), undefined, readAgain);
+    const isDone = await copy.send(async () => {
+      const wasDone = await run(async () => void (await step()), undefined, readAgain);
+      if (wasDone) endCopies(copy.place);
+      return wasDone;
+    });
     if (isDone) onClose();
     return isDone;
   }
@@ -32,6 +39,7 @@ export function FolderDialog({ folder, readAgain, onRemoved, onClose }: Props) {
   return (
     <Dialog
       title={folder ? say('Manage folder') : say('New folder')}
+      copy={copy}
       busy={busy}
       error={error}
       onClose={onClose}
@@ -50,7 +58,13 @@ export function FolderDialog({ folder, readAgain, onRemoved, onClose }: Props) {
       }
     >
       <Field label={say('Folder name')}>
-        <TextInput autoFocus required maxLength={120} value={name} onChange={setName} />
+        <TextInput
+          autoFocus
+          required
+          maxLength={120}
+          value={name}
+          onChange={(text) => copy.set({ name: text })}
+        />
       </Field>
       {folder && <p className="ns-faint">{say('Campaigns and drafts remain after removing the folder.')}</p>}
     </Dialog>

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { asText } from '../../../screens/host/index.ts';
 import {
   ColumnsPicker,
@@ -16,7 +17,7 @@ import {
   type Column,
 } from '../../kit/index.ts';
 import { templateDisplayName } from '../../messages/templates.ts';
-import { useI18n, type Speech } from '../../runtime/index.ts';
+import { useI18n, useScreen, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
 import { ChannelSelect } from './channel-select.tsx';
@@ -35,6 +36,7 @@ export default function ScheduledSendsAgenda() {
   const speech = useI18n();
   const { say, lang, localizeError } = speech;
   const { api, lists, compose } = useAudience();
+  const { copyOf } = useScreen();
   const confirm = useConfirmDialog();
   const [view, setView] = useStoredView('scheduled');
   const [ask, setAsk] = useState<ScheduledQuery>({
@@ -56,6 +58,7 @@ export default function ScheduledSendsAgenda() {
     run(
       async () => {
         await api.sends.setStatus(id, status, updated_at);
+        if (status === 'cancelled') endCopies(copyOf('planned send', id));
         setCancelling('');
         return say('Changes saved.');
       },

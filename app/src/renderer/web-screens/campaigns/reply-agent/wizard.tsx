@@ -3,7 +3,15 @@ import { useEffect, useInsertionEffect, useRef, useState, type KeyboardEvent, ty
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { Dialog, Icon, Own, useOneAction, useWideScreen } from '../../kit/index.ts';
+import {
+  Dialog,
+  Icon,
+  Own,
+  useCopyOf,
+  useOneAction,
+  useWideScreen,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import type { Request } from '../../messages/requests.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { AgentBrief } from './brief.tsx';
@@ -41,14 +49,24 @@ interface ChatMessage {
   content: string;
 }
 
+interface Conversation {
+  state: AgentSetupState;
+  messages: ChatMessage[];
+  chips: SetupQuickReply[];
+  checklist: SetupChecklistItem[];
+  typed: string;
+}
+
 /** The owner tells the agent manager what a new agent is for, and sees its brief grow. */
 export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, onCompleted }: Props) {
   const { say, t, lang } = useI18n();
-  const [state, setState] = useState(() => agentSetupFromAgent(agent, initialSetup, lang));
-  const [messages, setMessages] = useState<ChatMessage[]>([]);
-  const [chips, setChips] = useState<SetupQuickReply[]>([]);
-  const [checklist, setChecklist] = useState<SetupChecklistItem[]>([]);
-  const [typed, setTyped] = useState('');
+  const agent_id = asText(agent?.id);
+  const copy = useWorkingCopy<Conversation>(useCopyOf()('agent setup', agent_id), () => ({
+    state: agentSetupFromAgent(agent, initialSetup, lang),
+    ...{ messages: [], chips: [], checklist: [], typed: '' },
+  }));
+  const { set } = copy;
+  const { state, messages, chips, checklist, typed } = copy.value;
   const [completion, setCompletion] = useState<AgentSetupCompletion>();
   const isOpen = useRef(true);
   const wasTold = useRef(false);
@@ -61,27 +79,34 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     box,
   );
 
-  const agent_id = asText(agent?.id);
-
   async function turn(text: string, now: AgentSetupState = state, { isSilent = false } = {}) {
     const message = text.trim();
     if (!message || completion) return;
     await run(async () => {
       const own: ChatMessage = { id: messages.length, role: 'user', content: message };
       const history = isSilent ? messages : [...messages, own];
-      setMessages(history);
+      if (!isSilent) set({ messages: history });
       const answer = asRecord(
         await request(route`/api/agents/setup-wizard/turn`, {
           method: 'ASK',
           body: { agent_id, message, lang, state: now, history: history.map(withoutId) },
-        }).finally(() => setTyped('')),
+        }).finally(() => !isSilent && set({ typed: '' })),
       );
-      setState(readSetupState(answer.state, now));
-      if (answer.fallback === true) return setError(failure);
-      setChips(asList(answer.quick_replies).map(readQuickReply));
-      setChecklist(asList(answer.checklist).map(readChecklistItem));
+      const next = { state: readSetupState(answer.state, now) };
+      // its greeting is nothing that the owner has begun
+      const take = (answered: Partial<Conversation>) =>
+        isSilent ? copy.over({ ...copy.value, ...answered }) : set(answered);
+      if (answer.fallback === true) {
+        take(next);
+        return setError(failure);
+      }
       const content = asText(answer.reply) || say('Tell me a little more.');
-      setMessages([...history, { id: history.length, role: 'assistant', content }]);
+      take({
+        ...next,
+        chips: asList(answer.quick_replies).map(readQuickReply),
+        checklist: asList(answer.checklist).map(readChecklistItem),
+        messages: [...history, { id: history.length, role: 'assistant', content }],
+      });
     }, 'turn');
   }
 
@@ -95,6 +120,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
             body: { agent_id, state, history: messages.map(withoutId) },
           }),
         );
+        copy.end();
         if (!isOpen.current) return;
         setCompletion(done);
         if (done.requirements.length) return;
@@ -107,7 +133,9 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
       onClose();
     }, 'completion');
 
-  const start = useRef(() => void (state.audience && turn('__start__', state, { isSilent: true })));
+  const start = useRef(
+    () => void (state.audience && !messages.length && turn('__start__', state, { isSilent: true })),
+  );
   useEffect(() => {
     start.current();
     start.current = () => {}; // once, also when the owner comes back to the screen
@@ -122,7 +150,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
       audience,
       primary_channel: audience === 'public' ? 'whatsapp' : 'workspace',
     };
-    setState(next);
+    set({ state: next });
     void turn(
       audience === 'public' ? t('workspace.setup.publicPrompt') : t('workspace.setup.internalPrompt'),
       next,
@@ -131,7 +159,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
   function press(chip: SetupQuickReply) {
     if (!isComposeChip(chip)) return void turn(chipText(chip));
     const text = composeChipText(chip, typed);
-    setTyped(text);
+    set({ typed: text });
     requestAnimationFrame(() => {
       input.current?.focus();
       input.current?.setSelectionRange(text.length, text.length);
@@ -151,12 +179,20 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
     <Dialog
       title={t('workspace.setup.title')}
       className="wide agent-setup"
+      copy={copy}
       busy={running === 'completion'}
       onClose={onClose}
       error={error}
       actions={
         <>
-          <button type="button" disabled={running === 'completion'} onClick={onClose}>
+          <button
+            type="button"
+            disabled={running === 'completion'}
+            onClick={() => {
+              copy.end();
+              onClose();
+            }}
+          >
             {say('Not now')}
           </button>
           <button
@@ -198,7 +234,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
               placeholder={say('Write to the agent manager')}
               readOnly={busy} // it keeps the focus, so that nobody types into the button beside it
               value={typed}
-              onChange={({ target }) => setTyped(target.value)}
+              onChange={({ target }) => set({ typed: target.value })}
               onKeyDown={(event: KeyboardEvent) => {
                 if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return;
                 event.preventDefault();
@@ -219,7 +255,7 @@ export function AgentSetupWizard({ request, agent, initialSetup = {}, onClose, o
         <AgentBrief
           {...{ state, checklist }}
           disabled={busy}
-          onChannel={(primary_channel) => setState({ ...state, primary_channel })}
+          onChannel={(primary_channel) => set({ state: { ...state, primary_channel } })}
         />
       </Columns>
     </Dialog>

@@ -31,6 +31,7 @@ export default function DomainArea({ api, sender, onChanged }: Props) {
       </details>
       <DomainSenderSetup
         api={setup}
+        appId={sender.app_id}
         selected={selected}
         bought={bought}
         isActive={sender.ready && sender.provider !== 'gmail_composio'}

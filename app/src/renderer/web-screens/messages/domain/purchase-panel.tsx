@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { formatMoney } from '../../../words/figures.ts';
-import { Field, Ltr, TextInput, useOneAction, usePaymentPage } from '../../kit/index.ts';
-import { useEvery, useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
+import { Field, Ltr, TextInput, useOneAction, usePaymentPage, useWorkingCopy } from '../../kit/index.ts';
+import { useEvery, useI18n, useListener, useRead, useScreen, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
   isInProgress,
@@ -152,10 +152,10 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
   const [quote, setQuote] = useState<DomainQuote>();
   const [isFormOpen, setFormOpen] = useState(false);
   const [hasConsented, setConsented] = useState(false);
-  const [edited, setEdited] = useState<Partial<DomainRegistrant>>({});
+  const edited = useWorkingCopy(useScreen().copyOf('registrant'), (): Partial<DomainRegistrant> => ({}));
   const consent = useRef<HTMLLabelElement>(null);
   const { running, busy, run } = useOneAction(undefined, consent);
-  const person = registrant && { ...registrant, ...edited };
+  const person = registrant && { ...registrant, ...edited.value };
 
   function drop() {
     setQuote(undefined);
@@ -189,6 +189,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
           const { ok } = await qv2.openExternal(page);
           if (!ok) throw new Error('The page did not open');
           drop(); // also of a screen that sleeps by now
+          edited.discard();
         },
       );
     }, 'checkout');
@@ -211,6 +212,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
       >
         <TextInput
           required
+          data-passing=""
           dir="ltr"
           className="ns-grow"
           aria-label={say('Domain')}
@@ -256,6 +258,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
       {quote?.available && isFormOpen && person && (
         <form
           className="msg-editor"
+          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void pay();
@@ -271,9 +274,7 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
                   required={key !== 'state'}
                   maxLength={key === 'country' ? 2 : 160}
                   value={person[key]}
-                  onChange={(text) =>
-                    setEdited({ ...edited, [key]: key === 'country' ? text.toUpperCase() : text })
-                  }
+                  onChange={(text) => edited.set({ [key]: key === 'country' ? text.toUpperCase() : text })}
                 />
               </Field>
             ))}

@@ -4,14 +4,16 @@ import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
 import {
   Field,
   HeldFields,
+  KeptLine,
   Loaded,
   Ltr,
   Outcome,
   TextInput,
   useOneAction,
+  useWorkingCopy,
   type RunAction,
 } from '../../kit/index.ts';
-import { useI18n, useLife, useRead, type Read } from '../../runtime/index.ts';
+import { useI18n, useLife, useRead, useScreen, type Read } from '../../runtime/index.ts';
 import { DomainConnectionGuide } from './connection-guide.tsx';
 import {
   consentTexts,
@@ -27,6 +29,8 @@ const GOOGLE_TAKES_AT_MOST_MS = 5 * 60_000;
 
 interface Props {
   api: DomainSetup;
+  /** Of the sender. */
+  appId: string;
   /** Picked among those that were bought here; each pick is one. */
   selected: { domain: string } | undefined;
   bought: string[];
@@ -52,23 +56,28 @@ interface SetupProps extends Props {
   read: Read<ProviderStatus>;
 }
 
-function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
+type Details = SenderProfile & { consents: Record<string, boolean> };
+
+function Setup({ api, appId, selected, bought, isActive, status, read }: SetupProps) {
   const { say } = useI18n();
-  const [edited, setEdited] = useState<Partial<SenderProfile>>({});
-  const [consents, setConsents] = useState<Record<string, boolean>>({});
+  const copy = useWorkingCopy<Details>(useScreen().copyOf('sending profile', appId), () => ({
+    ...{ ...status.profile, consents: {} },
+  }));
+  const { set, over } = copy;
+  const { consents, ...profile } = copy.value;
+  useEffect(() => void over({ ...status.profile, consents: {} }), [status.profile, over]);
   const [isEditing, setEditing] = useState(false);
   const [wasChecked, setChecked] = useState(false);
   const { running, busy, notice, error, ...one } = useOneAction();
-  const profile = { ...status.profile, ...edited };
   const isOpen = isEditing || !status.isAccepted;
 
   const taken = useRef(selected);
   useEffect(() => {
     if (!selected || taken.current === selected) return;
     taken.current = selected;
-    setEdited((before) => ({ ...before, domain: selected.domain }));
+    set({ domain: selected.domain });
     setEditing(true);
-  }, [selected]);
+  }, [selected, set]);
 
   const run: RunAction = (step, name) =>
     one.run(() => {
@@ -76,13 +85,17 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
       return step();
     }, name);
   const complete = () =>
-    run(async () => {
-      await api.complete(profile, consents);
-      await read.reload({ quiet: true });
-      setEdited({});
-      setEditing(false);
-      return say('Sending profile saved. Verify the domain and enable sending to start.');
-    }, 'complete');
+    run(
+      () =>
+        copy.send(async () => {
+          await api.complete(profile, consents);
+          copy.end();
+          await read.reload({ quiet: true });
+          setEditing(false);
+          return say('Sending profile saved. Verify the domain and enable sending to start.');
+        }),
+      'complete',
+    );
   const activate = () =>
     run(async () => {
       if (!status.isSending) await api.turnOn();
@@ -109,11 +122,13 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
       {isOpen ? (
         <form
           className="msg-editor"
+          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void complete();
           }}
         >
+          <KeptLine copy={copy} />
           <HeldFields while={running === 'complete'}>
             <div className="web-grid">
               {(['domain', ...PROFILE] as const).map((key) => (
@@ -121,7 +136,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
                   <TextInput
                     dir={['domain', 'website', 'sender_email', 'reply_to'].includes(key) ? 'ltr' : 'auto'}
                     value={profile[key]}
-                    onChange={(text) => setEdited({ ...edited, [key]: text })}
+                    onChange={(text) => set({ [key]: text })}
                   />
                 </Field>
               ))}
@@ -133,7 +148,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
                   <input
                     type="checkbox"
                     checked={consents[key] === true}
-                    onChange={({ target }) => setConsents({ ...consents, [key]: target.checked })}
+                    onChange={({ target }) => set({ consents: { ...consents, [key]: target.checked } })}
                   />
                   <span className="ns-grow">{texts[key] ?? key}</span>
                 </label>
@@ -145,7 +160,7 @@ function Setup({ api, selected, bought, isActive, status, read }: SetupProps) {
               <button
                 type="button"
                 onClick={() => {
-                  setEdited({});
+                  copy.discard();
                   setEditing(false);
                 }}
               >
