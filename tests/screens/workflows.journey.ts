@@ -115,10 +115,11 @@ test('the keyboard alone adds, moves, connects and deletes steps, undo brings th
   await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-test('unsaved edits stay in another place, and are asked about before they would be lost', async () => {
+test('unsaved edits stay in another place and in the next window, and are gone once the owner lets go of them', async () => {
   const app = await sharedApp();
   const box = await openWorkflows(app);
-  const { page } = app;
+  const { page, platform } = app;
+  const kept = page.locator('.kept-line');
   await press(app, 'Send the menu');
   await card(app, 'End').click();
   await box.getByLabel('Name', { exact: true }).last().fill('Goodbye');
@@ -126,21 +127,43 @@ test('unsaved edits stay in another place, and are asked about before they would
   await openScreen(app, 'outreach', '/audiences/lists');
   await openScreen(app, 'outreach', WORKFLOWS);
   await card(app, 'Goodbye').waitFor();
+  await page.locator('#btn-embed-reload').click();
+  await openWorkflows(app);
+  await press(app, 'Send the menu');
+  await card(app, 'Goodbye').waitFor();
+  await kept.waitFor();
 
-  for (const leave of [
-    () => page.locator('#btn-embed-reload').click(),
-    () => press(app, 'All workflows'),
-    () => page.evaluate('qv2.quit && document.getElementById("btn-quit").click()'),
-  ]) {
-    await leave();
-    await question(app).toEqual(['Leave without saving?']);
-    await answer(app, 'Keep editing');
-    await card(app, 'Goodbye').waitFor();
-  }
+  await press(app, 'All workflows');
+  await question(app).toEqual(['Leave without saving?']);
+  await answer(app, 'Keep editing');
+  await card(app, 'Goodbye').waitFor();
   await press(app, 'All workflows');
   await answer(app, 'Leave without saving');
   await press(app, 'Send the menu');
   await card(app, 'End').waitFor();
+  await expect.poll(() => kept.count()).toBe(0);
+
+  // what an agent has changed meanwhile stays
+  await card(app, 'End').click();
+  await box.getByLabel('Name', { exact: true }).last().fill('Bye');
+  const elsewhere = async (method: string, path: string, body?: object) => {
+    const answer = await app.qv2.webScreenFetch({
+      ...{ method, path, headers: { 'content-type': 'application/json' } },
+      body: body && { text: JSON.stringify(body), type: 'application/json' },
+    });
+    return JSON.parse(Buffer.from(Object.values(answer.body)).toString());
+  };
+  const all = '/api/audience/workflows';
+  const { workflows } = await elsewhere('GET', `${all}?limit=50&offset=0&search=Send%20the%20menu`);
+  const [{ id, graph, ...others }] = workflows;
+  const step = { id: 'new', type: 'delay', label: 'An hour later', position: { x: 0, y: 0 }, data: {} };
+  await elsewhere('PUT', `${all}/${id}`, { ...others, graph: { ...graph, nodes: [...graph.nodes, step] } });
+  await press(app, 'Save');
+  await toast(app).toContain('Saved');
+  await card(app, 'An hour later').waitFor();
+  expect(platform.requests('PUT /api/audience/workflows/{journey}').at(-1)?.body).toMatchObject({
+    graph: { nodes: expect.arrayContaining([expect.objectContaining({ id: 'new' })]) },
+  });
 });
 
 test('a workflow that was only described runs from right to left in Hebrew, keeps its places, and comes back as a version', async () => {

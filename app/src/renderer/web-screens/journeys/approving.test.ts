@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { approveJourney } from './approving.ts';
+import { approveJourney, saveJourney } from './approving.ts';
 import type { JourneyIssue } from './model/checks.ts';
 import { journeyApi, readJourney, type JourneyWorkflow } from './requests.ts';
 
@@ -39,10 +39,14 @@ test.each<[string, JourneyIssue[], saving: Fate, approval: Fate, told: string, s
   vi.stubGlobal('qv2', { settleWrite: async () => {} });
   const words = ({ name, status }: JourneyWorkflow) => `${name} ${status}`;
   const kept: string[] = [];
-  const outcome = await approveJourney(apiOf(saving, approval), { journey, fields, ours }, (now) =>
-    kept.push(words(now)),
-  ).then(
-    (approved) => (approved ? words(approved) : 'not sent'),
+  const api = apiOf(saving, approval);
+  async function save() {
+    const now = await saveJourney(api, journey, fields);
+    kept.push(words(now));
+    return now;
+  }
+  const outcome = await approveJourney(api, { ours, save }).then(
+    ({ approved }) => (approved ? words(approved) : 'not sent'),
     (failure: Error) => failure.message,
   );
   vi.unstubAllGlobals();

@@ -26,16 +26,14 @@ export async function saveJourney(
 }
 
 /**
- * With errors nothing has left, and nothing is answered. What isn't saved isn't approved; what is saved stays so, whatever
- * becomes of the approval, and `onSaved` hears of it first.
+ * With errors nothing has left, and nothing when the owner goes on editing instead of saving. What isn't saved isn't
+ * approved; what is saved stays so, whatever becomes of the approval.
  */
 export async function approveJourney(
-  api: Pick<JourneyApi, 'save' | 'approve'>,
-  { journey, fields, ours }: { journey: JourneyWorkflow; fields: JourneyFields; ours: JourneyIssue[] },
-  onSaved: (saved: JourneyWorkflow) => void,
-): Promise<JourneyWorkflow | undefined> {
-  if (hasErrors(ours)) return undefined;
-  const saved = await saveJourney(api, journey, fields);
-  onSaved(saved);
-  return api.approve(saved);
+  api: Pick<JourneyApi, 'approve'>,
+  { ours, save }: { ours: JourneyIssue[]; save(): Promise<JourneyWorkflow | undefined> },
+): Promise<{ hasErrors?: boolean; approved?: JourneyWorkflow }> {
+  if (hasErrors(ours)) return { hasErrors: true };
+  const saved = await save();
+  return saved ? { approved: await api.approve(saved) } : {};
 }

@@ -1,7 +1,7 @@
 import './journeys.css';
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { useOneAction, type RunAction } from '../kit/index.ts';
+import { useCopyOf, useOneAction, useWorkingCopy, type RunAction } from '../kit/index.ts';
 import type { Request } from '../messages/requests.ts';
 import type { MessageTemplate } from '../messages/templates.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
@@ -45,7 +45,8 @@ export default function AudienceWorkflowBuilder(props: Props) {
   const tx = useJourneyCopy();
   const api = useMemo(() => journeyApi(request), [request]);
   const { busy, error, ...one } = useOneAction();
-  const [prompt, setPrompt] = useState('');
+  const described = useWorkingCopy(useCopyOf()('described workflow'), () => ({ prompt: '' }));
+  const { prompt } = described.value;
 
   const run: RunAction = (step) =>
     one.run(async () => {
@@ -90,10 +91,12 @@ export default function AudienceWorkflowBuilder(props: Props) {
     });
   }
   const draft = () =>
-    run(async () => {
-      take(await api.draft({ prompt, name: prompt.slice(0, 60), language: lang }));
-      setPrompt('');
-    });
+    run(() =>
+      described.send(async () => {
+        take(await api.draft({ prompt, name: prompt.slice(0, 60), language: lang }));
+        described.discard();
+      }),
+    );
 
   if (!open)
     return (
@@ -102,7 +105,7 @@ export default function AudienceWorkflowBuilder(props: Props) {
         busy={busy || disabled}
         error={error}
         prompt={prompt}
-        onPrompt={setPrompt}
+        onPrompt={(text) => described.set({ prompt: text })}
         onOpen={setSelectedWorkflow}
         onCreate={createBlank}
         onStarter={embedded ? undefined : ({ name, graph }) => void create(name, graph)}

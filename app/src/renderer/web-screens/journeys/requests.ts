@@ -74,10 +74,15 @@ export function journeyApi(request: Request) {
   }
 
   /** As the platform has it now. */
-  const current = async ({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) =>
-    (await library({ search: name, page: 0, sort: { key: 'updated', direction: 'desc' } })).rows.find(
-      (one) => one.id === id,
-    );
+  async function current({ id, name }: Pick<JourneyWorkflow, 'id' | 'name'>) {
+    const sort = { key: 'updated', direction: 'desc' } as const;
+    // one that was renamed meanwhile is among the latest
+    for (const search of name ? [name, ''] : ['']) {
+      const found = (await library({ search, page: 0, sort })).rows.find((one) => one.id === id);
+      if (found) return found;
+    }
+    return undefined;
+  }
 
   /** A platform that knows no runs of it answers 404. */
   async function runs(id: string): Promise<JourneyRun[]> {

@@ -3,9 +3,9 @@ import { useMemo, useRef, useState } from 'react';
 import { route } from '../../../shared/platform-path.ts';
 import { asRecord, asText } from '../../screens/host/index.ts';
 import { joined } from '../../words/figures.ts';
-import { Field, TextInput, type RunAction } from '../kit/index.ts';
+import { Field, TextInput, useWorkingCopy, type RunAction } from '../kit/index.ts';
 import type { Request } from '../messages/requests.ts';
-import { useI18n } from '../runtime/index.ts';
+import { useI18n, useScreen } from '../runtime/index.ts';
 import AdvancedStepFields from './inspector/advanced-fields.tsx';
 import { advancedStepDefaults } from './model/advanced-steps.ts';
 import type { Data } from './model/graph.ts';
@@ -23,8 +23,11 @@ interface Props {
 export default function TeamNotice({ request, contactId, busy, run }: Props) {
   const { say } = useI18n();
   const api = useMemo(() => journeyApi(request), [request]);
-  const [notice, setNotice] = useState(() => advancedStepDefaults('notify'));
-  const [time, setTime] = useState('');
+  const copy = useWorkingCopy(useScreen().copyOf('team notice'), () => ({
+    notice: advancedStepDefaults('notify'),
+    time: '',
+  }));
+  const { notice, time } = copy.value;
   const [queued, setQueued] = useState<Data>();
   /** The same for each try of one message, so that none is queued twice. */
   const requestId = useRef('');
@@ -34,21 +37,22 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
     setQueued(undefined);
     change();
   }
-  const send = () =>
-    run(async () => {
-      requestId.current ||= crypto.randomUUID();
-      const answer = await request(route`/api/audience/data/notifications`, {
-        method: 'POST',
-        body: {
-          request_id: requestId.current,
-          message: notice,
-          source_contact_id: contactId,
-          send_at: time ? new Date(time).toISOString() : '',
-        },
-      });
-      setQueued(asRecord(answer));
-      return say('Queued. This is not yet a delivery receipt.');
+  const send = () => run(() => copy.send(queue));
+  async function queue() {
+    requestId.current ||= crypto.randomUUID();
+    const answer = await request(route`/api/audience/data/notifications`, {
+      method: 'POST',
+      body: {
+        request_id: requestId.current,
+        message: notice,
+        source_contact_id: contactId,
+        send_at: time ? new Date(time).toISOString() : '',
+      },
     });
+    setQueued(asRecord(answer));
+    copy.end();
+    return say('Queued. This is not yet a delivery receipt.');
+  }
   const check = () =>
     run(async () => {
       const answer = await request(route`/api/audience/data/notifications/${asText(queued?.id)}`);
@@ -56,19 +60,22 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
     });
 
   return (
-    <div className="journey-form">
+    <div className="journey-form" data-kept="">
       <AdvancedStepFields
         api={api}
         node={{ type: 'notify', data: notice }}
         onChange={(patch, how) => {
           // the usual sender is part of the message, but nobody has edited it
-          const change = () => setNotice((before) => ({ ...before, ...patch }));
-          if (how?.isDefault) change();
-          else edit(change);
+          if (how?.isDefault && !copy.isBegun()) copy.over({ notice: { ...notice, ...patch }, time });
+          else edit(() => copy.change((now) => ({ ...now, notice: { ...now.notice, ...patch } })));
         }}
       />
       <Field label={say('Send time (empty = now)')}>
-        <TextInput type="datetime-local" value={time} onChange={(next) => edit(() => setTime(next))} />
+        <TextInput
+          type="datetime-local"
+          value={time}
+          onChange={(next) => edit(() => copy.set({ time: next }))}
+        />
       </Field>
       <p className="ns-faint">
         {say(

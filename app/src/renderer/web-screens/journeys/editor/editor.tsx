@@ -11,6 +11,7 @@ import {
 import { keyName } from '../../../../shared/shortcut-keys.ts';
 import { openMenu } from '../../../controls/floating-menu.ts';
 import { isFocusLost } from '../../../controls/lost-focus.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { asText } from '../../../screens/host/index.ts';
 import { isComposing, withKeysHere } from '../../../shared/keys.ts';
 import {
@@ -23,6 +24,8 @@ import {
 import {
   BackButton,
   Icon,
+  KeptLine,
+  RecordAround,
   statusTone,
   TabList,
   TextInput,
@@ -30,6 +33,7 @@ import {
   useFocusBack,
   useConfirmDialog,
   useUnsavedWork,
+  useWorkingCopy,
   type RunAction,
 } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
@@ -40,7 +44,7 @@ import { SelectionPanel } from '../inspector/selection-panel.tsx';
 import { validateJourney } from '../model/checks.ts';
 import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } from '../model/edits.ts';
 import { JOURNEY_NODE_TYPES, layoutJourney, mirrorForCanvas, normalizeJourneyGraph } from '../model/graph.ts';
-import { approveJourney, checkJourney, saveJourney } from '../approving.ts';
+import { approveJourney, checkJourney } from '../approving.ts';
 import { launchSummary } from '../launch-summary.ts';
 import { launchJourney, newLaunch } from '../launching.ts';
 import { JourneyLaunchPanel } from '../panels/launch.tsx';
@@ -53,6 +57,7 @@ import { journeyMenu } from './menu.ts';
 import { InspectStep, JourneyNodeCard } from './node-card.tsx';
 import type { Panel } from './open-journey.ts';
 import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
+import { storeJourney } from './store-journey.ts';
 import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
 import { useFigures } from './use-figures.ts';
 import { useOpenJourney } from './use-open-journey.ts';
@@ -92,7 +97,11 @@ export function JourneyEditor(props: EditorProps) {
   const doc = useOpenJourney(journey, tx);
   const { graph, selected, panel, showPanel, isDirty } = doc;
   const [validation, setValidation] = useState<Validation>({ ran: false, issues: [] });
-  const [launchForm, setLaunchForm] = useState(newLaunch);
+  const launchCopy = useWorkingCopy(
+    { ...doc.copy.place, id: `${doc.copy.place.id}/launch`, isRecord: false },
+    newLaunch,
+  );
+  const { value: launchForm } = launchCopy;
   const [runId, setRunId] = useState('');
   const [finder, setFinder] = useState<'steps' | 'keys'>();
   const confirm = useConfirmDialog();
@@ -115,7 +124,13 @@ export function JourneyEditor(props: EditorProps) {
     canvas.current?.fit();
   }, [dir]);
 
-  const mayLeave = useUnsavedWork(isDirty ? doc.name || tx('workflow.defaultName') : '');
+  const name = isDirty ? doc.name || tx('workflow.defaultName') : '';
+  const mayLeave = useUnsavedWork(name, undefined, undefined, doc.copy);
+  async function leave() {
+    if (!(await mayLeave())) return;
+    endCopies(doc.copy.place);
+    onClose();
+  }
   const tellUnsaved = useEffectEvent((isUnsaved: boolean) => props.onUnsavedChange?.(isUnsaved));
   useEffect(() => tellUnsaved(isDirty), [isDirty]);
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
@@ -145,10 +160,14 @@ export function JourneyEditor(props: EditorProps) {
     doc.saved(saved);
     onChanged(saved);
   }
-  const saveNow = (told: string, fields = doc.fields) =>
+  async function store(settingsOf?: Parameters<typeof storeJourney>[1]['settingsOf']) {
+    const saved = await storeJourney(api, { journey, doc, tx, say, settingsOf });
+    if (saved) keep(saved);
+    return saved;
+  }
+  const saveNow = (told: string, settingsOf?: Parameters<typeof store>[0]) =>
     run(async () => {
-      keep(await saveJourney(api, journey, fields));
-      onMessage(told);
+      if (await store(settingsOf)) onMessage(told);
     });
 
   function take(answer: JourneyWorkflow) {
@@ -162,8 +181,9 @@ export function JourneyEditor(props: EditorProps) {
 
   const prepare = () =>
     run(async () => {
-      const approved = await approveJourney(api, { journey, fields: doc.fields, ours: check() }, keep);
-      if (!approved) refuse();
+      const { hasErrors, approved } = await approveJourney(api, { ours: check(), save: store });
+      if (hasErrors) refuse();
+      if (!approved) return;
       take(approved);
       onPrepared?.(approved);
       if (!embedded) showPanel('launch');
@@ -186,6 +206,7 @@ export function JourneyEditor(props: EditorProps) {
         refuse();
       }
       if (!launched) return;
+      launchCopy.discard();
       take(launched);
       showPanel('runs');
       onMessage(say('Workflow launched'));
@@ -296,187 +317,194 @@ export function JourneyEditor(props: EditorProps) {
   );
 
   return (
-    <div
-      ref={box}
-      className="journey-editor"
-      data-record={journey.id}
-      data-own-keys="MOD+K"
-      aria-busy={busy}
-      onKeyDown={onKeyDown}
-    >
-      <header className="journey-head">
-        <BackButton disabled={busy} onClick={async () => (await mayLeave()) && onClose()}>
-          {say('All workflows')}
-        </BackButton>
-        <TextInput
-          aria-label={tx('field.name')}
-          className="journey-name"
-          maxLength={180}
-          readOnly={isLocked}
-          value={doc.name}
-          onChange={doc.rename}
-        />
-        <ToneBadge tone={statusTone(journey.status)}>{tx(`workflow.status.${journey.status}`)}</ToneBadge>
-        {isDirty && <span className="muted">{say('Not saved')}</span>}
-        <span className="journey-tools">
-          {tool(tx('workflow.shortcut.undo'), 'undo', doc.undo, !doc.canUndo, 'Ctrl+Z')}
-          {tool(tx('workflow.shortcut.redo'), 'redo', doc.redo, !doc.canRedo, 'Ctrl+Y')}
-          {tool(tx('workflow.shortcut.layout'), 'layers', arrange, false, 'L')}
-          {tool(tx('workflow.shortcutsTitle'), 'more', () => setFinder('keys'))}
-          <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
-            <Icon name="plus" /> {tx('workflow.openCommands')}
-          </button>
-          <span className="ns-row">
-            <button type="button" disabled={isLocked || !isDirty} onClick={() => saveNow(say('Saved'))}>
-              {say('Save')}
-            </button>
-            <button
-              type="button"
-              className="primary"
-              disabled={isLocked || (!isDirty && journey.status !== 'draft')}
-              onClick={prepare}
-            >
-              {say('Approve')}
-            </button>
-          </span>
-        </span>
-      </header>
-      <div className="journey-body">
-        <InspectStep value={doc.select}>
-          <GraphCanvas
-            ref={canvas}
-            label={say('Steps of the workflow')}
-            nodes={canvasNodes}
-            edges={canvasEdges}
-            card={JourneyNodeCard}
+    <RecordAround value={doc.copy.place}>
+      <div
+        ref={box}
+        className="journey-editor"
+        data-kept=""
+        data-own-keys="MOD+K"
+        aria-busy={busy}
+        onKeyDown={onKeyDown}
+      >
+        <header className="journey-head">
+          <BackButton disabled={busy} onClick={leave}>
+            {say('All workflows')}
+          </BackButton>
+          <TextInput
+            aria-label={tx('field.name')}
+            className="journey-name"
+            maxLength={180}
             readOnly={isLocked}
-            onSelect={doc.select}
-            onMoved={(step, point) => {
-              const { x, y } = mirrorForCanvas(point, dir);
-              doc.changeGraph((now) =>
-                patchNode(now, step, { position: { x: Math.round(x), y: Math.round(y) } }),
-              );
-            }}
-            onConnected={(source, target) => apply(connect(graph, source, target))}
-            onMenu={openMenuAt}
-          >
-            <ZoomBar>
-              <span className="journey-hint">{tx('studio.canvasHint')}</span>
-            </ZoomBar>
-            {!graph.nodes.length && (
-              <div className="journey-empty nopan nodrag" onPointerDown={(event) => event.stopPropagation()}>
-                <Icon name="play" size={24} />
-                <strong>{tx('workflow.emptyCanvasTitle')}</strong>
-                <p>{tx('workflow.emptyCanvasText')}</p>
-                <span className="ns-row">
-                  <button type="button" disabled={isLocked} onClick={createBlank}>
-                    {tx('workflow.emptyCanvasBlank')}
-                  </button>
-                  <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
-                    {tx('workflow.openCommands')}
-                  </button>
-                </span>
-              </div>
-            )}
-          </GraphCanvas>
-        </InspectStep>
-        <aside className="journey-side">
-          <TabList
-            label={say('Workflow panels')}
-            items={panels}
-            current={panel}
-            panelId={() => id}
-            onChange={showPanel}
+            value={doc.name}
+            onChange={doc.rename}
           />
-          <div
-            id={id}
-            role="tabpanel"
-            className="journey-panel"
-            aria-label={panels.find((one) => one.id === panel)?.label}
-          >
-            {panel === 'edit' && (
-              <SelectionPanel
-                {...{ api, doc, templates, isLocked, apply }}
-                simple={embedded}
-                workflows={workflows.filter((one) => one.id !== journey.id)}
-                cleanUp={() => {
-                  check();
-                  arrange();
-                }}
-              />
-            )}
-            {panel === 'preview' && (
-              <JourneyPreviewPanel
-                {...{ graph, templates }}
-                previewNodeId={doc.previewed}
-                setPreviewNodeId={doc.preview}
-              />
-            )}
-            {panel === 'validate' && (
-              <JourneyValidationPanel
-                validation={validation}
-                isBusy={isLocked}
-                onValidate={validate}
-                onSelect={({ nodeId, edgeId }) => doc.select(nodeId ? { node: nodeId } : { edge: edgeId })}
-              />
-            )}
-            {panel === 'launch' && (
-              <JourneyLaunchPanel
-                {...{ api, lists, senders, launchForm, setLaunchForm }}
-                launchWorkflow={launch}
-                selectedWorkflow={{ ...journey, graph }}
-                isEdited={isDirty}
-                disabled={isLocked}
-              />
-            )}
-            {panel === 'runs' && (
-              <>
-                <JourneyCountersPanel graph={graph} runs={runs} />
-                {runsError !== undefined && <p className="failure">{String(Object(runsError).message)}</p>}
-                <JourneyTracePanel
-                  api={api}
-                  runs={runs}
-                  run={shownRun}
-                  onChoose={setRunId}
-                  graph={graph}
-                  onChange={readAgain}
+          <ToneBadge tone={statusTone(journey.status)}>{tx(`workflow.status.${journey.status}`)}</ToneBadge>
+          {isDirty && <span className="muted">{say('Not saved')}</span>}
+          <span className="journey-tools">
+            {tool(tx('workflow.shortcut.undo'), 'undo', doc.undo, !doc.canUndo, 'Ctrl+Z')}
+            {tool(tx('workflow.shortcut.redo'), 'redo', doc.redo, !doc.canRedo, 'Ctrl+Y')}
+            {tool(tx('workflow.shortcut.layout'), 'layers', arrange, false, 'L')}
+            {tool(tx('workflow.shortcutsTitle'), 'more', () => setFinder('keys'))}
+            <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
+              <Icon name="plus" /> {tx('workflow.openCommands')}
+            </button>
+            <span className="ns-row">
+              <button type="button" disabled={isLocked || !isDirty} onClick={() => saveNow(say('Saved'))}>
+                {say('Save')}
+              </button>
+              <button
+                type="button"
+                className="primary"
+                disabled={isLocked || (!isDirty && journey.status !== 'draft')}
+                onClick={prepare}
+              >
+                {say('Approve')}
+              </button>
+            </span>
+          </span>
+        </header>
+        <KeptLine copy={{ ...doc.copy, discard: doc.discard }} />
+        <div className="journey-body">
+          <InspectStep value={doc.select}>
+            <GraphCanvas
+              ref={canvas}
+              label={say('Steps of the workflow')}
+              nodes={canvasNodes}
+              edges={canvasEdges}
+              card={JourneyNodeCard}
+              readOnly={isLocked}
+              onSelect={doc.select}
+              onMoved={(step, point) => {
+                const { x, y } = mirrorForCanvas(point, dir);
+                doc.changeGraph((now) =>
+                  patchNode(now, step, { position: { x: Math.round(x), y: Math.round(y) } }),
+                );
+              }}
+              onConnected={(source, target) => apply(connect(graph, source, target))}
+              onMenu={openMenuAt}
+            >
+              <ZoomBar>
+                <span className="journey-hint">{tx('studio.canvasHint')}</span>
+              </ZoomBar>
+              {!graph.nodes.length && (
+                <div
+                  className="journey-empty nopan nodrag"
+                  onPointerDown={(event) => event.stopPropagation()}
+                >
+                  <Icon name="play" size={24} />
+                  <strong>{tx('workflow.emptyCanvasTitle')}</strong>
+                  <p>{tx('workflow.emptyCanvasText')}</p>
+                  <span className="ns-row">
+                    <button type="button" disabled={isLocked} onClick={createBlank}>
+                      {tx('workflow.emptyCanvasBlank')}
+                    </button>
+                    <button type="button" disabled={isLocked} onClick={() => setFinder('steps')}>
+                      {tx('workflow.openCommands')}
+                    </button>
+                  </span>
+                </div>
+              )}
+            </GraphCanvas>
+          </InspectStep>
+          <aside className="journey-side">
+            <TabList
+              label={say('Workflow panels')}
+              items={panels}
+              current={panel}
+              panelId={() => id}
+              onChange={showPanel}
+            />
+            <div
+              id={id}
+              role="tabpanel"
+              className="journey-panel"
+              aria-label={panels.find((one) => one.id === panel)?.label}
+            >
+              {panel === 'edit' && (
+                <SelectionPanel
+                  {...{ api, doc, templates, isLocked, apply }}
+                  simple={embedded}
+                  workflows={workflows.filter((one) => one.id !== journey.id)}
+                  cleanUp={() => {
+                    check();
+                    arrange();
+                  }}
                 />
-              </>
-            )}
-            {panel === 'versions' && (
-              <JourneyVersionsPanel
-                versions={versionsIn(doc.settings)}
-                publishedAt={asText(doc.settings.published_at)}
-                isBusy={isLocked}
-                saveVersion={() =>
-                  saveNow(say('Version saved'), {
-                    ...doc.fields,
-                    settings: withVersion(doc.settings, doc.name, graph),
-                  })
-                }
-                markPublished={() =>
-                  saveNow(say('Marked as published'), {
-                    ...doc.fields,
-                    settings: { ...doc.settings, published_at: new Date().toISOString() },
-                  })
-                }
-                restoreVersion={restore}
-              />
-            )}
-          </div>
-        </aside>
+              )}
+              {panel === 'preview' && (
+                <JourneyPreviewPanel
+                  {...{ graph, templates }}
+                  previewNodeId={doc.previewed}
+                  setPreviewNodeId={doc.preview}
+                />
+              )}
+              {panel === 'validate' && (
+                <JourneyValidationPanel
+                  validation={validation}
+                  isBusy={isLocked}
+                  onValidate={validate}
+                  onSelect={({ nodeId, edgeId }) => doc.select(nodeId ? { node: nodeId } : { edge: edgeId })}
+                />
+              )}
+              {panel === 'launch' && (
+                <JourneyLaunchPanel
+                  {...{ api, lists, senders, launchForm }}
+                  setLaunchForm={launchCopy.change}
+                  onDefaultSender={(app_id) => launchCopy.over({ ...newLaunch(), app_id })}
+                  launchWorkflow={launch}
+                  selectedWorkflow={{ ...journey, graph }}
+                  isEdited={isDirty}
+                  disabled={isLocked}
+                />
+              )}
+              {panel === 'runs' && (
+                <>
+                  <JourneyCountersPanel graph={graph} runs={runs} />
+                  {runsError !== undefined && <p className="failure">{String(Object(runsError).message)}</p>}
+                  <JourneyTracePanel
+                    api={api}
+                    runs={runs}
+                    run={shownRun}
+                    onChoose={setRunId}
+                    graph={graph}
+                    onChange={readAgain}
+                  />
+                </>
+              )}
+              {panel === 'versions' && (
+                <JourneyVersionsPanel
+                  versions={versionsIn(doc.settings)}
+                  publishedAt={asText(doc.settings.published_at)}
+                  isBusy={isLocked}
+                  saveVersion={() =>
+                    saveNow(say('Version saved'), (settings, page) =>
+                      withVersion(settings, page.name, page.graph),
+                    )
+                  }
+                  markPublished={() =>
+                    saveNow(say('Marked as published'), (settings) => ({
+                      ...settings,
+                      published_at: new Date().toISOString(),
+                    }))
+                  }
+                  restoreVersion={restore}
+                />
+              )}
+            </div>
+          </aside>
+        </div>
+        {finder === 'steps' && (
+          <JourneyCommandPalette
+            nodeTypes={JOURNEY_NODE_TYPES}
+            onClose={() => setFinder(undefined)}
+            onPick={(type) => {
+              setFinder(undefined);
+              addStep(type);
+            }}
+          />
+        )}
+        {finder === 'keys' && <JourneyShortcuts onClose={() => setFinder(undefined)} />}
       </div>
-      {finder === 'steps' && (
-        <JourneyCommandPalette
-          nodeTypes={JOURNEY_NODE_TYPES}
-          onClose={() => setFinder(undefined)}
-          onPick={(type) => {
-            setFinder(undefined);
-            addStep(type);
-          }}
-        />
-      )}
-      {finder === 'keys' && <JourneyShortcuts onClose={() => setFinder(undefined)} />}
-    </div>
+    </RecordAround>
   );
 }

@@ -7,7 +7,7 @@ import { normalizeJourneyGraph, sameJourneyGraph, type Data, type JourneyGraph }
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
 
 /** What one step back brings back. */
-interface Page {
+export interface Page {
   name: string;
   description: string;
   graph: JourneyGraph;
@@ -29,7 +29,7 @@ export interface OpenJourney {
   previewed: string;
 }
 
-const pageOf = ({ name, description, graph }: JourneyWorkflow, tx: Copy): Page => ({
+export const pageOf = ({ name, description, graph }: JourneyWorkflow, tx: Copy): Page => ({
   name,
   description,
   graph: normalizeJourneyGraph(graph, tx),
@@ -93,12 +93,29 @@ export function amendGraph(now: OpenJourney, next: (graph: JourneyGraph) => Jour
   };
 }
 
+const isSamePage = (one: Page, other: Page) =>
+  one.name === other.name &&
+  one.description === other.description &&
+  sameJourneyGraph(one.graph, other.graph);
+
+/** Somebody else has changed it meanwhile: `there` is theirs, and `page` that with the owner's changes over it. */
+export function follow(
+  now: OpenJourney,
+  { page, there, settings }: { page: Page; there: Page; settings: Data },
+): OpenJourney {
+  const edits = isSamePage(now.edits.present, page) ? now.edits : addEdit(now.edits, page);
+  const saved = isSamePage(edits.present, there) ? edits.present : there;
+  return { ...now, edits, saved, settings, typing: '' };
+}
+
+/** The owner has let go of their changes, and may still take that back. */
+export const discardEdits = (now: OpenJourney): OpenJourney => changePage(now, () => now.saved);
+
 /** The platform has what was sent, and not what was changed while that was on its way. */
 export function keepSaved(now: OpenJourney, fields: JourneyFields): OpenJourney {
   const { name, description, graph, settings } = fields;
   const { present } = now.edits;
-  const isShown =
-    present.name === name && present.description === description && sameJourneyGraph(present.graph, graph);
+  const isShown = isSamePage(present, fields);
   return { ...now, saved: isShown ? present : { name, description, graph }, settings, typing: '' };
 }
 

@@ -1,20 +1,27 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useInsertionEffect, useMemo, useState } from 'react';
+import { openCopy } from '../../../controls/working-copy.ts';
+import { useScreen } from '../../runtime/index.ts';
 import type { Copy } from '../copy.ts';
 import type { Edit } from '../model/edits.ts';
 import type { JourneyGraph } from '../model/graph.ts';
 import type { JourneyFields, JourneyWorkflow } from '../requests.ts';
+import { pageOfParts, partsOf, type JourneyParts } from './journey-parts.ts';
 import {
   amendGraph,
   applyEdit,
   changeGraph,
   changePage,
+  discardEdits,
+  follow,
   isEdited,
   keepSaved,
   openJourney,
+  pageOf,
   redo,
   select,
   takeAnswer,
   undo,
+  type OpenJourney,
   type Panel,
   type Selection,
 } from './open-journey.ts';
@@ -23,7 +30,25 @@ export type JourneyDocument = ReturnType<typeof useOpenJourney>;
 type Change = (graph: JourneyGraph) => JourneyGraph;
 
 export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
-  const [now, setNow] = useState(() => openJourney(journey, tx));
+  const { copyOf } = useScreen();
+  const withParts = (was: OpenJourney, parts: JourneyParts) =>
+    changePage(was, () => pageOfParts(parts, was.saved, tx));
+  const [copy] = useState(() =>
+    openCopy(copyOf('workflow', journey.id), partsOf(pageOf(journey, tx)), (returned) =>
+      setNow((was) => withParts(was, returned)),
+    ),
+  );
+  const [now, setNow] = useState(() => {
+    const opened = openJourney(journey, tx);
+    return copy.cameBack ? withParts(opened, copy.value()) : opened;
+  });
+  const { saved, edits } = now;
+  useInsertionEffect(() => copy.leave, [copy]);
+  useEffect(() => {
+    copy.over(partsOf(saved));
+    copy.change(partsOf(edits.present));
+  }, [copy, saved, edits.present]);
+
   // the same functions all the time: cards hold them
   const actions = useMemo(
     () => ({
@@ -36,19 +61,24 @@ export function useOpenJourney(journey: JourneyWorkflow, tx: Copy) {
       select: (what: Selection) => setNow((was) => select(was, what)),
       showPanel: (panel: Panel) => setNow((was) => ({ ...was, panel })),
       preview: (previewed: string) => setNow((was) => ({ ...was, previewed })),
+      follow: (theirs: Parameters<typeof follow>[1]) => setNow((was) => follow(was, theirs)),
+      discard() {
+        copy.end();
+        setNow(discardEdits);
+      },
       saved: (fields: JourneyFields) => setNow((was) => keepSaved(was, fields)),
       replace: (answer: JourneyWorkflow) => setNow((was) => takeAnswer(was, answer, tx)),
     }),
-    [tx],
+    [tx, copy],
   );
-  const { edits, settings, selected, panel, previewed } = now;
+  const { settings, selected, panel, previewed } = now;
   return {
     ...actions,
+    copy,
     ...edits.present,
     ...{ settings, selected, panel, previewed },
     isDirty: isEdited(now),
     canUndo: !!edits.past.length,
     canRedo: !!edits.future.length,
-    fields: { ...edits.present, settings } satisfies JourneyFields,
   };
 }

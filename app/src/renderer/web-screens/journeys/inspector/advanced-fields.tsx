@@ -1,6 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import { asList, asText } from '../../../screens/host/index.ts';
-import { ErrorLine, Field, TextInput, useOneAction, type RunAction } from '../../kit/index.ts';
+import {
+  ErrorLine,
+  Field,
+  TextInput,
+  useCopyOf,
+  useOneAction,
+  useWorkingCopy,
+  type RunAction,
+} from '../../kit/index.ts';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -266,7 +274,9 @@ function NewAgent({
   onCreate(form: typeof EMPTY_AGENT, close: () => void): unknown;
 }) {
   const { say } = useI18n();
-  const [form, setForm] = useState<typeof EMPTY_AGENT>();
+  const [isOpen, setOpen] = useState(false);
+  const copy = useWorkingCopy(useCopyOf()('reply agent'), () => EMPTY_AGENT);
+  const { value: form } = copy;
   const labels = {
     name: say('Name'),
     purpose: say('Purpose'),
@@ -275,25 +285,32 @@ function NewAgent({
   };
   return (
     <>
-      <button type="button" aria-expanded={!!form} onClick={() => setForm(form ? undefined : EMPTY_AGENT)}>
+      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         {say('Create a new agent here')}
       </button>
-      {form && (
-        <fieldset className="journey-condition">
+      {isOpen && (
+        <fieldset className="journey-condition" data-kept="">
           {(Object.keys(labels) as (keyof typeof labels)[]).map((key) => (
             <TextArea
               key={key}
               label={labels[key]}
               rows={key === 'name' ? 1 : 2}
               value={form[key]}
-              onChange={(value) => setForm({ ...form, [key]: value })}
+              onChange={(value) => copy.set({ [key]: value })}
             />
           ))}
           <button
             type="button"
             className="primary"
             disabled={busy}
-            onClick={() => onCreate(form, () => setForm(undefined))}
+            onClick={() =>
+              copy.send(() =>
+                onCreate(form, () => {
+                  copy.discard();
+                  setOpen(false);
+                }),
+              )
+            }
           >
             {say('Create and select')}
           </button>

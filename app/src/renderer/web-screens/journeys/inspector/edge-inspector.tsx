@@ -35,7 +35,7 @@ export function JourneyEdgeInspector(props: Props) {
     </button>
   );
   return (
-    <div className="journey-form" data-record={edge.id}>
+    <div className="journey-form">
       <Field label={tx('workflow.edgeLabel')}>
         <TextInput value={edge.label} onChange={(label) => patchEdge({ label }, 'label')} />
       </Field>

@@ -38,7 +38,7 @@ export function JourneyNodeInspector(props: Props) {
   const type = normalizeNodeType(node.type);
   const { data } = node;
   return (
-    <div className="journey-form" data-record={node.id}>
+    <div className="journey-form">
       <Select
         label={tx('workflow.nodeType')}
         value={type}

@@ -15,6 +15,8 @@ interface Props {
   senders: WhatsAppNumber[];
   launchForm: JourneyLaunchForm;
   setLaunchForm(form: JourneyLaunchForm): void;
+  /** A mail's sender that nobody has chosen. */
+  onDefaultSender(appId: string): void;
   launchWorkflow(): void;
   selectedWorkflow: JourneyWorkflow;
   /** Its edits aren't prepared yet. */
@@ -66,7 +68,9 @@ export function JourneyLaunchPanel(props: Props) {
         <EmailSenderPicker
           api={api.writing}
           value={form.app_id || entry_app_id || asText(entry?.data.app_id)}
-          onChange={(app_id) => setLaunchForm({ ...form, app_id })}
+          onChange={(app_id, { isDefault }) =>
+            isDefault ? props.onDefaultSender(app_id) : setLaunchForm({ ...form, app_id })
+          }
         />
       )}
       {isWhatsApp && (

@@ -1,0 +1,45 @@
+// A workflow as its working copy holds it: each step and each connection by itself, so that what somebody else has changed
+// in another one stays. Counters aren't anybody's edit.
+import type { Copy } from '../copy.ts';
+import { normalizeJourneyGraph } from '../model/graph.ts';
+import type { Page } from './open-journey.ts';
+
+export type JourneyParts = Record<string, unknown>;
+
+interface Part {
+  id: string;
+  analytics?: unknown;
+}
+
+const STEP = 'step ';
+const WAY = 'connection ';
+
+const named = (kind: string, parts: Part[]) =>
+  Object.fromEntries(parts.map(({ analytics: _, ...part }) => [kind + part.id, part]));
+
+export const partsOf = ({ name, description, graph }: Page): JourneyParts => ({
+  ...{ name, description },
+  ...named(STEP, graph.nodes),
+  ...named(WAY, graph.edges),
+});
+
+/** `stored` has all that isn't edited. A connection to a step that somebody has deleted goes. */
+export function pageOfParts(parts: JourneyParts, stored: Page, tx: Copy): Page {
+  const all = <One extends Part>(kind: string, before: One[]) =>
+    Object.keys(parts)
+      .filter((key) => key.startsWith(kind))
+      .map((key) => ({ ...before.find(({ id }) => kind + id === key), ...(parts[key] as One) }));
+  const { nodes, edges } = stored.graph;
+  return {
+    name: String(parts.name),
+    description: String(parts.description),
+    graph: normalizeJourneyGraph({ ...stored.graph, nodes: all(STEP, nodes), edges: all(WAY, edges) }, tx),
+  };
+}
+
+/** What the owner sees of a part, with its texts. */
+export function sayPart(part: unknown): string {
+  if (typeof part === 'string') return part;
+  const { label = '', data = {} } = Object(part) as { label?: string; data?: object };
+  return [label, ...Object.values(data)].filter((text) => text && typeof text === 'string').join('\n') || '—';
+}

@@ -1,0 +1,46 @@
+import { saveOver } from '../../../controls/save-over.ts';
+import type { Speech } from '../../runtime/index.ts';
+import { saveJourney } from '../approving.ts';
+import type { Copy } from '../copy.ts';
+import type { Data } from '../model/graph.ts';
+import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
+import { pageOfParts, partsOf, sayPart, type JourneyParts } from './journey-parts.ts';
+import { pageOf, type Page } from './open-journey.ts';
+import type { JourneyDocument } from './use-open-journey.ts';
+
+interface Storing {
+  journey: JourneyWorkflow;
+  doc: Pick<JourneyDocument, 'copy' | 'follow' | 'graph'>;
+  tx: Copy;
+  say: Speech['say'];
+  /** Such as with one more version. */
+  settingsOf?(settings: Data, page: Page): Data;
+}
+
+/** Over the workflow as the platform has it by now. Answers nothing when the owner goes on editing. */
+export async function storeJourney(
+  api: Pick<JourneyApi, 'current' | 'save'>,
+  { journey, doc, tx, say, settingsOf = (settings) => settings }: Storing,
+): Promise<JourneyWorkflow | undefined> {
+  let now = journey;
+  const outcome = await saveOver<JourneyParts, JourneyWorkflow>(doc.copy, {
+    async read() {
+      now = (await api.current(journey)) ?? journey;
+      return partsOf(pageOf(now, tx));
+    },
+    write(parts) {
+      const there = pageOf(now, tx);
+      const page = pageOfParts(parts, there, tx);
+      const settings = settingsOf(now.settings, page);
+      doc.follow({ page, there, settings: now.settings });
+      return saveJourney(api, now, { ...page, settings });
+    },
+    nameOf(field) {
+      if (field === 'name') return tx('field.name');
+      const step = doc.graph.nodes.find(({ id }) => field.endsWith(` ${id}`));
+      return step ? `${say('Step')}: ${step.label}` : say('Connection');
+    },
+    sayValue: (_, value) => sayPart(value),
+  });
+  return outcome?.saved;
+}
