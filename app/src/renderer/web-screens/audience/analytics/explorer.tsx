@@ -299,6 +299,7 @@ function Filters({ view, filters, onChange }: FiltersProps) {
       ])}
       <TextInput
         className="aud-short"
+        data-passing=""
         aria-label={say('Source namespace')}
         placeholder={say('All systems')}
         maxLength={80}

@@ -203,11 +203,11 @@ export function PeriodFields({
     <>
       <label className="web-inline">
         {say('From')}
-        <TextInput type="date" value={start} onChange={(day) => onChange({ start: day })} />
+        <TextInput data-passing="" type="date" value={start} onChange={(day) => onChange({ start: day })} />
       </label>
       <label className="web-inline">
         {say('To')}
-        <TextInput type="date" value={end} onChange={(day) => onChange({ end: day })} />
+        <TextInput data-passing="" type="date" value={end} onChange={(day) => onChange({ end: day })} />
       </label>
     </>
   );

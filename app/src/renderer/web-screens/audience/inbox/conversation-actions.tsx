@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { Field, useOneAction } from '../../kit/index.ts';
-import { useEvery, useI18n, useRead } from '../../runtime/index.ts';
+import { Field, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { useEvery, useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isApproved } from '../records.ts';
 
@@ -29,13 +29,14 @@ export function ConversationActions(props: Props) {
   const availability = useRead(key, () => api.canReply(key));
   useEvery(ASKED_EVERY_MS, () => availability.reload({ quiet: true }));
   const canReply = availability.error === undefined ? availability.data : undefined;
-  const [text, setText] = useState('');
+  const copy = useWorkingCopy(useScreen().copyOf('conversation', key), () => ({ text: '', flow: '' }));
+  const { text, flow } = copy.value;
   const [isPicking, setPicking] = useState(false);
   /** The same text sent again is the same message, whatever became of the first try. */
   const pending = useRef<{ text: string; id: string }>(undefined);
   const box = useRef<HTMLDivElement>(null);
   const { busy, notice, error, run } = useOneAction(undefined, box);
-  const work = (step: () => Promise<string>) => run(() => step().finally(onRefresh));
+  const work = (step: () => Promise<string>) => run(() => copy.send(step).finally(onRefresh));
 
   const send = () =>
     work(async () => {
@@ -45,12 +46,13 @@ export function ConversationActions(props: Props) {
       if (status === 'failed') throw new Error(say('Sending failed. Check the message details.'));
       if (status !== 'sent') return say('Sending is not confirmed yet. Do not resend to avoid duplicates.');
       pending.current = undefined;
-      setText('');
+      copy.saved({ text, flow }, { text: '', flow });
       return say('Message sent. Delivery status is tracked separately.');
     });
   const startFlow = (id: string) =>
     work(async () => {
       await api.startFlow(key, id);
+      copy.set({ flow: '' });
       setPicking(false);
       return say('Flow started for this contact only.');
     });
@@ -66,7 +68,7 @@ export function ConversationActions(props: Props) {
           ? say('Reply window closed')
           : say('Reply window closed · use a Flow with an approved template');
   return (
-    <div ref={box} className="aud-actions">
+    <div ref={box} className="aud-actions" data-kept="">
       <p className="ns-faint" role="status">
         {state}
       </p>
@@ -93,7 +95,16 @@ export function ConversationActions(props: Props) {
         </p>
       )}
       {isPicking ? (
-        <FlowPicker busy={busy} onStart={startFlow} onCancel={() => setPicking(false)} />
+        <FlowPicker
+          busy={busy}
+          id={flow}
+          onChoose={(id) => copy.set({ flow: id })}
+          onStart={startFlow}
+          onCancel={() => {
+            copy.set({ flow: '' });
+            setPicking(false);
+          }}
+        />
       ) : (
         <form
           onSubmit={(event) => {
@@ -110,7 +121,7 @@ export function ConversationActions(props: Props) {
             disabled={busy || !canReply}
             value={text}
             onChange={({ target }) => {
-              setText(target.value);
+              copy.set({ text: target.value });
               onTyping();
             }}
           />
@@ -132,19 +143,21 @@ export function ConversationActions(props: Props) {
 
 interface PickerProps {
   busy: boolean;
+  /** Of the chosen one. */
+  id: string;
+  onChoose(id: string): void;
   onStart(id: string): unknown;
   onCancel(): void;
 }
 
-function FlowPicker({ busy, onStart, onCancel }: PickerProps) {
+function FlowPicker({ busy, id, onChoose, onStart, onCancel }: PickerProps) {
   const { say } = useI18n();
   const { api } = useAudience();
   const flows = useRead('flows', async () => (await api.workflows()).filter(isApproved));
-  const [id, setId] = useState('');
   return (
     <div className="aud-flow">
       <Field label={say('Choose a Flow')}>
-        <select autoFocus value={id} onChange={({ target }) => setId(target.value)}>
+        <select autoFocus value={id} onChange={({ target }) => onChoose(target.value)}>
           <option value="">{say('Select an approved workflow')}</option>
           {flows.data?.map((flow) => (
             <option key={flow.id} value={flow.id}>

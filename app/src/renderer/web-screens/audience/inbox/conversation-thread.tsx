@@ -28,7 +28,7 @@ export function ConversationThread({ conversation, onBack, onTyping, onRefresh }
   const select = useCallback((message: WhatsAppMessage) => setSelected(message), []);
   const messages = thread.messages.length ? thread.messages : thread.isLoaded ? [] : conversation.recent;
   return (
-    <section className="aud-thread" aria-label={name} data-record={key}>
+    <section className="aud-thread" aria-label={name}>
       <header>
         {onBack && (
           <BackButton

@@ -1,8 +1,18 @@
 import { useState } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
-import { Field, Loaded, Outcome, ParsedInput, TextInput, useOneAction } from '../../kit/index.ts';
+import {
+  Field,
+  KeptLine,
+  Loaded,
+  Outcome,
+  ParsedInput,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { EmailSenderPicker } from '../../messages/email-sender-picker.tsx';
-import { useI18n, useRead } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import type { EmailPolicy } from '../audience-api.ts';
 import { useAudience } from '../audience.ts';
 
@@ -39,10 +49,10 @@ export default function EmailPolicySettings() {
 function Policy({ first }: { first: EmailPolicy }) {
   const { say } = useI18n();
   const { api } = useAudience();
-  const [policy, setPolicy] = useState(first);
+  const copy = useWorkingCopy(useScreen().copyOf('email policy', 'all'), () => first);
+  const { value: policy, set } = copy;
   const { busy, notice, error, run } = useOneAction();
   const topics = asList(policy.topics).map(asRecord);
-  const set = (changes: Partial<EmailPolicy>) => setPolicy({ ...policy, ...changes });
   const limit = (key: 'daily_limit' | 'weekly_limit', label: string) => (
     <Field label={label}>
       <ParsedInput
@@ -56,8 +66,33 @@ function Policy({ first }: { first: EmailPolicy }) {
       />
     </Field>
   );
+  const save = () =>
+    run(async () => {
+      const names: Record<string, string> = {
+        daily_limit: say('Maximum emails per recipient in 24 hours'),
+        weekly_limit: say('Maximum emails per recipient in 7 days'),
+        require_confirmation: say('Send only to recipients who confirmed by email'),
+      };
+      const outcome = await saveOver(copy, {
+        read: api.emailPolicy,
+        write: api.saveEmailPolicy,
+        nameOf: (field) => names[field] ?? say('Topics recipients can choose'),
+        sayValue: (_, value) =>
+          Array.isArray(value)
+            ? value.map((topic) => asText(asRecord(topic).name)).join('\n')
+            : typeof value === 'boolean'
+              ? value
+                ? '✓'
+                : '—'
+              : String(value ?? ''),
+      });
+      if (!outcome) return '';
+      copy.saved(outcome.value, outcome.saved);
+      return say('Settings saved');
+    });
   return (
-    <>
+    <div className="ns-stack" data-kept="">
+      <KeptLine copy={copy} />
       <div className="web-grid">
         {limit('daily_limit', say('Maximum emails per recipient in 24 hours'))}
         {limit('weekly_limit', say('Maximum emails per recipient in 7 days'))}
@@ -105,22 +140,12 @@ function Policy({ first }: { first: EmailPolicy }) {
         >
           {say('Add topic')}
         </button>
-        <button
-          type="button"
-          className="primary"
-          disabled={busy}
-          onClick={() =>
-            run(async () => {
-              setPolicy(await api.saveEmailPolicy(policy));
-              return say('Settings saved');
-            })
-          }
-        >
+        <button type="button" className="primary" disabled={busy} onClick={save}>
           {say('Save settings')}
         </button>
       </div>
       <Outcome notice={notice} error={error} />
-    </>
+    </div>
   );
 }
 
@@ -128,22 +153,24 @@ function Policy({ first }: { first: EmailPolicy }) {
 function Confirmation({ sender }: { sender: string }) {
   const { say, lang } = useI18n();
   const { api } = useAudience();
-  const [address, setAddress] = useState('');
+  const copy = useWorkingCopy(useScreen().copyOf('confirmation'), () => ({ address: '' }));
+  const { address } = copy.value;
   const { busy, notice, error, run } = useOneAction();
-  const request = () =>
-    run(async () => {
-      const contact = await api.contactWithEmail(address);
-      if (!contact) throw new Error(say('No unique matching contact'));
-      const status = await api.requestEmailConfirmation(contact.id, sender, lang);
-      return status === 'sent'
-        ? say('Confirmation accepted by the email provider')
-        : say('Confirmation added to the sending queue');
-    });
+  const request = () => run(() => copy.send(ask));
+  async function ask() {
+    const contact = await api.contactWithEmail(address);
+    if (!contact) throw new Error(say('No unique matching contact'));
+    const status = await api.requestEmailConfirmation(contact.id, sender, lang);
+    copy.saved({ address }, { address: '' });
+    return status === 'sent'
+      ? say('Confirmation accepted by the email provider')
+      : say('Confirmation added to the sending queue');
+  }
   return (
-    <section className="aud-builder">
+    <section className="aud-builder" data-kept="">
       <h2>{say('Request subscription confirmation')}</h2>
       <Field label={say('Existing contact email')}>
-        <TextInput type="email" dir="ltr" value={address} onChange={setAddress} />
+        <TextInput type="email" dir="ltr" value={address} onChange={(text) => copy.set({ address: text })} />
       </Field>
       <div className="ns-row">
         <button type="button" disabled={busy || !address.trim() || !sender} onClick={request}>

@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { joined } from '../../../words/figures.ts';
 import {
   ColumnsPicker,
@@ -15,9 +16,10 @@ import {
   ToneBadge,
   useOneAction,
   useOpened,
+  useWorkingCopy,
   type Column,
 } from '../../kit/index.ts';
-import { useI18n, useRead } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import { isApproved } from '../records.ts';
 import { EMPTY_REPLY_RULE, keywordsIn, type ReplyRule, type ReplyRuleEvent } from './reply-rule-records.ts';
@@ -225,10 +227,11 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const { say } = useI18n();
   const { api, lists, dashboard } = useAudience();
   const { senders = [], workflows = [] } = dashboard.data ?? {};
-  const [form, setForm] = useState(rule);
-  const [words, setWords] = useState(rule.keywords.join('\n'));
+  const formOf = (one: ReplyRule) => ({ ...one, words: one.keywords.join('\n') });
+  const copy = useWorkingCopy(useScreen().copyOf('reply rule', rule.id), () => formOf(rule));
+  const { set } = copy;
+  const { words, ...form } = copy.value;
   const { busy, error, setError, run } = useOneAction();
-  const set = (change: Partial<ReplyRule>) => setForm({ ...form, ...change });
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';
   const targets = form.action === 'add_to_list' ? lists : workflows.filter(isApproved);
 
@@ -240,21 +243,39 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
     if (!form.action) return setError(say('Choose what happens.'));
     if (needsTarget && !targets.some(({ id }) => id === form.target_id))
       return setError(say('Choose a target for the action.'));
+    const names: Record<string, string> = {
+      ...{ name: say('Rule name'), words: say('Keywords'), match_mode: say('Match') },
+      ...{ phone_number_id: say('Receiving number'), action: say('Action'), target_id: say('Action target') },
+    };
     return run(async () => {
-      await api.saveReplyRule({ ...form, keywords: keywordsIn(words) });
+      const outcome = await saveOver(copy, {
+        async read() {
+          const { rules } = rule.id ? await api.replyRules() : { rules: [] };
+          return formOf(rules.find(({ id }) => id === rule.id) ?? rule);
+        },
+        write: ({ words: typed, ...next }) => api.saveReplyRule({ ...next, keywords: keywordsIn(typed) }),
+        nameOf: (field) => names[field] ?? say('Enabled'),
+      });
+      if (!outcome) return;
+      copy.end();
       onSaved();
     });
+  }
+  function cancel() {
+    copy.end();
+    onClose();
   }
   return (
     <Dialog
       title={rule.id ? say('Edit rule') : say('New rule')}
+      copy={copy}
       busy={busy}
       error={error}
       onClose={onClose}
       onSubmit={save}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={cancel}>
             {say('Cancel edit')}
           </button>
           <button type="submit" className="primary" disabled={busy}>
@@ -267,7 +288,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
         <TextInput maxLength={120} value={form.name} onChange={(name) => set({ name })} />
       </Field>
       <Field label={say('Words or phrases — one per line')}>
-        <textarea dir="auto" rows={3} value={words} onChange={({ target }) => setWords(target.value)} />
+        <textarea dir="auto" rows={3} value={words} onChange={({ target }) => set({ words: target.value })} />
       </Field>
       <Field label={say('Match')}>
         <select
@@ -347,10 +368,12 @@ interface RemoveDialogProps {
 function RemoveDialog({ rule, onClose, onRemoved }: RemoveDialogProps) {
   const { say } = useI18n();
   const { api } = useAudience();
+  const { copyOf } = useScreen();
   const { busy, error, run } = useOneAction();
   const remove = () =>
     run(async () => {
       await api.removeReplyRule(rule.id ?? '');
+      endCopies(copyOf('reply rule', rule.id));
       onRemoved();
     });
   return (

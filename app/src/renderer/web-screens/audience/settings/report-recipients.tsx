@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { asList, asRecord, asText, texts } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -6,13 +7,15 @@ import {
   ErrorLine,
   Field,
   HelpTip,
+  KeptLine,
   Outcome,
   Own,
   Placeholder,
   Switch,
   useOneAction,
+  useWorkingCopy,
 } from '../../kit/index.ts';
-import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen, type Speech } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 import type { Requester } from '../requests.ts';
 import { splitRecipientList } from './recipient-list.ts';
@@ -64,53 +67,25 @@ const deliveryWords = (say: Speech['say']): Record<string, string> => ({
   cancelled: say('Canceled'),
 });
 
+type Settings = Awaited<ReturnType<ReturnType<typeof reportApi>['read']>>;
+
+const formOf = ({ enabled, emails, phones, sender_phone_number_id }: Settings, own: string): Form => ({
+  ...{ enabled, sender_phone_number_id },
+  emailsText: emails.join('\n') || own,
+  phonesText: phones.join('\n'),
+});
+
 /** Who hears how a campaign went. */
 export default function ReportRecipientsSettings() {
-  const { say, lang } = useI18n();
-  const { api, dashboard } = useAudience();
+  const { say } = useI18n();
+  const { api } = useAudience();
   const calls = reportApi(api.request);
-  const [form, setForm] = useState<Form>();
-  const { busy, error, notice, run } = useOneAction();
-
   const read = useRead('reports', async () => {
     // who has named nobody is offered their own address
-    const [answer, own] = await Promise.all([calls.read(), form ? '' : calls.ownEmail().catch(() => '')]);
-    setForm(
-      (before) =>
-        before ?? {
-          enabled: answer.enabled,
-          emailsText: answer.emails.join('\n') || own,
-          phonesText: answer.phones.join('\n'),
-          sender_phone_number_id: answer.sender_phone_number_id,
-        },
-    );
-    return answer.reports;
+    const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
+    return { form: formOf(answer, own), reports: answer.reports };
   });
-
-  const save = ({ enabled, emailsText, phonesText, sender_phone_number_id }: Form) =>
-    run(async () => {
-      const status = await calls.save({
-        ...{ enabled, emails: splitRecipientList(emailsText), phones: splitRecipientList(phonesText) },
-        ...{ language: lang === 'he' ? 'he' : 'en', sender_phone_number_id },
-      });
-      return status && status !== 'APPROVED'
-        ? say('Saved. Reports on WhatsApp start once their template is approved.')
-        : say('Recipients saved');
-    });
-
   const readError = read.error !== undefined && String(Object(read.error).message);
-  const change = (changes: Partial<Form>) => form && setForm({ ...form, ...changes });
-  const list = (key: 'emailsText' | 'phonesText', label: string, example: string) => (
-    <Field label={label}>
-      <textarea
-        rows={3}
-        dir="ltr"
-        placeholder={example}
-        value={form?.[key]}
-        onChange={({ target }) => change({ [key]: target.value })}
-      />
-    </Field>
-  );
   return (
     <>
       <div className="ns-row">
@@ -121,48 +96,9 @@ export default function ReportRecipientsSettings() {
           )}
         </HelpTip>
       </div>
-      <Outcome notice={notice} error={error} />
-      {!form && (readError ? <ErrorLine text={readError} onRetry={() => read.reload()} /> : <Placeholder />)}
-      {form && (
-        <form
-          className="ns-stack"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void save(form);
-          }}
-        >
-          <Switch
-            label={say('Send a report after each campaign')}
-            checked={form.enabled}
-            onChange={(enabled) => change({ enabled })}
-          />
-          <div className="web-grid">
-            {list('emailsText', say('Email addresses'), 'name@example.com')}
-            {list('phonesText', say('Phone numbers'), '+1 555 0123')}
-          </div>
-          <Field label={say('Send from')}>
-            <select
-              value={form.sender_phone_number_id}
-              onChange={({ target }) => change({ sender_phone_number_id: target.value })}
-            >
-              <option value="">{say('Choose a WhatsApp number')}</option>
-              {dashboard.data?.senders.map((one) => (
-                <option key={one.id} value={one.id}>
-                  {joined(one.verified_name || one.account_alias, one.phone)}
-                </option>
-              ))}
-            </select>
-          </Field>
-          <div className="ns-row">
-            <button type="submit" className="primary" disabled={busy}>
-              {busy ? say('Saving…') : say('Save')}
-            </button>
-            <HelpTip label={say('About report recipients')}>
-              {say('One on each line. Phone numbers need their country code.')}
-            </HelpTip>
-          </div>
-        </form>
-      )}
+      {!read.data &&
+        (readError ? <ErrorLine text={readError} onRetry={() => read.reload()} /> : <Placeholder />)}
+      {read.data && <Recipients stored={read.data.form} calls={calls} />}
       <details className="aud-fields">
         <summary>{say('Sent reports')}</summary>
         <div className="ns-row">
@@ -173,14 +109,14 @@ export default function ReportRecipientsSettings() {
             {say('Shows the latest update from the mail service or WhatsApp. It may arrive with a delay.')}
           </HelpTip>
         </div>
-        {form && readError && (
+        {read.data && readError && (
           <p className="failure" role="alert">
             {readError}
           </p>
         )}
-        {read.data?.length ? (
+        {read.data?.reports.length ? (
           <ul className="aud-timeline">
-            {read.data.map((one) => {
+            {read.data.reports.map((one) => {
               const state = one.delivery_status || one.status;
               const problem = one.delivery_error || one.error;
               return (
@@ -209,5 +145,94 @@ export default function ReportRecipientsSettings() {
         )}
       </details>
     </>
+  );
+}
+
+interface RecipientsProps {
+  /** As the platform has it. */
+  stored: Form;
+  calls: ReturnType<typeof reportApi>;
+}
+
+function Recipients({ stored, calls }: RecipientsProps) {
+  const { say, lang } = useI18n();
+  const { dashboard } = useAudience();
+  const copy = useWorkingCopy(useScreen().copyOf('report recipients', 'all'), () => stored);
+  const { value: form, over } = copy;
+  const { busy, error, notice, run } = useOneAction();
+  useEffect(() => void over(stored), [stored, over]);
+
+  const names: Record<keyof Form, string> = {
+    enabled: say('Send a report after each campaign'),
+    emailsText: say('Email addresses'),
+    phonesText: say('Phone numbers'),
+    sender_phone_number_id: say('Send from'),
+  };
+  const send = () =>
+    run(async () => {
+      const outcome = await saveOver(copy, {
+        read: async () => formOf(await calls.read(), stored.emailsText),
+        write: ({ enabled, emailsText, phonesText, sender_phone_number_id }) =>
+          calls.save({
+            ...{ enabled, emails: splitRecipientList(emailsText), phones: splitRecipientList(phonesText) },
+            ...{ language: lang === 'he' ? 'he' : 'en', sender_phone_number_id },
+          }),
+        nameOf: (field) => names[field as keyof Form],
+        sayValue: (_, value) => (typeof value === 'boolean' ? (value ? '✓' : '—') : String(value)),
+      });
+      if (!outcome) return '';
+      return outcome.saved && outcome.saved !== 'APPROVED'
+        ? say('Saved. Reports on WhatsApp start once their template is approved.')
+        : say('Recipients saved');
+    });
+  const list = (key: 'emailsText' | 'phonesText', label: string, example: string) => (
+    <Field label={label}>
+      <textarea
+        rows={3}
+        dir="ltr"
+        placeholder={example}
+        value={form[key]}
+        onChange={({ target }) => copy.set({ [key]: target.value })}
+      />
+    </Field>
+  );
+  return (
+    <form
+      className="ns-stack"
+      data-kept=""
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
+    >
+      <Outcome notice={notice} error={error} />
+      <KeptLine copy={copy} />
+      <Switch label={names.enabled} checked={form.enabled} onChange={(enabled) => copy.set({ enabled })} />
+      <div className="web-grid">
+        {list('emailsText', say('Email addresses'), 'name@example.com')}
+        {list('phonesText', say('Phone numbers'), '+1 555 0123')}
+      </div>
+      <Field label={say('Send from')}>
+        <select
+          value={form.sender_phone_number_id}
+          onChange={({ target }) => copy.set({ sender_phone_number_id: target.value })}
+        >
+          <option value="">{say('Choose a WhatsApp number')}</option>
+          {dashboard.data?.senders.map((one) => (
+            <option key={one.id} value={one.id}>
+              {joined(one.verified_name || one.account_alias, one.phone)}
+            </option>
+          ))}
+        </select>
+      </Field>
+      <div className="ns-row">
+        <button type="submit" className="primary" disabled={busy}>
+          {busy ? say('Saving…') : say('Save')}
+        </button>
+        <HelpTip label={say('About report recipients')}>
+          {say('One on each line. Phone numbers need their country code.')}
+        </HelpTip>
+      </div>
+    </form>
   );
 }

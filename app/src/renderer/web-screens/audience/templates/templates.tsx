@@ -1,7 +1,8 @@
-import { Activity, useMemo, useRef, useState } from 'react';
-import { ErrorLine, Field, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
+import { Activity, useEffect, useMemo, useRef, useState } from 'react';
+import { endCopies, isSame, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { ErrorLine, Field, KeptLine, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
-import { useI18n } from '../../runtime/index.ts';
+import { useI18n, useScreen } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { useAudience, useAudienceRead } from '../audience.ts';
 import { TemplateEditor, type TemplateAction } from './template-editor.tsx';
@@ -32,9 +33,9 @@ interface Open {
   /** Just saved, with this text. The lists from before don't have it yet, or as it was. */
   saved?: { draft: TemplateDraft; before?: TemplateLists };
   startsWith: 'edit' | 'delete';
+  /** As it is stored. */
+  base: TemplateDraft;
   draft: TemplateDraft;
-  /** Since it was opened or stored. */
-  isChanged?: boolean;
   validation?: TemplateValidation;
 }
 
@@ -64,20 +65,41 @@ export default function Templates() {
     setOpen({
       ...open,
       saved: undefined,
+      base: draft,
       draft: isSame ? draft : { ...open.draft, name, template_id, original },
       validation: selected.raw.validation,
     });
   }
 
-  const mayLeave = useUnsavedWork(
-    open?.isChanged ? (selected?.name.replaceAll('_', ' ') ?? say('New template')) : '',
-  );
-
-  function show(item: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
-    const { raw, key } = item;
-    const draft = draftOfItem(item);
-    setOpen({ opening: Symbol(), id: raw.id, key, startsWith, draft, validation: raw.validation });
+  const { copyOf } = useScreen();
+  const copy = useRef<WorkingCopy<TemplateDraft>>(undefined);
+  const placeOf = (key?: string) => copyOf(`template of ${sender?.id}`, key);
+  function openCopyOf(key: string | undefined, base: TemplateDraft) {
+    copy.current?.leave();
+    copy.current = openCopy(placeOf(key), base);
+    return copy.current.value();
   }
+  useEffect(() => {
+    if (!open || !copy.current) return;
+    // a first save gives it a key, and with it a copy of its own
+    if (copy.current.place.id !== placeOf(selected?.key).id) {
+      copy.current.end();
+      openCopyOf(selected?.key, open.base);
+    }
+    copy.current.over(open.base);
+    copy.current.change(open.draft);
+  }, [open, selected?.key]);
+
+  function show(item?: TemplateItem, startsWith: Open['startsWith'] = 'edit') {
+    const { raw = undefined, key } = item ?? {};
+    const base = item ? draftOfItem(item) : emptyTemplateDraft;
+    const draft = openCopyOf(key, base);
+    const { id = '', validation } = raw ?? {};
+    setOpen({ opening: Symbol(), id, key, startsWith, base, draft, validation });
+  }
+  const isChanged = !!open && !isSame(open.draft, open.base);
+  const name = isChanged ? (selected?.name.replaceAll('_', ' ') ?? say('New template')) : '';
+  const mayLeave = useUnsavedWork(name, undefined, undefined, copy.current);
   const update = ({ opening }: Open, change: (now: Open) => Open | undefined) =>
     setOpen((now) => (now?.opening === opening ? change(now) : now));
   const keepOpen = (id: string, acted: Open) =>
@@ -85,7 +107,7 @@ export default function Templates() {
       ...now,
       ...{ id, key: undefined, startsWith: 'edit' },
       saved: { draft: acted.draft, before: newest.current },
-      isChanged: now.draft !== acted.draft,
+      base: acted.draft,
     }));
 
   function bodyOf(draft: TemplateDraft) {
@@ -133,7 +155,10 @@ export default function Templates() {
     },
     async save(acted) {
       const isDraft = selected?.source === 'local';
-      const id = await api.writing.saveTemplateDraft(bodyOf(acted.draft), isDraft ? selected.raw.id : undefined);
+      const id = await api.writing.saveTemplateDraft(
+        bodyOf(acted.draft),
+        isDraft ? selected.raw.id : undefined,
+      );
       keepOpen(id, acted);
       return { message: say('Draft saved') };
     },
@@ -154,6 +179,7 @@ export default function Templates() {
         await templates.removeOfficial(sender?.id ?? '', selected.raw.name);
       else if (selected?.source === 'local' && selected.raw.id) await templates.removeLocal(selected.raw.id);
       else throw new Error(say('Email templates can’t be changed here.'));
+      endCopies(placeOf(selected.key));
       update(acted, () => undefined);
       return { message: say('Template deleted') };
     },
@@ -187,6 +213,17 @@ export default function Templates() {
           onRetry={() => read.reload({ quiet: true })}
         />
       )}
+      {open && copy.current && (
+        <KeptLine
+          copy={{
+            ...copy.current,
+            discard() {
+              copy.current?.end();
+              setOpen({ ...open, draft: open.base });
+            },
+          }}
+        />
+      )}
       {open && (
         <TemplateEditor
           startsWith={open.startsWith}
@@ -194,7 +231,7 @@ export default function Templates() {
           validation={open.validation}
           selected={selected}
           isBusy={busy}
-          onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes }, isChanged: true })}
+          onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes } })}
           onAct={(action) => run(() => actions[action](open))}
           onRefresh={() => read.reload({ quiet: true })}
           onClose={async () => (await mayLeave()) && setOpen(undefined)}
@@ -214,7 +251,7 @@ export default function Templates() {
           isLoading={!read.data && read.error === undefined}
           isBusy={busy}
           onOpen={show}
-          onCreate={() => setOpen({ opening: Symbol(), id: '', startsWith: 'edit', draft: emptyTemplateDraft })}
+          onCreate={() => show()}
           onRefresh={() => run(async () => read.put(await templates.lists(sender)))}
           connectionControls={numbers}
         />

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
 import { joined } from '../../../../words/figures.ts';
@@ -7,6 +7,7 @@ import {
   Field,
   formatPlatformTime,
   HeldFields,
+  KeptLine,
   Loaded,
   numberText,
   Outcome,
@@ -15,9 +16,10 @@ import {
   readNumber,
   TextInput,
   useOneAction,
+  useWorkingCopy,
   type RunAction,
 } from '../../../kit/index.ts';
-import { useI18n, useRead } from '../../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
 import {
   contactValues,
@@ -86,27 +88,8 @@ export default function MarketingDataSettings() {
   const read = useRead('marketing data', async () =>
     readMarketingData(await request(route`/api/audience/data`)),
   );
-  // what is edited stays, whatever is read again meanwhile
-  const [edited, setEdited] = useState<MarketingData>();
-  const data = edited ?? read.data;
   const [contact, setContact] = useState<AudienceContact>();
   const { busy, notice, error, run } = useOneAction();
-
-  const take = (answer: unknown) => {
-    read.put(readMarketingData(answer));
-    setEdited(undefined);
-  };
-  const saveMarketingData = (held: MarketingData) =>
-    run(async () => {
-      take(await request(route`/api/audience/data`, { method: 'PUT', body: saveBody(held) }));
-      return say('Saved. Messages not yet prepared will use the new values.');
-    });
-  const restore = (revision: unknown) =>
-    run(async () => {
-      const body = { revision, expected_revision: data?.revision };
-      take(await request(route`/api/audience/data/restore`, { method: 'POST', body }));
-      return say('Restored as a new revision');
-    });
 
   return (
     <div className="aud-form">
@@ -115,30 +98,13 @@ export default function MarketingDataSettings() {
           'Shared variables for this account’s messages and flows. Contact fields store a separate value per customer.',
         )}
       </p>
-      <Loaded read={{ ...read, data }}>
-        {(held) => (
-          <>
-            <Definitions held={held} onChange={setEdited} />
-            <div className="ns-row">
-              <button
-                type="button"
-                onClick={() => setEdited({ ...held, definitions: [...held.definitions, newDefinition()] })}
-              >
-                {say('Add field')}
-              </button>
-              <button
-                type="button"
-                className="primary"
-                disabled={busy}
-                onClick={() => saveMarketingData(held)}
-              >
-                {say('Save')}
-              </button>
-            </div>
-            <ContactValues {...{ held, contact, setContact, busy, run }} />
-            <Preview {...{ contact, busy, run }} />
-            <History {...{ held, busy, restore }} />
-          </>
+      <Loaded read={read}>
+        {(stored) => (
+          <Fields
+            stored={stored}
+            onStored={(answer) => read.put(readMarketingData(answer))}
+            {...{ contact, setContact, busy, run }}
+          />
         )}
       </Loaded>
       <details className="aud-fields">
@@ -147,6 +113,64 @@ export default function MarketingDataSettings() {
       </details>
       <Outcome notice={notice} error={error} />
     </div>
+  );
+}
+
+interface FieldsProps extends Omit<ContactProps, 'held'> {
+  /** As the platform has it. */
+  stored: MarketingData;
+  onStored(answer: unknown): void;
+}
+
+function Fields({ stored, onStored, contact, setContact, busy, run }: FieldsProps) {
+  const { say } = useI18n();
+  const { request } = useAudience().api;
+  // with the revision that the edits began with: the platform refuses them once somebody else has changed it
+  const copy = useWorkingCopy(useScreen().copyOf('merge fields', 'all'), () => ({ held: stored }));
+  const { over } = copy;
+  const { held } = copy.value;
+  useEffect(() => void over({ held: stored }), [stored, over]);
+  const edit = (next: MarketingData) => copy.set({ held: next });
+
+  const save = () =>
+    run(() =>
+      copy.send(async () => {
+        const answer = await request(route`/api/audience/data`, { method: 'PUT', body: saveBody(held) });
+        copy.end();
+        onStored(answer);
+        return say('Saved. Messages not yet prepared will use the new values.');
+      }),
+    );
+  const restore = (revision: unknown) =>
+    run(async () => {
+      const body = { revision, expected_revision: held.revision };
+      const answer = await request(route`/api/audience/data/restore`, { method: 'POST', body });
+      copy.end();
+      onStored(answer);
+      return say('Restored as a new revision');
+    });
+
+  return (
+    <>
+      <div className="aud-form" data-kept="">
+        <KeptLine copy={copy} />
+        <Definitions held={held} onChange={edit} />
+      </div>
+      <div className="ns-row">
+        <button
+          type="button"
+          onClick={() => edit({ ...held, definitions: [...held.definitions, newDefinition()] })}
+        >
+          {say('Add field')}
+        </button>
+        <button type="button" className="primary" disabled={busy} onClick={save}>
+          {say('Save')}
+        </button>
+      </div>
+      <ContactValues {...{ held, contact, setContact, busy, run }} />
+      <Preview {...{ contact, busy, run }} />
+      <History {...{ held, busy, restore }} />
+    </>
   );
 }
 
@@ -225,22 +249,13 @@ interface ContactProps {
 
 function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
   const { say } = useI18n();
-  const { request, contactWithEmail } = useAudience().api;
+  const { contactWithEmail } = useAudience().api;
   const [email, setEmail] = useState('');
   const find = () =>
     run(async () => {
       const found = await contactWithEmail(email);
       if (!found) throw new Error(say('No unique contact'));
       setContact(found);
-    });
-  const save = (one: AudienceContact) =>
-    run(async () => {
-      await request(route`/api/audience/data/contacts/${one.id}`, {
-        method: 'PUT',
-        body: { values: contactValues(held.definitions, one.fields), expected_updated_at: one.updated_at },
-      });
-      setContact(undefined);
-      return say('Contact saved');
     });
   return (
     <details className="aud-fields">
@@ -259,30 +274,51 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
           {say('Find')}
         </button>
       </form>
-      {contact && (
-        <HeldFields while={busy}>
-          <strong>
-            <Own text={contact.full_name || contact.email} />
-          </strong>
-          {held.definitions
-            .filter(({ scope }) => scope === 'contact')
-            .map((one) => (
-              <DataValue
-                key={one.key}
-                type={one.type}
-                label={one.label || one.key}
-                value={contact.fields[one.key]}
-                onChange={(value) =>
-                  setContact({ ...contact, fields: { ...contact.fields, [one.key]: value } })
-                }
-              />
-            ))}
-          <button type="button" disabled={busy} onClick={() => save(contact)}>
-            {say('Save contact')}
-          </button>
-        </HeldFields>
-      )}
+      {contact && <OneContact key={contact.id} {...{ held, contact, setContact, busy, run }} />}
     </details>
+  );
+}
+
+function OneContact({ held, contact, setContact, busy, run }: ContactProps & { contact: AudienceContact }) {
+  const { say } = useI18n();
+  const { request } = useAudience().api;
+  const copy = useWorkingCopy(useScreen().copyOf('contact values', contact.id), () => contact.fields);
+  const save = () =>
+    run(() =>
+      copy.send(async () => {
+        const values = contactValues(held.definitions, copy.value);
+        await request(route`/api/audience/data/contacts/${contact.id}`, {
+          method: 'PUT',
+          body: { values, expected_updated_at: contact.updated_at },
+        });
+        copy.end();
+        setContact(undefined);
+        return say('Contact saved');
+      }),
+    );
+  return (
+    <div className="aud-form" data-kept="">
+      <KeptLine copy={copy} />
+      <HeldFields while={busy}>
+        <strong>
+          <Own text={contact.full_name || contact.email} />
+        </strong>
+        {held.definitions
+          .filter(({ scope }) => scope === 'contact')
+          .map((one) => (
+            <DataValue
+              key={one.key}
+              type={one.type}
+              label={one.label || one.key}
+              value={copy.value[one.key]}
+              onChange={(value) => copy.set({ [one.key]: value })}
+            />
+          ))}
+        <button type="button" disabled={busy} onClick={save}>
+          {say('Save contact')}
+        </button>
+      </HeldFields>
+    </div>
   );
 }
 
@@ -301,6 +337,7 @@ function Preview({ contact, busy, run }: Pick<ContactProps, 'contact' | 'busy' |
     <details className="aud-fields">
       <summary>{say('Preview variables')}</summary>
       <textarea
+        data-passing=""
         dir="auto"
         rows={3}
         aria-label={say('Preview variables')}

@@ -1,6 +1,13 @@
-import type { Dispatch, SetStateAction } from 'react';
+import { useEffect, type Dispatch, type SetStateAction } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Field, formatPlatformTime, Own, type RunAction } from '../../../kit/index.ts';
+import {
+  Field,
+  formatPlatformTime,
+  KeptLine,
+  Own,
+  useWorkingCopy,
+  type RunAction,
+} from '../../../kit/index.ts';
 import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
 import type { EventConnection } from './connection-plan.ts';
 import type { ConnectionsApi } from './connections-api.ts';
@@ -58,11 +65,21 @@ export function ConnectionDetails(props: Props) {
   const { connection, plan, preview, events } = open;
   const speech = useI18n();
   const { say, lang } = speech;
-  const { webBase } = useScreen();
+  const { webBase, copyOf } = useScreen();
   const isEdited = hasEditedPlan(open);
   /** As long as it is still looked at. */
   const update = (next: (now: OpenConnection) => OpenConnection) =>
     setOpen((now) => (now?.connection.id === connection.id ? next(now) : now));
+
+  const copy = useWorkingCopy(copyOf('event connection', connection.id), () => ({
+    plan: json(connection.config),
+  }));
+  const { value, over } = copy;
+  useEffect(() => void over({ plan: json(connection.config) }), [connection.config, over]);
+  // what is shown there, tried and activated is the plan of the copy
+  useEffect(() => {
+    if (plan !== value.plan) update((now) => untried({ ...now, plan: value.plan }));
+  }, [value.plan]);
 
   async function change(body: Parameters<ConnectionsApi['change']>[1]) {
     const answer = await api.change(connection, body);
@@ -78,11 +95,13 @@ export function ConnectionDetails(props: Props) {
       return made ? '' : withoutSecret;
     });
   const savePlan = () =>
-    run(async () => {
-      const { connection: saved } = await change({ config: JSON.parse(plan) as unknown });
-      // what was typed meanwhile stays
-      update((now) => untried(now.plan === plan ? { ...now, plan: json(saved.config) } : now));
-    });
+    run(() =>
+      copy.send(async () => {
+        const { connection: saved } = await change({ config: JSON.parse(plan) as unknown });
+        copy.saved({ plan }, { plan: json(saved.config) });
+        update(untried);
+      }),
+    );
   const tryIt = () =>
     run(async () => {
       const found = await api.preview(connection, sample);
@@ -118,7 +137,8 @@ export function ConnectionDetails(props: Props) {
       <button type="button" className="aud-start" disabled={busy} onClick={rotate}>
         {say('Rotate secret (invalidates the previous one)')}
       </button>
-      <details className="aud-fields">
+      <KeptLine copy={copy} />
+      <details className="aud-fields" data-kept="">
         <summary>{say('Advanced step configuration')}</summary>
         <p className="ns-faint">
           {say(
@@ -131,10 +151,8 @@ export function ConnectionDetails(props: Props) {
           className="ns-code"
           spellCheck={false}
           aria-label={say('Action plan')}
-          value={plan}
-          onChange={({ target }) => {
-            update((now) => untried({ ...now, plan: target.value }));
-          }}
+          value={value.plan}
+          onChange={({ target }) => copy.set({ plan: target.value })}
         />
       </details>
       <button type="button" className="aud-start" disabled={busy || !isEdited} onClick={savePlan}>
@@ -142,6 +160,7 @@ export function ConnectionDetails(props: Props) {
       </button>
       <Field label={say('Sample event — preview without execution')}>
         <textarea
+          data-passing=""
           dir="ltr"
           rows={6}
           className="ns-code"

@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
-import { Loaded, useOneAction, useSecretPanel } from '../../../kit/index.ts';
+import { Loaded, useOneAction, useSecretPanel, useWorkingCopy } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
-import { useI18n, useRead } from '../../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../../runtime/index.ts';
 import { useAudience } from '../../audience.ts';
 import { isApproved } from '../../records.ts';
 import { ConnectionDetails, eventStatus } from './connection-details.tsx';
@@ -23,7 +23,8 @@ export default function EventConnections() {
   const workflows = useRead('workflows', async () => (await audience.workflows()).filter(isApproved));
   const { busy, notice, error, setError, run } = useOneAction();
 
-  const [form, setForm] = useState(newConnectionForm);
+  const copy = useWorkingCopy(useScreen().copyOf('event connection'), newConnectionForm);
+  const { value: form } = copy;
   const [templates, setTemplates] = useState<MessageTemplate[]>([]);
   const [open, setOpen] = useState<OpenConnection>();
   const [sample, setSample] = useState(SAMPLE);
@@ -50,23 +51,21 @@ export default function EventConnections() {
     const events = await api.events(one);
     setOpen((now) => (now?.connection.id === one.id ? { ...now, events } : now));
   }
-  const create = () =>
-    run(async () => {
-      let config;
-      try {
-        config = planOf(form, templates);
-      } catch (fault) {
-        throw fault instanceof PlanFault ? new Error(faults[fault.fault]) : fault;
-      }
-      const { connection, secret } = await makeSecret(() =>
-        api.create({ name: form.name, config }, all.data),
-      );
-      setForm(newConnectionForm());
-      void all.reload({ quiet: true });
-      if (secret) tellSecret(connection, secret);
-      await show(connection);
-      return secret ? '' : withoutSecret;
-    });
+  const create = () => run(() => copy.send(add));
+  async function add() {
+    let config;
+    try {
+      config = planOf(form, templates);
+    } catch (fault) {
+      throw fault instanceof PlanFault ? new Error(faults[fault.fault]) : fault;
+    }
+    const { connection, secret } = await makeSecret(() => api.create({ name: form.name, config }, all.data));
+    copy.saved(form, newConnectionForm());
+    void all.reload({ quiet: true });
+    if (secret) tellSecret(connection, secret);
+    await show(connection);
+    return secret ? '' : withoutSecret;
+  }
 
   return (
     <div className="aud-form">
@@ -103,11 +102,11 @@ export default function EventConnections() {
         )}
       </Loaded>
       {!open ? (
-        <>
+        <div className="aud-form" data-kept="">
           <NewConnection
             form={form}
             onChange={(next) => {
-              setForm(next);
+              copy.change(next);
               setError('');
             }}
             workflows={workflows.data ?? []}
@@ -123,9 +122,10 @@ export default function EventConnections() {
           >
             {say('Save connection draft')}
           </button>
-        </>
+        </div>
       ) : (
         <ConnectionDetails
+          key={open.connection.id}
           {...{ api, open, setOpen, sample, setSample, busy, run, makeSecret, tellSecret, withoutSecret }}
           refresh={() => show(open.connection)}
           onChanged={() => void all.reload({ quiet: true })}
