@@ -81,8 +81,8 @@ test('unsaved capabilities outlast the chat, another tab asks about them, and no
   await app.texts('dialog[open] h2').toEqual(['Discard unsaved follow-up edits?']);
   await press(app, 'Keep editing', 'dialog[open]');
   await page.locator('#btn-embed-reload').click();
-  await page.locator('dialog[open]').waitFor();
-  await page.keyboard.press('Escape');
+  await openTab(app, 'service');
+  await openAdvanced(app);
   await expect.poll(() => name.inputValue()).toBe('Where is my bread?');
 
   await press(app, 'Appointments');

@@ -230,16 +230,13 @@ test('unsaved edits outlast the chat and another theme, and are asked about befo
   await card(app, 'Hello').waitFor();
   await about(app).toContain('Unsaved changes');
 
-  for (const leave of [
-    () => choose(app, 'Voice agent', 'Catering desk'),
-    () => page.locator('#btn-embed-reload').click(),
-    () => page.evaluate('document.getElementById("btn-quit").click()'),
-  ]) {
-    await leave();
-    await question(app).toHaveLength(1);
-    await answer(app, 'Keep editing');
-    await card(app, 'Hello').waitFor();
-  }
+  await page.locator('#btn-embed-reload').click();
+  await page.locator('.kept-line').waitFor();
+  await card(app, 'Hello').waitFor();
+  await choose(app, 'Voice agent', 'Catering desk');
+  await question(app).toHaveLength(1);
+  await answer(app, 'Keep editing');
+  await card(app, 'Hello').waitFor();
   await choose(app, 'Voice agent', 'Catering desk');
   await question(app).toEqual(['You have unsaved edits. Leave and discard them?']);
   await answer(app, 'Discard');

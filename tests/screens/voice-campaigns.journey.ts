@@ -110,11 +110,7 @@ test(
     await expect.poll(() => callers.count(), LONG).toBe(4);
     for (const caller of await callers.all()) await caller.check();
 
-    for (const leave of [
-      () => page.keyboard.press('Escape'),
-      () => choose(app, 'Catering feedback'),
-      () => page.evaluate('document.getElementById("btn-quit").click()'),
-    ]) {
+    for (const leave of [() => page.keyboard.press('Escape'), () => choose(app, 'Catering feedback')]) {
       await leave();
       await answer(app, 'Keep editing');
       await expect.poll(() => dialog.getByLabel('Campaign name').inputValue()).toBe('Honey cakes');

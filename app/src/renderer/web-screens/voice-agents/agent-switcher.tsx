@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Field, Icon, Own, TextInput } from '../kit/index.ts';
-import { useI18n } from '../runtime/index.ts';
+import { Field, Icon, Own, TextInput, useWorkingCopy } from '../kit/index.ts';
+import { useI18n, useScreen } from '../runtime/index.ts';
 import type { VoiceAgentProfile } from './records.ts';
 import type { BusinessRow } from './request.ts';
 
@@ -22,11 +22,17 @@ interface Props {
 export function AgentSwitcher(props: Props) {
   const { busy, businesses, business, businessName, profiles, profile } = props;
   const { say } = useI18n();
-  const [name, setName] = useState<string>();
+  const [isAdding, setAdding] = useState(false);
+  const copy = useWorkingCopy(useScreen().copyOf('business'), () => ({ name: '' }));
+  const { name } = copy.value;
   const isKnown = businesses.some(({ id }) => id === business);
 
   async function create() {
-    if (name?.trim() && (await props.onNewBusiness(name.trim()))) setName(undefined);
+    if (name.trim() && (await copy.send(() => props.onNewBusiness(name.trim())))) close();
+  }
+  function close() {
+    copy.discard();
+    setAdding(false);
   }
   return (
     <details className="voice-switcher">
@@ -48,12 +54,7 @@ export function AgentSwitcher(props: Props) {
             ))}
           </select>
         </Field>
-        <button
-          type="button"
-          className="ghost"
-          aria-expanded={name !== undefined}
-          onClick={() => setName(name === undefined ? '' : undefined)}
-        >
+        <button type="button" className="ghost" aria-expanded={isAdding} onClick={() => setAdding(!isAdding)}>
           <Icon name="plus" /> {say('New business')}
         </button>
         <Field label={say('Voice agent')}>
@@ -77,21 +78,27 @@ export function AgentSwitcher(props: Props) {
           <Icon name="plus" /> {say('New agent')}
         </button>
       </div>
-      {name !== undefined && (
+      {isAdding && (
         <form
           className="ns-row"
+          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void create();
           }}
         >
           <Field label={say('Business name')}>
-            <TextInput autoFocus value={name} placeholder={say('New business name')} onChange={setName} />
+            <TextInput
+              autoFocus
+              value={name}
+              placeholder={say('New business name')}
+              onChange={(text) => copy.set({ name: text })}
+            />
           </Field>
           <button type="submit" className="primary" disabled={busy || !name.trim()}>
             {say('Create')}
           </button>
-          <button type="button" className="ghost" onClick={() => setName(undefined)}>
+          <button type="button" className="ghost" onClick={close}>
             {say('Close')}
           </button>
         </form>

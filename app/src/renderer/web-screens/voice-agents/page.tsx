@@ -61,15 +61,18 @@ export function VoiceFlowsPage() {
   const all = access.data?.businesses ?? [];
   const businessName = all.find(({ id }) => id === business)?.name || say('My business');
 
-  const mayLeave = async () =>
-    !editor.current?.isDirty() ||
-    confirmDialog({
+  async function mayLeave() {
+    if (!editor.current?.isDirty()) return true;
+    const isDropped = await confirmDialog({
       title: say('You have unsaved edits. Leave and discard them?'),
       confirmLabel: say('Discard'),
       cancelLabel: say('Keep editing'),
       danger: true,
       dedupeKey: 'voice-agents-leave',
     });
+    if (isDropped) editor.current?.giveUp();
+    return isDropped;
+  }
 
   const work = async (action: () => Promise<void>) => (await mayLeave()) && run(action);
   /** To something else, where an earlier failure is no news. */

@@ -1,7 +1,15 @@
 import { useId, useImperativeHandle, useRef, useState, type FormEvent, type Ref } from 'react';
 import { readAmount } from '../../../words/figures.ts';
-import { formatCount, HeldFields, NumberInput, useOneAction, useUnsavedWork } from '../../kit/index.ts';
-import { useI18n, useLife } from '../../runtime/index.ts';
+import {
+  formatCount,
+  HeldFields,
+  KeptLine,
+  NumberInput,
+  useOneAction,
+  useUnsavedWork,
+  useWorkingCopy,
+} from '../../kit/index.ts';
+import { useI18n, useLife, useScreen } from '../../runtime/index.ts';
 import { AgentSection } from './agent-section.tsx';
 import { OpeningSection, OutcomesSection, PaceSection, TimingSection } from './call-sections.tsx';
 import { defaultCampaignConfig, faultOf, type FormFault } from './campaign-form.ts';
@@ -30,22 +38,27 @@ interface Props {
 export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, onGetNumber }: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const [first] = useState(() => initial?.config ?? defaultCampaignConfig(speech, options));
-  const [config, setConfig] = useState(first);
+  const copy = useWorkingCopy(
+    useScreen().copyOf('campaign', initial?.id),
+    () => initial?.config ?? defaultCampaignConfig(speech, options),
+  );
+  const { value: config } = copy;
+  // where somebody else has changed the same since the owner began, the platform is to refuse it
+  const [version] = useState(() => (copy.clashes().length ? Number(initial?.version) - 1 : initial?.version));
   const [fault, setFault] = useState<FormFault>();
   const form = useRef<HTMLFormElement>(null);
   const { busy, error, run, isLeft } = useOneAction((failure) => workspaceErrorText(failure, speech), form);
 
-  const isChanged = JSON.stringify(config) !== JSON.stringify(first);
   const mayLeave = useUnsavedWork(
-    isChanged ? config.name.trim() || say('New campaign') : '',
+    copy.isBegun() ? config.name.trim() || say('New campaign') : '',
     undefined,
     form,
+    copy,
   );
   useImperativeHandle(ref, () => ({ mayLeave }), [mayLeave]);
 
   const set = (change: Partial<VoiceCampaignConfig>) => {
-    setConfig((before) => ({ ...before, ...change }));
+    copy.set(change);
     setFault(undefined);
   };
   const section: SectionProps = { config, set, options, say };
@@ -61,16 +74,26 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
       return;
     }
     void run(async () => {
-      const saved = await (initial ? campaignsApi.save(initial, config) : campaignsApi.create(config));
+      const saved = await copy.send(() =>
+        initial ? campaignsApi.save({ ...initial, version }, config) : campaignsApi.create(config),
+      );
+      copy.end();
       onSaved(saved, isLeft());
     });
   }
 
   return (
-    <form ref={form} className="vc-form" data-record={initial?.id} noValidate onSubmit={save}>
+    <form ref={form} className="vc-form" data-kept="" noValidate onSubmit={save}>
       <header className="vc-head">
         <h2>{initial ? say('Edit campaign') : say('New campaign')}</h2>
-        <button type="button" disabled={busy} onClick={onCancel}>
+        <button
+          type="button"
+          disabled={busy}
+          onClick={() => {
+            copy.end();
+            onCancel();
+          }}
+        >
           {say('Cancel')}
         </button>
         <button type="submit" className="primary" disabled={busy}>
@@ -82,7 +105,8 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
           {error}
         </p>
       )}
-      <HeldFields while={busy}>
+      <KeptLine copy={copy} />
+      <HeldFields while={busy} key={copy.drawing}>
         <CurrentFault value={fault}>
           <BasicsSection {...section} />
           <AgentSection {...section} />
@@ -193,7 +217,7 @@ function EstimateSection({ config }: { config: VoiceCampaignConfig }) {
     <FormSection title={say('Cost estimate')}>
       <label className="web-inline vc-size">
         {say('For a list of')}
-        <NumberInput whole value={size} onChange={takeSize} />
+        <NumberInput data-passing="" whole value={size} onChange={takeSize} />
         {say('contacts')}
       </label>
       {estimate ? (

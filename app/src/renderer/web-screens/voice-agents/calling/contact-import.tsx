@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Field, formatCount, Icon, Ltr, Own, Table, useOneAction } from '../../kit/index.ts';
+import { Field, formatCount, Icon, Ltr, Own, Table, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { regionName } from '../numbers/offers.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -27,11 +27,12 @@ const COUNTRIES = ['IL', 'US', 'GB', 'FR', 'DE'];
 export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
-  const { chooseFiles } = useScreen();
+  const { chooseFiles, copyOf } = useScreen();
   const [file, setFile] = useState<{ name: string; content: ChosenList }>();
-  const [pasted, setPasted] = useState('');
-  const [country, setCountry] = useState('IL');
-  const [source, setSource] = useState('');
+  const copy = useWorkingCopy({ ...copyOf('contacts of', campaign.id), isRecord: false }, () => ({
+    ...{ pasted: '', country: 'IL', source: '' },
+  }));
+  const { pasted, country, source } = copy.value;
   const [preview, setPreview] = useState<ContactImportPreview>();
   const [result, setResult] = useState<ContactImportResult>();
   const { running, busy, error, setError, run } = useOneAction((failure) =>
@@ -42,12 +43,14 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
   const needsSource = safety.applies && isMarketing;
 
   /** The rows shown were read with what stood there before. */
-  const anew =
-    <Value,>(set: (value: Value) => void) =>
-    (value: Value) => {
-      set(value);
-      setPreview(undefined);
-    };
+  function set(changes: Partial<typeof copy.value>) {
+    copy.set(changes);
+    setPreview(undefined);
+  }
+  function close() {
+    copy.end();
+    onClose();
+  }
 
   async function choose() {
     const [chosen] = await chooseFiles({ accept: '.csv,.txt,.xlsx' });
@@ -70,7 +73,8 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
     run(async () => setPreview(await campaignsApi.previewList(campaign.id, list())), 'preview');
   const add = () =>
     run(async () => {
-      setResult(await campaignsApi.addList(campaign.id, list()));
+      setResult(await copy.send(() => campaignsApi.addList(campaign.id, list())));
+      copy.end();
       onAdded();
     }, 'add');
 
@@ -95,7 +99,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
     <section className="vc-inset" aria-label={say('Add a contact list')}>
       <header className="vc-head">
         <h3>{say('Add a contact list')}</h3>
-        <button type="button" className="ghost tiny-btn" aria-label={say('Close')} onClick={onClose}>
+        <button type="button" className="ghost tiny-btn" aria-label={say('Close')} onClick={close}>
           <Icon name="close" size={14} />
         </button>
       </header>
@@ -106,7 +110,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
         {campaign.config.require_consent &&
           say('This campaign calls only rows marked yes in a consent column.')}
       </p>
-      <fieldset className="vc-fields" disabled={busy}>
+      <fieldset className="vc-fields" data-kept="" disabled={busy}>
         <div className="web-grid">
           <div className="ns-row">
             <button type="button" autoFocus onClick={choose}>
@@ -114,7 +118,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
             </button>
           </div>
           <Field label={say('Country for local numbers')}>
-            <select value={country} onChange={({ target }) => anew(setCountry)(target.value)}>
+            <select value={country} onChange={({ target }) => set({ country: target.value })}>
               {COUNTRIES.map((code) => (
                 <option key={code} value={code}>
                   {regionName(code, lang)}
@@ -124,7 +128,12 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
           </Field>
         </div>
         {safety.applies && (
-          <SourceField value={source} onChange={anew(setSource)} isMarketing={isMarketing} say={say} />
+          <SourceField
+            value={source}
+            onChange={(next) => set({ source: next })}
+            isMarketing={isMarketing}
+            say={say}
+          />
         )}
         {!file && (
           <Field label={say('Or paste rows here (name, phone)')}>
@@ -132,7 +141,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
               dir="auto"
               rows={4}
               value={pasted}
-              onChange={({ target }) => anew(setPasted)(target.value)}
+              onChange={({ target }) => set({ pasted: target.value })}
             />
           </Field>
         )}

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { isolate } from '../../../words/isolated.ts';
 import {
   formatDateOrDash,
@@ -9,8 +9,9 @@ import {
   TextInput,
   useConfirmDialog,
   useOneAction,
+  useWorkingCopy,
 } from '../../kit/index.ts';
-import { useI18n, useRead } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
 import { workspaceErrorText } from './errors.ts';
 import type { DoNotCallEntry } from './records.ts';
@@ -21,7 +22,8 @@ export function DoNotCallPanel() {
   const { say, lang } = speech;
   const confirm = useConfirmDialog();
   const list = useRead('do not call', campaignsApi.doNotCall);
-  const [phone, setPhone] = useState('');
+  const copy = useWorkingCopy(useScreen().copyOf('forbidden number'), () => ({ phone: '' }));
+  const { phone } = copy.value;
   // the button of a number that was taken off is gone
   const box = useRef<HTMLElement>(null);
   const { busy, error, run } = useOneAction((failure) => workspaceErrorText(failure, speech), box);
@@ -34,8 +36,8 @@ export function DoNotCallPanel() {
     );
   const add = () =>
     change(async () => {
-      await campaignsApi.forbid(phone.trim());
-      setPhone((now) => (now === phone ? '' : now)); // the next one may be typed by now
+      await copy.send(() => campaignsApi.forbid(phone.trim()));
+      copy.saved({ phone }, { phone: '' }); // the next one may be typed by now
     });
 
   async function remove({ phone: number }: DoNotCallEntry) {
@@ -56,6 +58,7 @@ export function DoNotCallPanel() {
       </p>
       <form
         className="vc-row"
+        data-kept=""
         onSubmit={(event) => {
           event.preventDefault();
           if (phone.trim()) void add();
@@ -69,7 +72,7 @@ export function DoNotCallPanel() {
           placeholder="+972…"
           aria-label={say('Phone number')}
           value={phone}
-          onChange={setPhone}
+          onChange={(text) => copy.set({ phone: text })}
         />
         <button type="submit" disabled={busy}>
           {say('Add')}

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useOneAction } from '../../kit/index.ts';
+import { useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { PanelSection } from '../panel-section.tsx';
@@ -41,8 +41,9 @@ export function CapabilityAssistant({
   onWorking,
 }: AssistantProps) {
   const { say } = useI18n();
-  const [goal, setGoal] = useState('');
-  const [appIds, setAppIds] = useState<string[]>([]);
+  const copy = useWorkingCopy(useCopyOf()('goal'), () => ({ goal: '', appIds: [] as string[] }));
+  const { goal, appIds } = copy.value;
+  const setGoal = (text: string) => copy.set({ goal: text });
   const [conversation, setConversation] = useState<ChatMessage[]>([]);
   const [proposal, setProposal] = useState<CapabilityProposal & { basis: string }>();
   const [check, setCheck] = useState<CapabilityCheck & { of: string }>();
@@ -82,7 +83,8 @@ export function CapabilityAssistant({
           { role: 'user', content: goal },
           { role: 'assistant', content: answer.reply },
         ]);
-        setGoal('');
+        copy.end(); // what was chosen with it stays in sight
+        copy.over({ goal: '', appIds });
         setCheck(undefined);
       },
     );
@@ -133,7 +135,7 @@ export function CapabilityAssistant({
           'Select relevant apps. The proposal uses their structure without reading customer records.',
         )}
       >
-        <AppChoice apps={apps} chosen={appIds} onChange={setAppIds} />
+        <AppChoice apps={apps} chosen={appIds} onChange={(ids) => copy.set({ appIds: ids })} />
         <p className="ns-faint">
           {say(
             'Using an external system? Connect it in advanced settings. Missing connections will be identified before activation.',

@@ -1,7 +1,15 @@
 import '../panels.css';
 import './capabilities.css';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { Loaded, Switch, useOneAction } from '../../kit/index.ts';
+import {
+  KeptLine,
+  Loaded,
+  Switch,
+  useCopyOf,
+  useOneAction,
+  useUnsavedWork,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import type { CapabilitiesProps } from '../panel-props.ts';
 import { phoneErrorText } from '../errors.ts';
@@ -47,23 +55,30 @@ interface FormProps extends Omit<CapabilitiesProps, 'profile'> {
 function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: FormProps) {
   const { say } = useI18n();
   const [state, setState] = useState(fresh);
-  const [working, setWorking] = useState(fresh.configuration);
+  // with the version that the edits began with: saving them must not undo what was changed elsewhere
+  const heldIn = ({ configuration, version }: CapabilityServiceState) => ({
+    held: { configuration, version },
+  });
+  const copy = useWorkingCopy({ ...useCopyOf()('capabilities'), isRecord: true }, () => heldIn(fresh));
+  const { configuration: working, version } = copy.value.held;
+  const setWorking = (configuration: VoiceCapabilityConfiguration) =>
+    copy.set({ held: { configuration, version } });
   /** By endpoint. They are only ever sent. */
   const [tokens, setTokens] = useState<Record<string, string>>({});
   const [isPreparing, setPreparing] = useState(false);
   const { run, busy, error, notice, setNotice } = useOneAction((failure) => phoneErrorText(failure, say));
 
-  const isEdited = JSON.stringify(working) !== JSON.stringify(state.configuration);
-  const isDirty = isEdited || Object.keys(tokens).length > 0;
+  const hasTokens = Object.keys(tokens).length > 0;
+  const isDirty = copy.isBegun() || hasTokens;
+  useUnsavedWork(hasTokens ? say('Access token') : '');
 
   function show(next: CapabilityServiceState) {
-    setState(next);
-    setWorking(next.configuration);
+    copy.end();
+    refresh(next);
   }
-  /** Unsaved edits keep the version that they began with: saving them must not undo what was changed elsewhere. */
   function refresh(next: CapabilityServiceState) {
-    if (!isDirty) show(next);
-    else setState({ ...next, version: state.version, configuration: state.configuration });
+    setState(next);
+    copy.over(heldIn(next));
   }
   // the screen also wakes up with the one that it already had, which a save may have made old
   const heard = useRef(fresh);
@@ -78,7 +93,7 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
 
   const save = () =>
     run(async () => {
-      const saved = await api.save(state, working, tokens);
+      const saved = await copy.send(() => api.save({ ...state, version }, working, tokens));
       show(saved);
       setTokens({});
       setNotice(
@@ -107,12 +122,13 @@ function CapabilityForm({ api, fresh, catalog, onDirty, onTest, onDesign }: Form
           )}
         </div>
       )}
+      <KeptLine copy={copy} />
       <fieldset className="voice-calm voice-page" disabled={busy}>
         <CapabilityAssistant
           api={api}
           apps={catalog.apps}
           configuration={working}
-          version={state.version}
+          version={version}
           canTest={!isDirty && !isPreparing && !busy}
           onApply={setWorking}
           onTest={onTest}

@@ -1,13 +1,13 @@
 import '../panels.css';
 import './connections.css';
 import { useEffect, useMemo, useState } from 'react';
-import { TabList } from '../../kit/index.ts';
+import { TabList, useCopyOf, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
 import { DryRun, type DryRunFacts } from './dry-run.tsx';
 import { FollowThrough } from './follow-through.tsx';
 import { Introduction } from './introduction.tsx';
-import { Knowledge, noSource } from './knowledge.tsx';
+import { Knowledge, noSource, type Source } from './knowledge.tsx';
 import { OnItsWay } from './on-its-way.tsx';
 import type { ConnectionsCatalog, FollowThroughActivity, PreviewStep } from './records.ts';
 import { connectionsOf } from './requests.ts';
@@ -24,7 +24,12 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
   const [place, setPlace] = useState<Place>('setup');
   const [catalog, setCatalog] = useState<ConnectionsCatalog>();
   const [activity, setActivity] = useState<FollowThroughActivity>();
-  const [source, setSource] = useState(noSource);
+  const excerpt = useWorkingCopy<Source>(useCopyOf()('excerpt'), () => noSource);
+  /** Only what is written in an excerpt is the owner's. */
+  function showSource(next: Source) {
+    excerpt.end();
+    excerpt.over(next);
+  }
   const [facts, setFacts] = useState<DryRunFacts>({});
   const [preview, setPreview] = useState<{ of: typeof doc; steps: PreviewStep[] }>();
   // any change of the flow, also by "Undo", makes it untrue
@@ -63,7 +68,14 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
         <OnItsWay text={say('Loading your business resources…')} onReload={load} />
       ) : place === 'setup' ? (
         <>
-          <Knowledge api={api} notebooks={catalog.notebooks} source={source} onSource={setSource} {...tab} />
+          <Knowledge
+            api={api}
+            notebooks={catalog.notebooks}
+            source={excerpt.value}
+            onSource={showSource}
+            onEdit={excerpt.change}
+            {...tab}
+          />
           <Settings catalog={catalog} {...tab} />
         </>
       ) : place === 'dry-run' ? (

@@ -39,6 +39,7 @@ export function DryRun({ fields, catalog, facts, onFacts, steps, onPreview }: Dr
             <Field key={key} label={label || key}>
               <TextInput
                 {...(keyboard && { dir: 'ltr', className: 'web-ltr' })}
+                data-passing=""
                 inputMode={keyboard ?? 'text'}
                 autoComplete="off"
                 value={facts[key] ?? ''}

@@ -23,10 +23,11 @@ interface KnowledgeProps extends Pick<BusinessConnectionsProps, 'doc' | 'setDoc'
   notebooks: Named[];
   source: Source;
   onSource(source: Source): void;
+  onEdit(source: Source): void;
 }
 
 /** Copies a part of the business's notebooks into what callers may hear. */
-export function Knowledge({ api, notebooks, source, onSource, doc, setDoc, task }: KnowledgeProps) {
+export function Knowledge({ api, notebooks, source, onSource, onEdit, doc, setDoc, task }: KnowledgeProps) {
   const { say, lang } = useI18n();
   const { notebook, documents, excerpt } = source;
   const { knowledge } = doc;
@@ -87,7 +88,7 @@ export function Knowledge({ api, notebooks, source, onSource, doc, setDoc, task 
             rows={7}
             maxLength={MOST_KNOWLEDGE}
             value={excerpt.text}
-            onChange={(text) => onSource({ ...source, excerpt: { ...excerpt, text } })}
+            onChange={(text) => onEdit({ ...source, excerpt: { ...excerpt, text } })}
           />
           {excerpt.truncated && (
             <p className="ns-faint">{say('Long source: only the first 16,000 characters are shown.')}</p>

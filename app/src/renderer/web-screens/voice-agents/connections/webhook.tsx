@@ -1,5 +1,14 @@
 import { useEffect, useState, type FormEvent } from 'react';
-import { Field, Ltr, Switch, TextInput, useSecretPanel } from '../../kit/index.ts';
+import {
+  Field,
+  KeptLine,
+  Ltr,
+  Switch,
+  TextInput,
+  useCopyOf,
+  useSecretPanel,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { TickList } from '../tick-list.tsx';
 import type { BusinessConnectionsProps } from '../panel-props.ts';
@@ -14,19 +23,24 @@ interface LeadWebhookProps extends Pick<BusinessConnectionsProps, 'doc' | 'profi
   api: Connections;
 }
 
+type Form = LeadWebhookConfiguration & { rotates: boolean };
+
+const NOT_READ: Form = { url: '', enabled: false, fields: [], rotates: false, version: undefined };
+
 /** Confirmed leads for another system of the owner's, signed. Saved apart from the flow, and at once in use. */
 export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
   const speech = useI18n();
   const { say } = speech;
   const { toast } = useScreen();
   const [state, setState] = useState<LeadWebhookState>();
-  const [form, setForm] = useState<LeadWebhookConfiguration & { rotates: boolean }>();
+  const copy = useWorkingCopy<Form>({ ...useCopyOf()('webhook'), isRecord: true }, () => NOT_READ);
+  const { value: form, set } = copy;
   const { secrets, makeSecret, showSecret } = useSecretPanel(
     `webhook ${profile.id}`,
     say('Signing secret · shown once'),
   );
 
-  const edit = ({ configuration }: LeadWebhookState) => setForm({ ...configuration, rotates: false });
+  const edit = ({ configuration }: LeadWebhookState) => copy.over({ ...configuration, rotates: false });
   const load = () =>
     task(async () => {
       const now = await api.webhook();
@@ -34,23 +48,24 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
       edit(now);
     });
   useEffect(() => {
-    if (!form) void load();
+    if (!state) void load();
   }, [api]);
 
-  if (!state || !form) return <OnItsWay text={say('Loading…')} onReload={load} />;
+  if (!state) return <OnItsWay text={say('Loading…')} onReload={load} />;
 
-  const set = (changes: Partial<typeof form>) => setForm({ ...form, ...changes });
   const save = () =>
     task(async () => {
       // what was saved has another version, and reading it may fail
       const version = form.version ?? (await api.webhook()).configuration.version;
-      const { secret, isLost } = await makeSecret(() => api.saveWebhook({ ...form, version }, form.rotates));
+      const { secret, isLost } = await makeSecret(() =>
+        copy.send(() => api.saveWebhook({ ...form, version }, form.rotates)),
+      );
       if (secret) showSecret(secret, { name: profile.name, of: profile.id });
-      set({ version: undefined, rotates: isLost });
+      copy.saved(form, { ...form, version: undefined, rotates: isLost });
       if (!isLost) toast(say('Saved'), 'ok');
       const now = await api.webhook();
       setState(now);
-      setForm({ ...now.configuration, rotates: isLost });
+      copy.over({ ...now.configuration, rotates: isLost });
       if (isLost) throw new PhoneError('secret_lost');
     });
   /** What is being edited stays. */
@@ -74,6 +89,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
           </p>
         )}
         <form noValidate className="voice-part" onSubmit={submit}>
+          <KeptLine copy={copy} />
           <Field label={say('HTTPS destination')}>
             <TextInput
               type="url"

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { formatCount, Own, type RunAction } from '../../kit/index.ts';
+import type { CopyPlace } from '../../../controls/working-copy.ts';
+import { formatCount, Own, useWorkingCopy, type RunAction } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { flowText, type VoiceAgentProfile, type VoiceFlowDocument } from '../records.ts';
 import { FlowChangeList } from './flow-change-list.tsx';
@@ -14,9 +15,13 @@ interface Proposal extends AuthorAnswer {
 }
 
 /** The chat that proposes changes, for as long as the editor is open. */
-export function useAuthorChat() {
+export function useAuthorChat(agent: CopyPlace) {
   const [messages, setMessages] = useState<ChatMessage[]>([]);
-  const [input, setInput] = useState('');
+  const copy = useWorkingCopy({ ...agent, id: `${agent.id}/instructions`, isRecord: false }, () => ({
+    input: '',
+  }));
+  const { input } = copy.value;
+  const setInput = (text: string) => copy.set({ input: text });
   const [proposal, setProposal] = useState<Proposal>();
   const isHandedOver = useRef(false);
   /** Another tab's text, for the owner to send. */
@@ -24,7 +29,7 @@ export function useAuthorChat() {
     setInput(text);
     isHandedOver.current = true;
   }
-  return { messages, setMessages, input, setInput, proposal, setProposal, handOver, isHandedOver };
+  return { messages, setMessages, copy, input, setInput, proposal, setProposal, handOver, isHandedOver };
 }
 
 interface Props {
@@ -40,7 +45,7 @@ interface Props {
 
 export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }: Props) {
   const { say, lang } = useI18n();
-  const { messages, setMessages, input, setInput, proposal, setProposal, isHandedOver } = chat;
+  const { messages, setMessages, copy, input, setInput, proposal, setProposal, isHandedOver } = chat;
   const end = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const message = input.trim();
@@ -59,14 +64,14 @@ export function AuthorChat({ chat, profile, doc, dirty, busy, task, onPreview }:
   function send() {
     if (!message || dirty) return;
     void task(async () => {
-      const answer = await flows.author(profile, message, messages.slice(-HISTORY));
+      const answer = await copy.send(() => flows.author(profile, message, messages.slice(-HISTORY)));
       setMessages([
         ...messages,
         { role: 'user', content: message },
         { role: 'assistant', content: answer.reply },
       ]);
       setProposal({ ...answer, base: doc });
-      setInput((now) => (now === input ? '' : now)); // the next one may be typed by now
+      copy.saved({ input }, { input: '' }); // the next one may be typed by now
     });
   }
   return (

@@ -1,10 +1,13 @@
 import { useEffect, useId, useImperativeHandle, useRef, useState, type KeyboardEvent, type Ref } from 'react';
 import { keyName } from '../../../../shared/shortcut-keys.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { asList, asRecord } from '../../../screens/host/index.ts';
 import {
   Icon,
+  KeptLine,
   Own,
   Popover,
+  RecordAround,
   Switch,
   TabList,
   useConfirmDialog,
@@ -43,6 +46,8 @@ import { useAgentDraft } from './use-agent-draft.ts';
 export interface FlowEditorHandle {
   /** Whether anything in it is stored nowhere. */
   isDirty(): boolean;
+  /** The owner lets go of it. */
+  giveUp(): void;
 }
 
 interface Props {
@@ -89,13 +94,19 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   const [activity, setActivity] = useState<{ data: Record<string, unknown>; run?: unknown }>();
   const [simulation, setSimulation] = useState<SimulationRun>();
   const [dialog, setDialog] = useOpened<'call' | 'template'>();
-  const chat = useAuthorChat();
+  const chat = useAuthorChat(agent.copy.place);
 
   // --- what is stored nowhere ---
   const [isTabDirty, setTabDirty] = useState(false);
   const isAnyDirty = dirty || isTabDirty;
-  useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '');
-  useImperativeHandle(ref, () => ({ isDirty: () => isAnyDirty }), [isAnyDirty]);
+  useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '', undefined, undefined, agent.copy);
+  const { place } = agent.copy;
+  /** Of what is begun in the open tab, beside the flow. */
+  const tabPlace = { ...place, id: `${place.id}/tab`, isRecord: false };
+  useImperativeHandle(ref, () => ({ isDirty: () => isAnyDirty, giveUp: () => endCopies(place) }), [
+    isAnyDirty,
+    place,
+  ]);
 
   const { followList } = agent;
   useEffect(() => {
@@ -127,6 +138,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
         dedupeKey: 'voice-agents-tab',
       }));
     if (mayGo) {
+      if (isTabDirty) endCopies(tabPlace);
       setTabDirty(false);
       setError('');
       setTab(next);
@@ -162,7 +174,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
     follow?: (answer: VoiceAgentProfile) => void,
   ) =>
     task(async () => {
-      const answer = await send();
+      const answer = await agent.copy.send(send);
       if (!answer) return void (await goTo('flow'));
       agent.takeAnswer(answer);
       onSaved(answer);
@@ -232,238 +244,248 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   ];
 
   return (
-    <div
-      ref={box}
-      className="voice-editor"
-      data-record={profile.id}
-      aria-busy={busy}
-      onKeyDown={onKeyDown}
-      onBlur={agent.endTyping}
-    >
-      <header className="voice-toolbar">
-        <div>
-          <h2>
-            <Own text={doc.name} />
-          </h2>
-          <p className="muted" data-state={dirty ? 'edited' : 'saved'}>
-            {about.join(' · ')}
-          </p>
-        </div>
-        <div className="ns-row">
-          <button type="button" disabled={busy || !dirty} onClick={save}>
-            {say('Save')}
-          </button>
-          <button type="button" disabled={busy || dirty || !enabled} onClick={simulate}>
-            {say('Chat simulation')}
-          </button>
-          <button type="button" disabled={busy} onClick={review}>
-            {say('Review & publish')}
-          </button>
-          <button type="button" className="primary" disabled={busy} onClick={() => setDialog('call')}>
-            <Icon name="phone" /> {say('Call me for a test')}
-          </button>
-          <Popover
-            face={<Icon name="more" />}
-            className="ghost"
-            aria-label={say('More actions')}
-            data-tip={say('More actions')}
-          >
-            {(close) => (
-              <button
-                type="button"
-                className="ghost"
-                disabled={busy}
-                onClick={() => {
-                  close();
-                  setDialog('template');
-                }}
-              >
-                {say('Save as template')}
-              </button>
-            )}
-          </Popover>
-        </div>
-      </header>
-      {error ? (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      ) : (
-        notice &&
-        !dirty && (
-          <p className="voice-notice" role="status">
-            {notice}
-          </p>
-        )
-      )}
-      <FlowDiagnostics
-        report={checked?.doc === doc ? checked.report : undefined}
-        doc={doc}
-        onSelect={async (id) => {
-          const step = doc.nodes.find((one) => one.id === id);
-          if (await goTo(id ? 'flow' : 'settings')) leadTo(step);
-        }}
-      />
-      <fieldset className="voice-lock" disabled={busy}>
-        <TabList
-          label={say('Parts of the agent')}
-          items={tabs}
-          current={tab}
-          foldsUnder={600}
-          panelId={() => panelId}
-          onChange={(next) => void (next === 'history' ? openActivity() : goTo(next))}
-        />
-      </fieldset>
+    <RecordAround value={place}>
       <div
-        id={panelId}
-        role="tabpanel"
-        aria-label={tabs.find(({ id }) => id === tab)?.label}
-        data-panel={tab}
+        ref={box}
+        className="voice-editor"
+        data-kept=""
+        aria-busy={busy}
+        onKeyDown={onKeyDown}
+        onBlur={agent.endTyping}
       >
-        <fieldset className="voice-lock" disabled={busy}>
-          {tab === 'flow' && (
-            <FlowBench
-              {...{ agent, canvas, busy, isWide, selected, active, side }}
-              onSelect={inspectStep}
-              onAdded={leadTo}
-              onTopicSelect={() => void goTo('settings')}
-              onValidate={validate}
-              onSide={setSide}
+        <header className="voice-toolbar">
+          <div>
+            <h2>
+              <Own text={doc.name} />
+            </h2>
+            <p className="muted" data-state={dirty ? 'edited' : 'saved'}>
+              {about.join(' · ')}
+            </p>
+          </div>
+          <div className="ns-row">
+            <button type="button" disabled={busy || !dirty} onClick={save}>
+              {say('Save')}
+            </button>
+            <button type="button" disabled={busy || dirty || !enabled} onClick={simulate}>
+              {say('Chat simulation')}
+            </button>
+            <button type="button" disabled={busy} onClick={review}>
+              {say('Review & publish')}
+            </button>
+            <button type="button" className="primary" disabled={busy} onClick={() => setDialog('call')}>
+              <Icon name="phone" /> {say('Call me for a test')}
+            </button>
+            <Popover
+              face={<Icon name="more" />}
+              className="ghost"
+              aria-label={say('More actions')}
+              data-tip={say('More actions')}
             >
-              {side.mode === 'author' && (
-                <AuthorChat
-                  {...{ chat, profile, doc, dirty, busy, task }}
-                  onPreview={(proposed) => {
-                    setDoc(proposed);
-                    setSelected(proposed.start);
-                    focusCanvas();
+              {(close) => (
+                <button
+                  type="button"
+                  className="ghost"
+                  disabled={busy}
+                  onClick={() => {
+                    close();
+                    setDialog('template');
                   }}
-                />
+                >
+                  {say('Save as template')}
+                </button>
               )}
-              {side.mode === 'step' && (
-                <StepInspector document={doc} selected={selected} onChange={setDoc} onSelect={setSelected} />
-              )}
-              {side.mode === 'test' && (
-                <Simulator
-                  {...{ doc, dirty, enabled, busy, task }}
-                  run={simulation}
-                  setRun={setSimulation}
-                  onStart={simulate}
-                />
-              )}
-            </FlowBench>
-          )}
-          {tab === 'settings' && (
-            <>
-              <Switch
-                label={say('Agent enabled — disable and save to stop active calls too')}
-                checked={enabled}
-                onChange={agent.setEnabled}
-              />
-              <FlowSettingsPanel doc={doc} setDoc={setDoc} />
-            </>
-          )}
-          {tab === 'connections' && (
-            <BusinessConnectionsPanel
-              profile={profile}
-              doc={doc}
-              setDoc={setDoc}
-              task={task}
-              onMoved={() => setError('')}
-            />
-          )}
-          {tab === 'service' && (
-            <CapabilitiesPanel
-              profile={profile}
-              onDirty={setTabDirty}
-              onTest={simulate}
-              onDesign={(text) => void askInChat(text)}
-            />
-          )}
-          {tab === 'leads' && (
-            <LeadsWorkspace
-              profile={profile}
-              dirty={dirty}
-              onDirty={setTabDirty}
-              onRefine={(text) =>
-                void askInChat(
-                  say(
-                    'Propose a draft improvement using this recommendation, preserving existing grants and connections: {0}',
-                    [text],
-                  ),
-                )
-              }
-            />
-          )}
-          {tab === 'history' && (
-            <ActivityView
-              data={activity?.data}
-              run={activity?.run}
-              onInspect={(id) =>
-                void task(async () => {
-                  const run = await flows.run(id);
-                  setActivity((now) => now && { ...now, run });
-                })
-              }
-              onStatus={setRequestStatus}
-              onClose={() => setActivity((now) => now && { data: now.data })}
-            />
-          )}
-          {tab === 'phone' && (
-            <PhoneLinesPanel
-              profile={profile}
-              dirty={dirty}
-              enabled={enabled}
-              busy={busy}
-              task={task}
-              onTestCall={() => setDialog('call')}
-              onGetNumber={onGetNumber}
-            />
-          )}
-          {tab === 'revisions' && (
-            <ReleasePanel
-              revisions={releases.all}
-              selected={releases.shown}
-              profile={profile}
-              doc={doc}
-              dirty={dirty}
-              onChoose={(id) =>
-                void task(async () => {
-                  const shown = await flows.revision(profile, id);
-                  setReleases((now) => ({ ...now, shown }));
-                })
-              }
-              onRestore={restore}
-              onPublish={publish}
-            />
-          )}
-        </fieldset>
-      </div>
-      {dialog === 'call' && (
-        <TestCallDialog
-          profile={profile}
-          dirty={dirty}
-          onClose={() => setDialog(undefined)}
-          onReview={() => {
-            setDialog(undefined);
-            void review();
-          }}
-          onStarted={(callId) => {
-            setDialog(undefined);
-            onLiveCall(callId);
-          }}
-        />
-      )}
-      {dialog === 'template' && (
-        <SaveTemplateDialog
+            </Popover>
+          </div>
+        </header>
+        <KeptLine copy={{ ...agent.copy, discard: () => agent.discard(initial) }} />
+        {error ? (
+          <p className="failure" role="alert">
+            {error}
+          </p>
+        ) : (
+          notice &&
+          !dirty && (
+            <p className="voice-notice" role="status">
+              {notice}
+            </p>
+          )
+        )}
+        <FlowDiagnostics
+          report={checked?.doc === doc ? checked.report : undefined}
           doc={doc}
-          onClose={() => setDialog(undefined)}
-          onSaved={({ name }) => {
-            setDialog(undefined);
-            setNotice(say('Template saved to your library: {0}', [name]));
+          onSelect={async (id) => {
+            const step = doc.nodes.find((one) => one.id === id);
+            if (await goTo(id ? 'flow' : 'settings')) leadTo(step);
           }}
         />
-      )}
-    </div>
+        <fieldset className="voice-lock" disabled={busy}>
+          <TabList
+            label={say('Parts of the agent')}
+            items={tabs}
+            current={tab}
+            foldsUnder={600}
+            panelId={() => panelId}
+            onChange={(next) => void (next === 'history' ? openActivity() : goTo(next))}
+          />
+        </fieldset>
+        <div
+          id={panelId}
+          role="tabpanel"
+          aria-label={tabs.find(({ id }) => id === tab)?.label}
+          data-panel={tab}
+        >
+          <RecordAround value={tabPlace}>
+            <fieldset className="voice-lock" disabled={busy}>
+              {tab === 'flow' && (
+                <FlowBench
+                  {...{ agent, canvas, busy, isWide, selected, active, side }}
+                  onSelect={inspectStep}
+                  onAdded={leadTo}
+                  onTopicSelect={() => void goTo('settings')}
+                  onValidate={validate}
+                  onSide={setSide}
+                >
+                  {side.mode === 'author' && (
+                    <AuthorChat
+                      {...{ chat, profile, doc, dirty, busy, task }}
+                      onPreview={(proposed) => {
+                        setDoc(proposed);
+                        setSelected(proposed.start);
+                        focusCanvas();
+                      }}
+                    />
+                  )}
+                  {side.mode === 'step' && (
+                    <StepInspector
+                      document={doc}
+                      selected={selected}
+                      onChange={setDoc}
+                      onSelect={setSelected}
+                    />
+                  )}
+                  {side.mode === 'test' && (
+                    <Simulator
+                      {...{ doc, dirty, enabled, busy, task }}
+                      run={simulation}
+                      setRun={setSimulation}
+                      onStart={simulate}
+                    />
+                  )}
+                </FlowBench>
+              )}
+              {tab === 'settings' && (
+                <>
+                  <Switch
+                    label={say('Agent enabled — disable and save to stop active calls too')}
+                    checked={enabled}
+                    onChange={agent.setEnabled}
+                  />
+                  <FlowSettingsPanel doc={doc} setDoc={setDoc} />
+                </>
+              )}
+              {tab === 'connections' && (
+                <BusinessConnectionsPanel
+                  profile={profile}
+                  doc={doc}
+                  setDoc={setDoc}
+                  task={task}
+                  onMoved={() => setError('')}
+                />
+              )}
+              {tab === 'service' && (
+                <CapabilitiesPanel
+                  profile={profile}
+                  onDirty={setTabDirty}
+                  onTest={simulate}
+                  onDesign={(text) => void askInChat(text)}
+                />
+              )}
+              {tab === 'leads' && (
+                <LeadsWorkspace
+                  profile={profile}
+                  dirty={dirty}
+                  onDirty={setTabDirty}
+                  onRefine={(text) =>
+                    void askInChat(
+                      say(
+                        'Propose a draft improvement using this recommendation, preserving existing grants and connections: {0}',
+                        [text],
+                      ),
+                    )
+                  }
+                />
+              )}
+              {tab === 'history' && (
+                <ActivityView
+                  data={activity?.data}
+                  run={activity?.run}
+                  onInspect={(id) =>
+                    void task(async () => {
+                      const run = await flows.run(id);
+                      setActivity((now) => now && { ...now, run });
+                    })
+                  }
+                  onStatus={setRequestStatus}
+                  onClose={() => setActivity((now) => now && { data: now.data })}
+                />
+              )}
+              {tab === 'phone' && (
+                <PhoneLinesPanel
+                  profile={profile}
+                  dirty={dirty}
+                  enabled={enabled}
+                  busy={busy}
+                  task={task}
+                  onTestCall={() => setDialog('call')}
+                  onGetNumber={onGetNumber}
+                />
+              )}
+              {tab === 'revisions' && (
+                <ReleasePanel
+                  revisions={releases.all}
+                  selected={releases.shown}
+                  profile={profile}
+                  doc={doc}
+                  dirty={dirty}
+                  onChoose={(id) =>
+                    void task(async () => {
+                      const shown = await flows.revision(profile, id);
+                      setReleases((now) => ({ ...now, shown }));
+                    })
+                  }
+                  onRestore={restore}
+                  onPublish={publish}
+                />
+              )}
+            </fieldset>
+          </RecordAround>
+        </div>
+        {dialog === 'call' && (
+          <TestCallDialog
+            profile={profile}
+            dirty={dirty}
+            onClose={() => setDialog(undefined)}
+            onReview={() => {
+              setDialog(undefined);
+              void review();
+            }}
+            onStarted={(callId) => {
+              setDialog(undefined);
+              onLiveCall(callId);
+            }}
+          />
+        )}
+        {dialog === 'template' && (
+          <SaveTemplateDialog
+            doc={doc}
+            onClose={() => setDialog(undefined)}
+            onSaved={({ name }) => {
+              setDialog(undefined);
+              setNotice(say('Template saved to your library: {0}', [name]));
+            }}
+          />
+        )}
+      </div>
+    </RecordAround>
   );
 }

@@ -30,7 +30,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
   const isStart = step.id === document.start;
 
   return (
-    <div ref={box} className="voice-form" data-record={step.id}>
+    <div ref={box} className="voice-form">
       <h3>{say('Selected step')}</h3>
       <Field label={say('Step name')}>
         <TextInput value={step.title} onChange={(title) => change({ title })} />

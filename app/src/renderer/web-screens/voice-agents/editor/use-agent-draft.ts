@@ -1,13 +1,29 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useInsertionEffect, useMemo, useRef, useState } from 'react';
+import { openCopy } from '../../../controls/working-copy.ts';
+import { useScreen } from '../../runtime/index.ts';
 import type { SetFlow } from '../panel-props.ts';
 import type { VoiceAgentProfile } from '../records.ts';
+import { openWithParts, partsOf, storedParts } from './agent-parts.ts';
 import { editFlow, followList, isEdited, openAgent, redo, takeAnswer, undo } from './agent-draft.ts';
 
 const TYPED = 'textarea, input:not([type=checkbox], [type=range])';
 
 /** Everything that changes the flow goes through `setDoc`. */
 export function useAgentDraft(initial: VoiceAgentProfile) {
-  const [now, setNow] = useState(() => openAgent(initial));
+  const { copyOf } = useScreen();
+  const [copy] = useState(() =>
+    openCopy(copyOf('agent', initial.id), storedParts(initial), (returned) =>
+      setNow(({ profile }) => openWithParts(profile, returned, false)),
+    ),
+  );
+  const [now, setNow] = useState(() =>
+    copy.cameBack ? openWithParts(initial, copy.value(), !!copy.clashes().length) : openAgent(initial),
+  );
+  useInsertionEffect(() => copy.leave, [copy]);
+  useEffect(() => {
+    copy.over(storedParts(now.profile));
+    copy.change(partsOf(now));
+  }, [copy, now]);
   // the letters typed in one field, until it is left, are one step: else a sentence would push out all that came before
   const typedIn = useRef<Element>(undefined);
   const actions = useMemo(() => {
@@ -25,13 +41,19 @@ export function useAgentDraft(initial: VoiceAgentProfile) {
     return {
       ...{ setDoc, endTyping, undo: go(undo), redo: go(redo) },
       setEnabled: (enabled: boolean) => setNow((was) => ({ ...was, enabled })),
+      /** The owner wants it as it stands. */
+      discard(listed: VoiceAgentProfile) {
+        copy.end();
+        setNow((was) => takeAnswer(was, listed));
+      },
       takeAnswer: (answer: VoiceAgentProfile) => setNow((was) => takeAnswer(was, answer)),
       followList: (listed: VoiceAgentProfile) => setNow((was) => followList(was, listed)),
     };
-  }, []);
+  }, [copy]);
   const { profile, flow, enabled } = now;
   return {
     ...actions,
+    copy,
     ...{ now, profile, enabled, doc: flow.present, dirty: isEdited(now) },
     canUndo: flow.past.length > 0,
     canRedo: flow.future.length > 0,

@@ -1,12 +1,16 @@
 import { useEffect, useState, type FormEvent } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import {
   Field,
   formatCount,
   formatPlatformTime,
   Icon,
+  KeptLine,
   Own,
   TextInput,
   useConfirmDialog,
+  useCopyOf,
+  useWorkingCopy,
   type RunAction,
 } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
@@ -35,9 +39,11 @@ interface Props {
 /** What a caller has confirmed, what the business does about it, and how well it fits. */
 export function LeadDetail(props: Props) {
   const { lead, setLead, profile, busy, run, dirty, onBack, onInspect, onDirty } = props;
-  const { say } = useI18n();
+  const speech = useI18n();
+  const { say } = speech;
   const confirm = useConfirmDialog();
-  const [form, setForm] = useState(() => followUpForm(lead));
+  const copy = useWorkingCopy(useCopyOf()('lead', lead.id), () => followUpForm(lead));
+  const { value: form } = copy;
   const [notice, setNotice] = useState('');
   /** The next step that a recommendation has taken the place of. */
   const [replaced, setReplaced] = useState<string>();
@@ -46,21 +52,38 @@ export function LeadDetail(props: Props) {
   useEffect(() => onDirty(isChanged), [isChanged]);
 
   function change(changes: Partial<FollowUp>) {
-    setForm({ ...form, ...changes });
+    copy.set(changes);
     setNotice('');
     setReplaced(undefined);
   }
   /** What the platform has now; what was typed meanwhile stays. */
   function take(fresh: VoiceLead, sent: FollowUp) {
     setLead(fresh);
-    setForm((now) => (areSame(now, sent) ? followUpForm(fresh) : now));
+    copy.saved(sent, followUpForm(fresh));
   }
 
   const save = () =>
     run(async () => {
       setNotice(''); // of the last one
-      const due_at = dueAtForSave(form.due_at, lead.due_at);
-      take(await leadsApi.save(lead, { ...form, due_at }), form);
+      let now = lead;
+      const names: Record<string, string> = {
+        ...{ status: say('Stage'), due_at: say('Follow-up due') },
+        ...{ next_step: say('Next step'), notes: say('Business notes') },
+      };
+      const outcome = await saveOver(copy, {
+        async read() {
+          now = await leadsApi.lead(lead.id);
+          return followUpForm(now);
+        },
+        async write(next) {
+          const due_at = dueAtForSave(next.due_at, now.due_at);
+          return leadsApi.save(now, { ...next, due_at });
+        },
+        nameOf: (field) => names[field] ?? field,
+        sayValue: (field, value) => (field === 'status' ? statusWord(speech, String(value)) : String(value)),
+      });
+      if (!outcome) return;
+      take(outcome.saved, outcome.value);
       setReplaced(undefined);
       setNotice(say('Follow-up saved.'));
     });
@@ -91,12 +114,13 @@ export function LeadDetail(props: Props) {
         dedupeKey: 'follow-up',
       }));
     if (!mayLeave) return;
+    copy.end();
     onDirty(false);
     onBack();
   }
 
   return (
-    <div className="voice-page" data-record={lead.id}>
+    <div className="voice-page">
       <div className="voice-heading">
         <button type="button" className="ghost back-button" autoFocus disabled={busy} onClick={leave}>
           <Icon name="chevron" />
@@ -120,6 +144,7 @@ export function LeadDetail(props: Props) {
           </div>
         ))}
       </dl>
+      <KeptLine copy={copy} />
       <FollowUpForm
         form={form}
         isChanged={isChanged}

@@ -158,6 +158,7 @@ export function GetNumberPanel(props: Props) {
           >
             <Field label={say('Digits it should contain (optional)')}>
               <TextInput
+                data-passing=""
                 dir="ltr"
                 className="web-ltr"
                 inputMode="numeric"

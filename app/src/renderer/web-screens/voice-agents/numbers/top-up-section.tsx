@@ -1,4 +1,4 @@
-import { Field, Ltr, NumberInput, ToneBadge } from '../../kit/index.ts';
+import { Field, KeptLine, Ltr, NumberInput, ToneBadge, type useWorkingCopy } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import type { AutoTopUp } from './records.ts';
 import { formatPlatformDateTime } from './times.ts';
@@ -18,9 +18,8 @@ interface Props {
   /** Which act is. */
   running: string;
   /** As typed, in dollars. */
-  fields: { threshold: string; amount: string };
+  copy: ReturnType<typeof useWorkingCopy<{ threshold: string; amount: string }>>;
   problem?: TopUpProblem;
-  onFields(change: { threshold?: string; amount?: string }): void;
   onTurnOn(): void;
   onTurnOff(): void;
   onSaveCard(): void;
@@ -28,7 +27,8 @@ interface Props {
 
 /** A saved card fills the balance before it is empty. */
 export function TopUpSection(props: Props) {
-  const { settings, isOpen, running, fields, problem, onFields, onTurnOn, onTurnOff, onSaveCard } = props;
+  const { settings, isOpen, running, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
+  const { value: fields, set } = copy;
   const { say, lang } = useI18n();
   const { enabled, available, card, last_failure } = settings;
   const isBusy = !!running;
@@ -66,7 +66,8 @@ export function TopUpSection(props: Props) {
           {!enabled && say('Auto top-up was turned off. Save a card again to turn it back on.')}
         </p>
       )}
-      <div className="web-grid">
+      <KeptLine copy={copy} />
+      <div className="web-grid" data-kept="">
         <Field
           label={say('When the balance drops under (USD, {0})', [
             rangeText(bounds.threshold_min_usd, bounds.threshold_max_usd),
@@ -76,7 +77,7 @@ export function TopUpSection(props: Props) {
             value={fields.threshold}
             disabled={isBusy}
             aria-invalid={problem?.code === 'invalid_threshold' || undefined}
-            onChange={(threshold) => onFields({ threshold })}
+            onChange={(threshold) => set({ threshold })}
           />
         </Field>
         <Field label={say('Top up by (USD, {0})', [rangeText(bounds.amount_min_usd, bounds.amount_max_usd)])}>
@@ -84,7 +85,7 @@ export function TopUpSection(props: Props) {
             value={fields.amount}
             disabled={isBusy}
             aria-invalid={(problem && problem.code !== 'invalid_threshold') || undefined}
-            onChange={(amount) => onFields({ amount })}
+            onChange={(amount) => set({ amount })}
           />
         </Field>
       </div>

@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import { appInfo } from '../../../shared/app-info.ts';
 import {
   Outcome,
@@ -7,9 +8,10 @@ import {
   StatTile,
   useOneAction,
   usePaymentPage,
+  useWorkingCopy,
   type RunAction,
 } from '../../kit/index.ts';
-import { useI18n, useRead } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { BalanceHistory } from './balance-history.tsx';
 import { cardCheckoutUrls, openCheckoutPage, packCheckoutUrls } from './checkout.ts';
 import { formatUsdCents, parseUsdAmount } from './money.ts';
@@ -17,7 +19,7 @@ import { PricesSection } from './prices-section.tsx';
 import type { CallWallet } from './records.ts';
 import { callWallet } from './routes.ts';
 import { TopUpSection } from './top-up-section.tsx';
-import { autoTopUpCheckText, checkAutoTopUp, topUpFields } from './top-up.ts';
+import { autoTopUpBounds, autoTopUpCheckText, checkAutoTopUp, rangeText, topUpFields } from './top-up.ts';
 import { useReadAgain } from './use-read-again.ts';
 import { walletErrorText } from './wallet-texts.ts';
 
@@ -43,13 +45,17 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   const acts = useOneAction((failure) => walletErrorText(failure, speech));
   const history = useRead('history', callWallet.history);
   const [savesCard, setSavesCard] = useState(false);
-  const [fields, setFields] = useState({ saved: '', threshold: '', amount: '' });
+  const copy = useWorkingCopy(useScreen().copyOf('auto top-up', 'all'), () => ({
+    threshold: '',
+    amount: '',
+  }));
+  const { value: fields, over } = copy;
 
   useReadAgain(history, round);
 
   const settings = wallet?.auto_recharge;
   const saved = settings ? `${settings.threshold_cents}/${settings.amount_cents}` : '';
-  if (settings && fields.saved !== saved) setFields({ saved, ...topUpFields(settings) });
+  useEffect(() => void (settings && over(topUpFields(settings))), [saved, over]);
 
   const problem = checkAutoTopUp(fields.threshold, fields.amount, settings?.limits);
   const amounts = {
@@ -86,11 +92,33 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
     );
   const turnOn = () =>
     runChecked(async () => {
-      await callWallet.setTopUp(amounts);
+      let isOnNow = false;
+      const outcome = await saveOver(copy, {
+        async read() {
+          const { auto_recharge: now } = await callWallet.wallet();
+          isOnNow = now.enabled;
+          return topUpFields(now);
+        },
+        async write(next) {
+          const [threshold_usd, amount_usd] = [parseUsdAmount(next.threshold), parseUsdAmount(next.amount)];
+          // somebody has turned it off meanwhile, and a new amount doesn't turn it on
+          if (settings?.enabled && !isOnNow) return undefined;
+          await callWallet.setTopUp({ threshold_usd, amount_usd });
+          return [amount_usd, threshold_usd];
+        },
+        nameOf(field) {
+          const bounds = autoTopUpBounds(settings?.limits);
+          return field === 'amount'
+            ? say('Top up by (USD, {0})', [rangeText(bounds.amount_min_usd, bounds.amount_max_usd)])
+            : say('When the balance drops under (USD, {0})', [
+                rangeText(bounds.threshold_min_usd, bounds.threshold_max_usd),
+              ]);
+        },
+      });
       await onChanged();
-      const [amount, threshold] = [amounts.amount_usd, amounts.threshold_usd].map((usd = 0) =>
-        formatUsdCents(Math.round(usd * 100)),
-      );
+      if (!outcome) return '';
+      if (!outcome.saved) return say('Auto top-up is off. The card stays saved.');
+      const [amount, threshold] = outcome.saved.map((usd = 0) => formatUsdCents(Math.round(usd * 100)));
       return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
     }, 'on');
   const turnOff = () =>
@@ -165,9 +193,8 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
             settings={settings}
             isOpen={isOpen}
             running={running}
-            fields={fields}
             problem={problem}
-            onFields={(change) => setFields({ ...fields, ...change })}
+            copy={copy}
             onTurnOn={turnOn}
             onTurnOff={turnOff}
             onSaveCard={saveCard}

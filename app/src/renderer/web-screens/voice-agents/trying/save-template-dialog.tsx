@@ -1,28 +1,29 @@
-import { useRef, useState } from 'react';
-import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
+import { useRef } from 'react';
+import { Dialog, Field, TextInput, useCopyOf, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useRead } from '../../runtime/index.ts';
 import { templateCategories } from '../categories.ts';
 import { phoneErrorText } from '../errors.ts';
 import type { SaveTemplateProps } from '../panel-props.ts';
 import { sentLanguage } from '../records.ts';
-import { tryingApi, type SavedTemplate } from './requests.ts';
+import { tryingApi } from './requests.ts';
 
 /** A copy of the flow for the owner's other agents, as a new template or in place of one. */
 export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTemplateProps) {
   const { say, lang } = useI18n();
   const saved = useRead(lang, () => tryingApi.savedTemplates(sentLanguage(lang)));
   const fresh = { name: doc.name, description: '', category: 'general' };
-  const [form, setForm] = useState(fresh);
-  const [over, setOver] = useState<SavedTemplate>();
+  const copy = useWorkingCopy(useCopyOf()('template'), () => ({ ...fresh, over: '' }));
+  const { set } = copy;
+  const { over: overId, ...form } = copy.value;
+  const over = saved.data?.find(({ id }) => id === overId);
   const { busy, error, run } = useOneAction((failure) => phoneErrorText(failure, say));
   /** Whoever repeats the same save makes no second template. */
   const last = useRef({ id: '', text: '' });
-  const set = (change: Partial<typeof form>) => setForm({ ...form, ...change });
 
   function choose(id: string) {
     const template = saved.data?.find((one) => one.id === id);
-    setOver(template);
-    setForm({
+    set({
+      over: id,
       name: template?.name || fresh.name,
       description: template?.description ?? '',
       category: template?.category || fresh.category,
@@ -38,19 +39,26 @@ export default function SaveTemplateDialog({ doc, onClose, onSaved }: SaveTempla
       };
       const text = JSON.stringify([over?.id, body]);
       if (last.current.text !== text) last.current = { id: crypto.randomUUID(), text };
-      onSaved(await tryingApi.saveTemplate(body, over ?? last.current.id));
+      const made = await copy.send(() => tryingApi.saveTemplate(body, over ?? last.current.id));
+      copy.end();
+      onSaved(made);
     });
+  function cancel() {
+    copy.end();
+    onClose();
+  }
 
   return (
     <Dialog
       title={say('Save to my library')}
+      copy={copy}
       busy={busy}
       onClose={onClose}
       error={error || (saved.error === undefined ? '' : phoneErrorText(saved.error, say))}
       onSubmit={() => form.name.trim() && save()}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={cancel}>
             {say('Cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy || !form.name.trim()}>

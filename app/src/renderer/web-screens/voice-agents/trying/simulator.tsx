@@ -98,6 +98,7 @@ export default function Simulator(props: SimulatorProps) {
           }}
         >
           <textarea
+            data-passing=""
             ref={next}
             dir="auto"
             rows={2}
