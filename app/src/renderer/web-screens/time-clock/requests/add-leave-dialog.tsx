@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { byName, todayKey } from '../format.ts';
@@ -10,11 +9,11 @@ import { t, wordOf } from '../words.ts';
 import { ABSENCE_KINDS } from '../work-rules.ts';
 
 export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { tz } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const employees = useRead('active', async () => (await timeClock.employees('active')).sort(byName));
-  const [form, setForm] = useState(() => ({
+  const copy = useWorkingCopy(copyOf('leave'), () => ({
     employee_id: '',
     kind: 'vacation',
     start_date: todayKey(tz),
@@ -22,9 +21,9 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
     part: 'full',
     note: '',
   }));
+  const { value: form, set } = copy;
   const employee_id = form.employee_id || employees.data?.[0]?.id || '';
   const isOneDay = !!form.start_date && form.start_date === form.end_date;
-  const set = (change: Partial<typeof form>) => setForm((before) => ({ ...before, ...change }));
 
   function submit() {
     const { start_date, kind } = form;
@@ -40,6 +39,7 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
         part,
         note: form.note.trim(),
       });
+      copy.end();
       toast(t('leaveAdded'), 'ok');
       onAdded();
     });
@@ -50,12 +50,13 @@ export function AddLeaveDialog({ onClose, onAdded }: { onClose(): void; onAdded(
       title={t('addLeave')}
       closeLabel={t('close')}
       onClose={onClose}
+      copy={copy}
       busy={busy}
       error={error}
-      onSubmit={submit}
+      onSubmit={() => copy.send(submit)}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
             {t('cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy || !employees.data?.length}>

@@ -1,5 +1,7 @@
 import { useState } from 'react';
-import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
+import { saveOver } from '../../../controls/save-over.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
+import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import type { Site } from '../records.ts';
@@ -15,22 +17,39 @@ interface EditorProps {
 }
 
 export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const [form, setForm] = useState(() => placeToForm(site));
+  const copy = useWorkingCopy(copyOf('place', site?.id), () => placeToForm(site));
+  const { value: form, set } = copy;
   const [isLocating, setLocating] = useState(false);
   const [isAsking, ask] = useState(false);
   const isHeld = busy || isLocating;
   const text = (key: keyof PlaceForm) => ({
     value: form[key],
-    onChange: (value: string) => setForm((before) => ({ ...before, [key]: value })),
+    onChange: (value: string) => set({ [key]: value }),
   });
 
   function save() {
     const checked = placeBody(form);
     if ('wrong' in checked) return setError(t(checked.wrong));
+    const names = {
+      ...{ name: t('name'), address: t('address'), radius: t('radiusMeters') },
+      ...{ lat: t('latitude'), lng: t('longitude') },
+    };
     return run(async () => {
-      await (site ? timeClock.changeSite(site.id, checked.body) : timeClock.addSite(checked.body));
+      if (!site) await copy.send(() => timeClock.addSite(checked.body));
+      else {
+        const outcome = await saveOver(copy, {
+          read: async () => placeToForm((await timeClock.sites()).find(({ id }) => id === site.id) ?? site),
+          write(next) {
+            const merged = placeBody(next);
+            return timeClock.changeSite(site.id, 'body' in merged ? merged.body : checked.body);
+          },
+          nameOf: (field) => names[field as keyof PlaceForm],
+        });
+        if (!outcome) return;
+      }
+      copy.end();
       toast(t('placeSaved'), 'ok');
       onDone();
     });
@@ -38,6 +57,7 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const remove = () =>
     run(async () => {
       await timeClock.removeSite(site!.id);
+      endCopies(copy.place);
       toast(t('placeRemoved'), 'ok');
       onDone();
     });
@@ -48,7 +68,7 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
     try {
       const { coords } = await currentPosition();
       const [lat, lng] = [coords.latitude, coords.longitude].map((value) => String(Number(value.toFixed(6))));
-      setForm((before) => ({ ...before, lat: lat!, lng: lng! }));
+      set({ lat: lat!, lng: lng! });
     } catch {
       setError(t('locationFailed'));
     } finally {
@@ -73,7 +93,7 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
           {t('remove')}
         </button>
       )}
-      <button type="button" disabled={busy} onClick={onClose}>
+      <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
         {t('cancel')}
       </button>
       <button type="submit" className="primary" disabled={isHeld}>
@@ -86,6 +106,7 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
       title={site ? <bdi>{site.name}</bdi> : t('addPlace')}
       closeLabel={t('close')}
       onClose={onClose}
+      copy={copy}
       busy={busy}
       error={error}
       onSubmit={() => !isAsking && save()}

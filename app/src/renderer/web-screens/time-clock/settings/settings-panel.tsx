@@ -1,5 +1,15 @@
-import { useEffect, useMemo, useState, type ReactNode } from 'react';
-import { Field, HeaderActions, NumberInput, Switch, TextInput, useOneAction } from '../../kit/index.ts';
+import { useEffect, useMemo, type ReactNode } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
+import {
+  Field,
+  HeaderActions,
+  KeptLine,
+  NumberInput,
+  Switch,
+  TextInput,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatNumber } from '../format.ts';
@@ -7,7 +17,7 @@ import { Shown } from '../parts.tsx';
 import type { TimeClockSettings } from '../records.ts';
 import { timeClock } from '../routes.ts';
 import { useTimeClock } from '../time-clock.ts';
-import { t } from '../words.ts';
+import { t, type TimeClockWord } from '../words.ts';
 import { PlacesGroup } from './places-group.tsx';
 import { RulesEditor } from './rules-editor.tsx';
 import {
@@ -31,30 +41,18 @@ export function SettingsPanel() {
 
 function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
   const { lang, LANGUAGES } = useI18n();
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { settings, overview } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const ruleSets = useRead('rulesets', timeClock.ruleSets);
-  const [form, setForm] = useState(() => settingsToForm(saved, lang));
-  /** What the form was built from, as text. */
-  const [builtFrom, setBuiltFrom] = useState(() => JSON.stringify(form));
-  const isChanged = !saved.exists || JSON.stringify(form) !== builtFrom;
+  const formOf = (stored: TimeClockSettings) =>
+    withFirstRules(settingsToForm(stored, lang), stored, ruleSets.data ?? []);
+  const copy = useWorkingCopy(copyOf('settings', 'all'), () => formOf(saved));
+  const { value: form, set, over } = copy;
+  const isChanged = !saved.exists || copy.isBegun();
+  // what the owner hasn't edited follows
+  useEffect(() => void over(formOf(saved)), [saved, ruleSets.data, over]);
 
-  // a fresh record replaces the form only where nothing was edited
-  useEffect(() => {
-    const fresh = settingsToForm(saved, lang);
-    const text = JSON.stringify(fresh);
-    if (text === builtFrom || JSON.stringify(form) !== builtFrom) return;
-    setForm(fresh);
-    setBuiltFrom(text);
-  }, [saved]);
-
-  useEffect(() => {
-    const known = ruleSets.data;
-    if (known) setForm((before) => withFirstRules(before, saved, known));
-  }, [ruleSets.data]);
-
-  const set = (change: Partial<SettingsForm>) => setForm((before) => ({ ...before, ...change }));
   const text = (key: 'business_name' | 'late_grace_minutes' | 'after_minutes' | 'max_shift_hours') => ({
     value: form[key],
     onChange: (value: string) => set({ [key]: value }),
@@ -65,12 +63,16 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
   });
 
   function save() {
-    const body = settingsBody(form);
-    if (!body) return setError(t('errInvalid'));
+    if (!settingsBody(form)) return setError(t('errInvalid'));
     return run(async () => {
-      await timeClock.saveSettings(body);
+      const outcome = await saveOver(copy, {
+        read: async () => formOf(await timeClock.settings()),
+        write: (next) => timeClock.saveSettings(settingsBody(next) ?? {}),
+        nameOf: (field) => t(NAMES[field as keyof SettingsForm]),
+        sayValue: (_, value) => (typeof value === 'boolean' ? (value ? '✓' : '—') : saidOf(value)),
+      });
+      if (!outcome) return;
       toast(t('settingsSaved'), 'ok');
-      setBuiltFrom(JSON.stringify(form)); // edits that came meanwhile stay
       await settings.reload({ quiet: true });
       void overview.reload({ quiet: true });
     });
@@ -96,7 +98,8 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
           {error}
         </p>
       )}
-      <div className="tc-settings">
+      <KeptLine copy={copy} />
+      <div className="tc-settings" data-kept="" key={copy.drawing}>
         <Group title={t('business')}>
           <Field label={t('businessName')}>
             <TextInput {...text('business_name')} maxLength={120} />
@@ -193,6 +196,19 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
     </>
   );
 }
+
+const NAMES: Record<keyof SettingsForm, TimeClockWord> = {
+  ...{ business_name: 'businessName', timezone: 'timeZone', language: 'language', ruleset: 'ruleSet' },
+  ...{ rules: 'workRules', rounding_minutes: 'rounding', late_grace_minutes: 'lateAfter' },
+  ...{ location_policy: 'locationPolicy', remind: 'remindOut', after_minutes: 'remindAfter' },
+  ...{ max_shift_hours: 'maxShift', notify_owner: 'notifyMe' },
+};
+
+/** Of the rules, their numbers. */
+const saidOf = (value: unknown): string =>
+  value && typeof value === 'object'
+    ? Object.values(value).map(saidOf).filter(Boolean).join(' · ')
+    : String(value);
 
 const Group = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="tc-group">

@@ -1,5 +1,5 @@
-import { useRef, useState } from 'react';
-import { Dialog, Field, NumberInput, TextInput, useOneAction } from '../../kit/index.ts';
+import { useRef } from 'react';
+import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatNumber } from '../format.ts';
@@ -28,11 +28,16 @@ interface EditorProps {
 /** The shifts of one past day. All is checked before anything is sent. */
 export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }: EditorProps) {
   const { lang } = useI18n();
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { tz } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const [rows, setRows] = useState(() => rowsOf(day, tz));
-  const [reason, setReason] = useState('');
+  const copy = useWorkingCopy(copyOf('day', `${employee_id} ${day.date}`), () => ({
+    rows: rowsOf(day, tz),
+    reason: '',
+  }));
+  const { rows, reason } = copy.value;
+  const setRows = (next: (before: ShiftRow[]) => ShiftRow[]) =>
+    copy.change((now) => ({ ...now, rows: next(now.rows) }));
   const reasonField = useRef<HTMLInputElement>(null);
 
   const change = (row: ShiftRow, by: Partial<ShiftRow>) =>
@@ -50,7 +55,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     }
     const changes = changesOf(rows, day.date, tz);
     if (!changes) return setError(t('invalidTimes'));
-    if (!changes.length) return onClose();
+    if (!changes.length) return end();
     return run(async () => {
       const sent: EntryChange[] = [];
       try {
@@ -65,14 +70,18 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
       }
       toast(t('dayUpdated'), 'ok');
       onChanged();
-      onClose();
+      end();
     });
+  }
+  function end() {
+    copy.end();
+    onClose();
   }
 
   async function keepTheRest(sent: EntryChange[]) {
     const report = await timeClock.report(day.date.slice(0, 7), employee_id).catch(() => undefined);
     const fresh = report?.employees[0]?.days.find(({ date }) => date === day.date);
-    setRows(rowsAfter(rows, sent, tz, fresh));
+    setRows((now) => rowsAfter(now, sent, tz, fresh));
     onChanged();
   }
 
@@ -82,12 +91,13 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
       title={t('editDay', { date })}
       closeLabel={t('close')}
       onClose={onClose}
+      copy={copy}
       busy={busy}
       error={error}
-      onSubmit={save}
+      onSubmit={() => copy.send(save)}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={end}>
             {t('cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy}>
@@ -123,7 +133,13 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
         {t('addShift')}
       </button>
       <Field className="tc-required" label={t('reason')}>
-        <TextInput ref={reasonField} required maxLength={300} value={reason} onChange={setReason} />
+        <TextInput
+          ref={reasonField}
+          required
+          maxLength={300}
+          value={reason}
+          onChange={(text) => copy.set({ reason: text })}
+        />
       </Field>
     </Dialog>
   );

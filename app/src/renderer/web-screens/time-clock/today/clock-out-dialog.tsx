@@ -1,6 +1,5 @@
-import { useState } from 'react';
 import { instantOf } from '../../../shared/platform-time.ts';
-import { Dialog, Field, TextInput, useOneAction } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { nowLocalInput, zonedParts, zonedToInstant } from '../format.ts';
@@ -11,10 +10,13 @@ import { t } from '../words.ts';
 
 /** For a shift that was left open: at which time it ended. */
 export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose(): void }) {
-  const { toast } = useScreen();
+  const { toast, copyOf } = useScreen();
   const { tz, overview } = useTimeClock();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
-  const [value, setValue] = useState(() => nowLocalInput(tz));
+  const copy = useWorkingCopy(copyOf('open shift', `${shift.employee_id} ${shift.since}`), () => ({
+    end: nowLocalInput(tz),
+  }));
+  const { end: value } = copy.value;
   const began = zonedParts(shift.since, tz);
 
   function submit() {
@@ -24,6 +26,7 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
     if (!at || (since && Date.parse(at) <= since.getTime())) return setError(t('invalidTimes'));
     return run(async () => {
       await timeClock.clockOut(shift.employee_id, at);
+      copy.end();
       toast(t('clockedOut'), 'ok');
       onClose();
       void overview.reload({ quiet: true });
@@ -35,12 +38,13 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
       title={t('clockOutOf', { name: shift.name })}
       closeLabel={t('close')}
       onClose={onClose}
+      copy={copy}
       busy={busy}
       error={error}
-      onSubmit={submit}
+      onSubmit={() => copy.send(submit)}
       actions={
         <>
-          <button type="button" disabled={busy} onClick={onClose}>
+          <button type="button" disabled={busy} onClick={() => (copy.end(), onClose())}>
             {t('cancel')}
           </button>
           <button type="submit" className="primary" disabled={busy || !value}>
@@ -56,7 +60,7 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
           data-autofocus
           min={began && `${began.date}T${began.time}`}
           value={value}
-          onChange={setValue}
+          onChange={(end) => copy.set({ end })}
         />
       </Field>
     </Dialog>
