@@ -14,7 +14,7 @@ import {
   type MakingContext,
 } from '../kits/making/index.ts';
 import { appViews, type AppViews, type TabKey } from './app-views.ts';
-import type { Mode } from './composer.ts';
+import { writtenDrafts, type Mode } from './composer.ts';
 import { newAppId, readStyle, type Style } from './open-app.ts';
 import { listApps, type ListedApp } from './routes.ts';
 import { plainLabel, t } from './words.ts';
@@ -135,7 +135,9 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
   if (!ctx.alive) return;
   const isThere = open && (open.app.isNew || isListed(open.app.id));
   if (isThere) return;
-  const begun = ctx.cached<{ id: string; style?: Style }>(NEW_KEY);
+  const written = writtenDrafts(ctx).get(remembered)?.newApp; // in an earlier window
+  const begun =
+    ctx.cached<{ id: string; style?: Style }>(NEW_KEY) ?? (written && { id: remembered, ...written });
   if (isListed(remembered)) openApp(remembered, false);
   else if (begun?.id === remembered) {
     style = begun.style;

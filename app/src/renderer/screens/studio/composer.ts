@@ -1,23 +1,45 @@
 // Where the owner writes to the builder. What is typed stays with its app until it has arrived.
 import { choiceButtons } from '../../controls/choice-buttons.ts';
+import { copiesIn } from '../../controls/working-copy.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { h } from '../host/index.ts';
 import { button, type MakingContext } from '../kits/making/index.ts';
+import type { OpenApp, Style } from './open-app.ts';
 import { t } from './words.ts';
 
 export type Mode = 'build' | 'talk';
 
+/** What the owner is writing to the builder of an app. */
+export interface Draft {
+  text: string;
+  mode: Mode;
+  /** The platform doesn't know the app yet, which begins with this style. */
+  newApp?: { style?: Style };
+}
+
+/** By the ids of the apps. */
+export const writtenDrafts = ({ host }: MakingContext, onReturn?: (id: string, draft: Draft) => unknown) =>
+  copiesIn<Draft>((id) => host.copyOf('message', id), host.onLeave, onReturn);
+
 interface Around {
-  /** Under which the text is kept. */
-  draftKey(): string;
+  app: OpenApp;
+  style(): Style | undefined;
   mode: Mode;
   onMode(mode: Mode): void;
   send(text: string): unknown;
 }
 
-export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: Around) {
-  const box = h('textarea', { rows: 3, dir: 'auto', value: ctx.cached<string>(draftKey()) ?? '' });
-  box.oninput = () => ctx.keep(draftKey(), box.value);
+export function composer(ctx: MakingContext, { app, style, mode, onMode, send }: Around) {
+  const drafts = writtenDrafts(ctx, (id, { text }) => id === app.id && void (box.value = text));
+  const begun = drafts.get(app.id);
+  let chosen = begun?.mode ?? mode;
+  const box = h('textarea', { rows: 3, dir: 'auto', value: begun?.text ?? '' });
+  box.oninput = keep;
+  function keep() {
+    const newApp = app.isNew ? { style: style() } : undefined;
+    if (box.value.trim()) drafts.set(app.id, { text: box.value, mode: chosen, newApp });
+    else drafts.delete(app.id);
+  }
   box.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return;
     event.preventDefault();
@@ -34,6 +56,8 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
     box.placeholder = t(choice === 'talk' ? 'w:studio.placeholderTalkNoCode' : 'w:studio.placeholderBuild');
     box.ariaLabel = box.placeholder;
     modes.mark(choice);
+    chosen = choice;
+    keep();
     onMode(choice);
   }
 
@@ -42,24 +66,31 @@ export function composer(ctx: MakingContext, { draftKey, mode, onMode, send }: A
     if (text && !go.disabled) void send(text);
   }
 
-  choose(mode);
+  choose(chosen);
   return {
     node: h(
       '.ck-talk-column.studio-composer',
-      { dataset: { record: draftKey() } },
+      { dataset: { kept: '' } },
       box,
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),
     setReady: (isReady: boolean) => void (go.disabled = !isReady),
-    /** The box empties; the text is kept until `arrived`. */
-    sent: () => void (box.value = ''),
-    arrived(text: string) {
-      if (ctx.cached<string>(draftKey())?.trim() === text) ctx.forget(draftKey());
+    /** The box empties for the next one. `run` answers whether the text was taken; else it is there at the next visit. */
+    whileSent(run: () => Promise<boolean>) {
+      const done = drafts.send(app.id, run);
+      box.value = '';
+      return done;
+    },
+    /** The app has another id. */
+    move(id: string) {
+      drafts.delete(app.id);
+      app.id = id;
+      keep();
     },
     /** It goes before what was typed since. */
     giveBack(text: string) {
       box.value = [text, box.value].filter(Boolean).join('\n');
-      ctx.keep(draftKey(), box.value);
+      keep();
     },
     focus: () => box.focus(),
   };

@@ -42,14 +42,12 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   let following: { job: BuildJob; stop?(): void } | undefined;
   const begin = ctx.newest();
   const unsureKey = () => `unsure:${app.id}`;
-  const draftKey = () => `draft:${app.id}`;
 
   const thread = threadView();
   const ended = h('div');
   const live = liveCard(ctx, { stop: askToStop, onPaint: keepAtEnd });
   const writing = composer(ctx, {
-    draftKey,
-    mode,
+    ...{ app, style: around.style, mode },
     onMode: (chosen) => around.onMode((mode = chosen)),
     send,
   });
@@ -141,24 +139,24 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
     isAtEnd = true;
     const job = begun(newJob('', t('w:studio.thinking')));
     show([...history, { role: 'user', content: text, shown: text }]);
-    writing.sent();
 
     let failure: unknown;
-    try {
-      const request = { prompt: text, isTalk: mode === 'talk', history, style, requestId };
-      const { jobId, appId } = await app.routes.startBuild(request);
-      job.id = jobId;
-      if (appId && appId !== app.id) moveTo(appId, text);
-    } catch (thrown) {
-      failure = thrown;
-    }
-    const isRefused = !job.id && isAnswer(failure);
-    // without an answer the build may run all the same
-    if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
-
-    if (job.id || isRefused) ctx.forget(unsureKey());
+    await writing.whileSent(async () => {
+      try {
+        const request = { prompt: text, isTalk: mode === 'talk', history, style, requestId };
+        const { jobId, appId } = await app.routes.startBuild(request);
+        job.id = jobId;
+        if (appId && appId !== app.id) moveTo(appId);
+      } catch (thrown) {
+        failure = thrown;
+      }
+      const isRefused = !job.id && isAnswer(failure);
+      // without an answer the build may run all the same
+      if (!job.id && !isRefused) job.id = await app.routes.activeBuild().catch(() => '');
+      if (job.id || isRefused) ctx.forget(unsureKey());
+      return !!job.id || app.isOpen(); // then it is given back below
+    });
     if (job.id) {
-      writing.arrived(text);
       if (app.isNew) {
         app.isNew = false;
         around.onMade();
@@ -174,15 +172,12 @@ export function conversation(ctx: MakingContext, app: OpenApp, around: Around): 
   }
 
   /** The platform may make a new app under an id of its own. */
-  function moveTo(id: string, sent: string) {
+  function moveTo(id: string) {
     if (storedChoice(APP_KEY) === app.id) storeChoice(APP_KEY, id);
-    writing.arrived(sent);
-    const [typedSince, unsure] = [ctx.cached(draftKey()), ctx.cached(unsureKey())];
-    ctx.forget(draftKey());
+    const unsure = ctx.cached(unsureKey());
     ctx.forget(unsureKey());
-    app.id = id;
+    writing.move(id);
     app.routes = appRoutes(ctx, id);
-    ctx.keep(draftKey(), typedSince);
     ctx.keep(unsureKey(), unsure); // the answer may have named the app and no build
   }
 

@@ -1,4 +1,5 @@
 // One file of an app, as text. Its area is built once: a megabyte takes the browser seconds to lay out.
+import { keptLine } from '../../controls/kept-line.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
@@ -19,8 +20,9 @@ interface Around {
 export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDeleted }: Around) {
   const head = h('.ns-row.studio-file-head');
   const trouble = h('div');
+  const line = h('div');
   const content = h('.studio-file-body');
-  const node = h('section.studio-editor', head, trouble, content);
+  const node = h('section.studio-editor', head, line, trouble, content);
   const begin = ctx.newest();
   let file: OpenFile | undefined;
   let area: HTMLTextAreaElement | undefined;
@@ -35,6 +37,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     begin();
     file = area = undefined;
     fill(head);
+    fill(line);
     fill(trouble);
     saysChanged = false;
     fill(content, instead);
@@ -63,10 +66,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   function show(read: OpenFile) {
     file = read;
     saved = asTyped(read.content);
-    if (edits.of(read.path)?.text === saved) edits.drop(read.path);
-    const text = edits.of(read.path)?.text ?? saved;
+    if (edits.get(read.path)?.text === saved) edits.delete(read.path);
+    const text = edits.get(read.path)?.text ?? saved;
     if (area?.dataset.path !== read.path) {
       fill(content, (area = codeArea(read.path, text)));
+      fill(line, keptLine(edits.of(read.path), dropEdits));
       fill(head, h('bdi.literal.ns-grow', { dir: 'ltr' }, read.path), remove, save);
     } else if (area.value !== text) area.value = text;
     if (!saysChanged) fill(trouble); // an earlier failure
@@ -80,22 +84,22 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       wrap: 'off',
       autocapitalize: 'off',
       ariaLabel: path,
-      dataset: { path },
+      dataset: { path, kept: '' },
       value: text,
     });
     made.oninput = () => {
-      if (made.value === saved) edits.drop(path);
-      else edits.keep(path, { text: made.value, base: edits.of(path)?.base ?? saved });
+      if (made.value === saved) edits.delete(path);
+      else edits.set(path, { text: made.value, base: edits.get(path)?.base ?? saved });
       paintState();
       onEdit();
     };
     return made;
   }
 
-  const hasChangedBeneath = (edit = file && edits.of(file.path)) => !!edit && edit.base !== saved;
+  const hasChangedBeneath = (edit = file && edits.get(file.path)) => !!edit && edit.base !== saved;
 
   function paintState() {
-    save.disabled = !file || !edits.of(file.path);
+    save.disabled = !file || !edits.get(file.path);
     if (saysChanged === hasChangedBeneath()) return; // said anew at every letter, it would be read out each time
     saysChanged = !saysChanged;
     const discard = button(t('cr_st_drop_edits'), dropEdits, { kind: 'plain' });
@@ -104,7 +108,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
 
   function dropEdits() {
     if (!file || !area) return;
-    edits.drop(file.path);
+    edits.delete(file.path);
     area.value = saved;
     paintState();
     onEdit();
@@ -127,9 +131,9 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     }
     toast(t('cr_st_saved'), 'ok');
     // what was typed meanwhile is not saved
-    const now = edits.of(own.path);
-    if (!now || now.text === text) edits.drop(own.path);
-    else edits.keep(own.path, { ...now, base: text });
+    const now = edits.get(own.path);
+    if (!now || now.text === text) edits.delete(own.path);
+    else edits.set(own.path, { ...now, base: text });
     if (file === own) {
       file = sent;
       saved = text;
@@ -152,7 +156,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       toast(errorText(failure), 'error');
       return;
     }
-    edits.drop(path);
+    edits.delete(path);
     onDeleted(path);
   }
 

@@ -8,7 +8,7 @@ import { unsavedEdits } from './unsaved-edits.ts';
 import { t } from './words.ts';
 
 export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
-  const edits = unsavedEdits(ctx, () => app.id);
+  const edits = unsavedEdits(ctx, app.id);
   const list = h('ul.studio-files', { ariaLabel: t('cr_st_files_label') });
   let rows: HTMLElement[] = [];
   let path = '';
@@ -52,7 +52,7 @@ export function filesTab(ctx: MakingContext, app: OpenApp): TabView {
   }
 
   function markEdited() {
-    const edited = new Set(edits.paths());
+    const edited = new Set(edits.ids());
     for (const row of rows) {
       const isEdited = edited.has(row.dataset.path ?? '');
       row.classList.toggle('edited', isEdited);

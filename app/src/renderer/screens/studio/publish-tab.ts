@@ -1,5 +1,7 @@
 // Where an app lives on the web, and the version that is live there.
 import { appInfo } from '../../shared/app-info.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
+import { openCopy } from '../../controls/working-copy.ts';
 import { failureLine } from '../../controls/fields.ts';
 import { isolated } from '../../words/isolated.ts';
 import { badge, fill, h, loadedView, openAddress } from '../host/index.ts';
@@ -74,9 +76,13 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   function subdomainRow(subdomain: string, domain: string) {
     const label = t('w:studio.publish.qvSubdomain');
     const row = h('div');
+    const place = ctx.host.copyOf('subdomain', app.id);
 
     function rest() {
-      const edit = button(t('w:studio.publish.edit'), change, { kind: 'plain', icon: 'edit' });
+      const edit = button(t('w:studio.publish.edit'), () => change().focus(), {
+        kind: 'plain',
+        icon: 'edit',
+      });
       fill(row, h('.ns-row.studio-address', named(label, subdomain ? `${subdomain}.${domain}` : '—'), edit));
       return edit;
     }
@@ -85,17 +91,27 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       const box = input({ value: subdomain, dir: 'ltr', spellcheck: 'false', autocapitalize: 'off' });
       const why = failureLine();
       const save = button(t('w:common.save'), write, { kind: 'primary' });
-      const cancel = button(t('w:common.cancel'), () => rest().focus(), { kind: 'plain' });
+      const cancel = button(t('w:common.cancel'), giveUp, { kind: 'plain' });
       box.onkeydown = ({ key }) => void (key === 'Enter' && save.click());
-      fill(row, h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save)));
-      box.focus();
+      const form = h('.ns-stack', field(label, box), why, h('.ns-row.ns-end', cancel, save));
+      const kept = keepFields(form, { ...place, fields: { box } });
+      fill(row, form);
+      return box;
+
+      function giveUp() {
+        kept.end();
+        rest().focus();
+      }
 
       async function write() {
         const wanted = box.value.trim().toLowerCase();
         if (!wanted) return;
         fill(why);
         try {
-          await app.routes.setSubdomain(wanted);
+          await kept.send(async () => {
+            await app.routes.setSubdomain(wanted);
+            kept.end();
+          });
           await view.reload();
         } catch (failure) {
           fill(why, errorText(failure));
@@ -104,13 +120,16 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       }
     }
 
-    rest();
+    const begun = openCopy(place, { box: subdomain });
+    begun.leave();
+    if (begun.isBegun()) change();
+    else rest();
     return row;
   }
 
   /** Publishing takes the files as they are saved. */
   async function mayLeaveOutEdits() {
-    const paths = unsavedEdits(ctx, () => app.id).paths();
+    const paths = unsavedEdits(ctx, app.id).ids();
     const text = t('cr_st_publish_unsaved', { files: paths.map(isolated).join(', ') });
     return !paths.length || ctx.confirmDo(t('cr_st_unsaved'), text, t('cr_st_publish_without'));
   }

@@ -1,19 +1,23 @@
 import { expect, test } from 'vitest';
 import { hasUnsavedWork } from '../../shared/unsaved-work.ts';
+import type { MakingContext } from '../kits/making/index.ts';
 import { asInFile, asTyped, unsavedEdits } from './unsaved-edits.ts';
 
-test('the window knows of edited files until each is saved or discarded', () => {
-  const memory = new Map<string, unknown>();
-  const ctx = {
-    cached: <Value>(key: string) => memory.get(key) as Value | undefined,
-    keep: (key: string, value: unknown) => void memory.set(key, value),
+test('an app knows its edited files until each is saved or discarded', () => {
+  const host = {
+    copyOf: (kind: string, id: string) => ({
+      id: `${kind}|${id}`,
+      isRecord: true,
+      name: () => 'App builder',
+    }),
+    onLeave() {},
   };
-  const edits = unsavedEdits(ctx, () => 'app');
+  const open = (app = 'app') => unsavedEdits({ host } as unknown as MakingContext, app);
   const edit = { text: 'new', base: 'old' };
-  for (const path of ['a.js', 'a.js', 'b.js']) edits.keep(path, edit);
-  edits.drop('a.js');
-  expect([edits.paths(), hasUnsavedWork()]).toEqual([['b.js'], true]);
-  unsavedEdits(ctx, () => 'app').drop('b.js'); // after a visit to another screen
+  for (const path of ['a.js', 'a.js', 'b.js']) open().set(path, edit);
+  open().delete('a.js');
+  expect([open().ids(), open('other').ids(), hasUnsavedWork()]).toEqual([['b.js'], [], true]);
+  open().delete('b.js'); // after a visit to another screen
   expect(hasUnsavedWork()).toBe(false);
 });
 
