@@ -13,7 +13,7 @@ import { newResults } from './panel/new-results.ts';
 import { noFilter } from './panel/desk-entries.ts';
 import { workPanel, type WorkPanel } from './panel/panel.ts';
 import { say } from './parts.ts';
-import { dropUnsaved, hasUnsaved } from './review/unsaved.ts';
+import { unsavedReviews } from './review/unsaved.ts';
 import type { Room } from './room.ts';
 import type { Ways } from './ways.ts';
 import { t } from './words.ts';
@@ -33,6 +33,7 @@ interface Open {
 export function roomFrame(room: Room): HTMLElement {
   const { ctx, library } = room;
   const filter = noFilter();
+  const reviews = unsavedReviews(ctx);
   let open: Open | undefined;
   let frame = 0;
 
@@ -144,14 +145,14 @@ export function roomFrame(room: Room): HTMLElement {
 
   async function choose(id: string): Promise<boolean> {
     if (id && id === open?.conversation.state.id) return true;
-    if (hasUnsaved(ctx)) {
+    if (reviews.ids().length) {
       const isSure = await ctx.confirmDo(
         t('cr_wr_lib_title'),
         t('cr_wr_unsaved_replace'),
         t('cr_wr_continue'),
       );
       if (!isSure) return false;
-      dropUnsaved(ctx);
+      reviews.ids().forEach(reviews.delete);
     }
     show(id);
     writing.focus();

@@ -1,3 +1,5 @@
+import { keptLine } from '../../../controls/kept-line.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -8,21 +10,27 @@ import { LONGEST_TEXT, MOST_TASKS, type Task } from './record.ts';
 import type { LibraryWindow, TabView } from './tab.ts';
 
 /** Notes and tasks of the conversation, and the brief of the project that it belongs to. Nothing is kept before "Save". */
-export function notebookTab({ room, conversation, say, setChanged, useText }: LibraryWindow): TabView {
+export function notebookTab({ room, conversation, say, guard, useText }: LibraryWindow): TabView {
   const { ctx, library } = room;
   const { id } = conversation.state;
   const { conversations, notebooks, briefs } = library.current;
-  let tasks: Task[] = structuredClone(notebooks.get(id)?.tasks ?? []);
-  /** The project whose brief the box holds. */
-  let loaded = conversations.get(id)?.folder ?? '';
-
-  const project = input({ value: loaded, maxLength: 80, oninput: changed });
-  const brief = textarea({ value: briefs.get(loaded) ?? '', maxLength: LONGEST_TEXT, oninput: changed });
-  const notes = textarea({
-    value: notebooks.get(id)?.notes ?? '',
-    maxLength: LONGEST_TEXT,
-    oninput: changed,
+  const folder = conversations.get(id)?.folder ?? '';
+  const copy = openCopy(ctx.host.copyOf('notebook', id), {
+    project: folder,
+    /** The project whose brief the box holds. */
+    loaded: folder,
+    brief: briefs.get(folder) ?? '',
+    notes: notebooks.get(id)?.notes ?? '',
+    tasks: notebooks.get(id)?.tasks ?? [],
+    next: '',
   });
+  guard(copy);
+  let tasks: Task[] = [];
+  let loaded = '';
+
+  const project = input({ maxLength: 80, oninput: changed });
+  const brief = textarea({ maxLength: LONGEST_TEXT, oninput: changed });
+  const notes = textarea({ maxLength: LONGEST_TEXT, oninput: changed });
   const chooser = select([], '', { onchange: choose, ariaLabel: t('cr_wr_nb_choose') });
   const save = button(t('w:common.save'), write, { kind: 'primary' });
   const insert = (box: HTMLTextAreaElement) =>
@@ -33,16 +41,28 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
 
   const list = h('ul.wr-rows', { tabIndex: -1 });
   const rows = rowsById<Task>(list, taskRow, list);
-  const next = input({ maxLength: 300, ariaLabel: t('cr_wr_nb_add') });
+  const next = input({ maxLength: 300, ariaLabel: t('cr_wr_nb_add'), oninput: changed });
   next.onkeydown = (event) => {
     if (event.key !== 'Enter' || isComposing(event)) return;
     event.preventDefault();
     addTask();
   };
 
+  const written = () => ({
+    ...{ project: project.value, loaded, brief: brief.value },
+    ...{ notes: notes.value, tasks, next: next.value },
+  });
   function changed() {
-    setChanged(true);
-    say(t('cr_wr_nb_unsaved'));
+    copy.change(written());
+    say(copy.isBegun() ? t('cr_wr_nb_unsaved') : '');
+    paintSave();
+  }
+  function fillIn(value: ReturnType<typeof written>) {
+    [project.value, brief.value] = [value.project, value.brief];
+    [notes.value, next.value] = [value.notes, value.next];
+    loaded = value.loaded;
+    tasks = structuredClone(value.tasks);
+    rows.show(tasks);
     paintSave();
   }
 
@@ -131,16 +151,16 @@ export function notebookTab({ room, conversation, say, setChanged, useText }: Li
     say(t('cr_wr_saved'));
     if (!isSaved) return;
     loaded = name;
-    setChanged(false);
+    copy.over({ ...written(), next: '' });
     offerProjects();
   }
 
-  rows.show(tasks);
+  fillIn(copy.value());
   offerProjects();
-  paintSave();
   return {
     node: h(
       '.ns-stack',
+      keptLine(copy, fillIn),
       h('p.muted', t('cr_wr_nb_hint')),
       h('.ns-row', h('.ns-grow', field(t('cr_wr_nb_project'), project)), chooser),
       field(t('cr_wr_nb_brief'), brief),

@@ -1,3 +1,6 @@
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
+import { endCopies, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { fill, h, repaint } from '../../host/index.ts';
 import { button, download, field, input, pickFiles, textarea } from '../../kits/making/index.ts';
 import { finder } from '../parts.ts';
@@ -18,7 +21,7 @@ import type { LibraryWindow, TabView } from './tab.ts';
 const BEGINNING = 120;
 
 export function requestsTab(window: LibraryWindow): TabView {
-  const { room, say, setChanged, useText, mayLeave } = window;
+  const { room, say, guard, useText, mayLeave } = window;
   const { library } = room;
   const { ctx } = room;
   const all = () => library.current.templates;
@@ -28,15 +31,15 @@ export function requestsTab(window: LibraryWindow): TabView {
 
   const name = input({ maxLength: LONGEST_TITLE, oninput: typed });
   const text = textarea({ rows: 3, maxLength: LONGEST_TEXT, oninput: typed });
-  text.value = window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '';
+  const line = h('div');
   const save = button(t('cr_wr_lib_save_request'), saveRequest, { kind: 'primary' });
   const formName = h('summary');
   const form = h(
     'details.wr-fold',
-    { open: !!text.value },
     formName,
     h(
       '.ns-stack',
+      line,
       field(t('cr_wr_lib_name'), name),
       field(t('cr_wr_lib_request'), text, t('cr_wr_lib_variables')),
       h('.ns-row', save),
@@ -46,8 +49,30 @@ export function requestsTab(window: LibraryWindow): TabView {
   const none = h('p.ns-faint', { role: 'status' });
   const filling = h('div');
 
+  let copy: WorkingCopy<{ title: string; text: string }>;
+  openForm(undefined, window.keepsBoxText ? window.boxText().slice(0, LONGEST_TEXT) : '');
+
+  /** Of one request, or of a new one that may begin with what stands in the message box. */
+  function openForm(request?: SavedRequest, boxText = '') {
+    const place = boxText
+      ? ctx.host.copyOf('request of the message box')
+      : ctx.host.copyOf('request', request?.id);
+    const opened = openCopy(place, { title: request?.title ?? '', text: request?.text ?? boxText });
+    if (boxText && opened.clashes().length) opened.end(); // it was of another text
+    copy = opened;
+    guard(opened);
+    editing = request?.id ?? '';
+    function show(value: { title: string; text: string }) {
+      [name.value, text.value] = [value.title, value.text];
+      paintForm();
+    }
+    fill(line, keptLine(opened, show));
+    show(opened.value());
+    form.open = !!request || !!boxText || opened.isBegun();
+  }
+
   function typed() {
-    setChanged(true);
+    copy.change({ title: name.value, text: text.value });
     paintForm();
   }
 
@@ -68,17 +93,9 @@ export function requestsTab(window: LibraryWindow): TabView {
     });
     say(t('cr_wr_saved'));
     if (!isSaved) return;
-    setChanged(false);
-    edit();
+    copy.end();
+    openForm();
     paint();
-  }
-
-  function edit(request?: SavedRequest) {
-    editing = request?.id ?? '';
-    name.value = request?.title ?? '';
-    text.value = request?.text ?? '';
-    form.open = !!request;
-    paintForm();
   }
 
   function change(act: (templates: SavedRequest[]) => unknown) {
@@ -122,8 +139,7 @@ export function requestsTab(window: LibraryWindow): TabView {
 
   async function startEditing(request: SavedRequest) {
     if (!(await mayLeave())) return;
-    setChanged(false);
-    edit(request);
+    openForm(request);
     name.focus();
   }
 
@@ -143,6 +159,7 @@ export function requestsTab(window: LibraryWindow): TabView {
       t('w:common.delete'),
     );
     if (!isSure) return;
+    endCopies(ctx.host.copyOf('request', id));
     change((templates) => {
       const at = templates.findIndex((one) => one.id === id);
       if (at >= 0) templates.splice(at, 1);
@@ -156,22 +173,29 @@ export function requestsTab(window: LibraryWindow): TabView {
     const boxes = names.map((variable) => {
       const box = input();
       box.oninput = () => values.set(variable, box.value);
-      return field(variable, box);
+      return box;
     });
-    function insert() {
+    async function insert() {
       if (names.some((variable) => !values.get(variable)?.trim())) return say(t('cr_wr_lib_missing'));
-      return useText(filledIn(request.text, values));
+      if (!(await mayLeave())) return;
+      kept.end();
+      await useText(filledIn(request.text, values));
     }
     fill(
       filling,
       h(
         'section.ns-card.ns-stack',
         h('h3', { dir: 'auto' }, `${t('cr_wr_lib_values')}: ${request.title}`),
-        boxes,
+        boxes.map((box, at) => field(names[at]!, box)),
         h('.ns-row', button(t('cr_wr_lib_insert'), insert, { kind: 'primary' })),
       ),
     );
-    filling.querySelector('input')?.focus();
+    const kept = keepFields(filling.firstElementChild as HTMLElement, {
+      ...ctx.host.copyOf('request values', request.id),
+      fields: Object.fromEntries(boxes.map((box, at) => [names[at]!, box])),
+    });
+    ctx.onClose(kept.leave);
+    boxes[0]?.focus();
   }
 
   const packs = packSection(window, paint);

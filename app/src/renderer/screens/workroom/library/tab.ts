@@ -1,4 +1,5 @@
 // What a tab of the library is made with, and what it gives.
+import type { WorkingCopy } from '../../../controls/working-copy.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Result } from '../model/result.ts';
 import type { Room } from '../room.ts';
@@ -29,8 +30,9 @@ export interface LibraryWindow extends AroundLibrary {
   keepsBoxText: boolean;
   /** In the status line, until something else is to be said. */
   say(text: string): void;
-  /** Something typed isn't saved: whoever leaves is asked. */
-  setChanged(isChanged: boolean): void;
+  /** Whoever leaves is asked about what was begun in it. */
+  guard(copy: Pick<WorkingCopy<object>, 'isBegun' | 'end' | 'leave'>): void;
+  /** True also once the owner has given it up. */
   mayLeave(): Promise<boolean>;
   /** Puts a text into the message box and closes. */
   useText(text: string): Promise<void>;

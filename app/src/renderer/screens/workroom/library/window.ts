@@ -34,7 +34,7 @@ export function libraryWindow(
   around: AroundLibrary,
 ) {
   const { ctx, library } = room;
-  let isChanged = false;
+  let guarded: Parameters<LibraryWindow['guard']>[0] | undefined;
   let shown: LibraryTab | undefined;
   let view: TabView | undefined;
 
@@ -49,9 +49,10 @@ export function libraryWindow(
   const status = h('span', { role: 'status' });
 
   async function mayLeave() {
-    return (
-      !isChanged || (await ctx.confirmDo(t('cr_wr_lib_title'), t('cr_wr_lib_discard'), t('cr_wr_continue')))
-    );
+    if (!guarded?.isBegun()) return true;
+    const isSure = await ctx.confirmDo(t('cr_wr_lib_title'), t('cr_wr_lib_discard'), t('cr_wr_continue'));
+    if (isSure) guarded.end();
+    return isSure;
   }
 
   const own: LibraryWindow = {
@@ -62,7 +63,10 @@ export function libraryWindow(
     kept: { ticked: new Set() },
     keepsBoxText: initial === 'templates',
     say: (text) => say(status, library.hasFailed ? t('cr_wr_lib_save_failed') : text),
-    setChanged: (changed) => void (isChanged = changed),
+    guard(copy) {
+      guarded?.leave();
+      guarded = copy;
+    },
     mayLeave,
     async useText(text) {
       if (!(await mayLeave())) return;
@@ -80,7 +84,8 @@ export function libraryWindow(
 
   function show(tab: LibraryTab) {
     shown = tab;
-    isChanged = false;
+    guarded?.leave();
+    guarded = undefined;
     search.value = '';
     own.say(library.isSetAside ? t('cr_wr_lib_damaged') : '');
     view = TABS[tab][1]({ ...own, keepsBoxText: own.keepsBoxText });
@@ -99,7 +104,7 @@ export function libraryWindow(
   const { close } = openDialog({
     title: t('cr_wr_lib_title'),
     class: 'wide wr-library',
-    body: h('.ns-stack', bar.node, search, body),
+    body: h('.ns-stack', { dataset: { kept: '' } }, bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
     mayClose: mayLeave,
     signal: conversation.signal,

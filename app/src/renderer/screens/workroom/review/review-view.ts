@@ -1,5 +1,6 @@
 // The owner's own review of one result. It is kept on this computer and approves nothing.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { fill, h } from '../../host/index.ts';
 import { button, field, input, select, textarea } from '../../kits/making/index.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -23,7 +24,7 @@ import type { Room } from '../room.ts';
 import type { Ways } from '../ways.ts';
 import { t } from '../words.ts';
 import { REVIEW_WORDS } from './review-words.ts';
-import { keepUnsaved, unsavedReview } from './unsaved.ts';
+import { unsavedReviews } from './unsaved.ts';
 
 export function reviewView(
   { ctx, library, results }: Room,
@@ -33,10 +34,12 @@ export function reviewView(
   back: () => void,
 ) {
   const made = state.cards.map(results.of);
-  const begun = unsavedReview(ctx, result.key);
+  const reviews = unsavedReviews(ctx);
+  const begun = reviews.get(result.key);
   const revision = begun?.revision ?? revisionOf(result, made);
   const stored = readReview(library.current.reviews.get(result.key));
-  let review: Review = begun?.review ?? { ...stored, status: reviewState(stored, revision) };
+  const saved: Review = { ...stored, status: reviewState(stored, revision) };
+  let review = begun?.review ?? saved;
   let cueAt = begun?.cueAt;
   let isChanged = !!begun;
 
@@ -85,7 +88,7 @@ export function reviewView(
   function changed() {
     isChanged = true;
     say(note, t('cr_wr_dl_unsaved'));
-    keepUnsaved(ctx, result.key, {
+    reviews.set(result.key, {
       review: {
         ...review,
         title: name.value,
@@ -170,7 +173,18 @@ export function reviewView(
 
   function forget() {
     isChanged = false;
-    keepUnsaved(ctx, result.key, undefined);
+    reviews.delete(result.key);
+  }
+
+  function showSaved() {
+    review = saved;
+    [name.value, collection.value, notes.value] = [review.title, review.collection, review.notes];
+    status.value = review.status;
+    cueText.value = '';
+    cueAt = undefined;
+    isChanged = false;
+    paintCues();
+    say(note, '');
   }
 
   async function leaveReview() {
@@ -210,12 +224,14 @@ export function reviewView(
   say(warning, isNewVersion ? t('cr_wr_dl_new_version') : '');
   const node = h(
     '.wr-panel-page.ns-stack',
+    { dataset: { kept: '' } },
     h(
       '.ns-row',
       button(t('cr_wr_dl_back'), leaveReview, { kind: 'plain' }),
       button(t('cr_wr_open'), () => ways.showResult(result), { icon: 'external' }),
     ),
     h('h3', { dir: 'auto' }, review.title || result.title || kindWord(result.kind)),
+    keptLine(reviews.of(result.key), showSaved),
     media?.node,
     h('p.ns-faint', t('cr_wr_dl_local')),
     warning,
