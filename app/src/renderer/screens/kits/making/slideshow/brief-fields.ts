@@ -26,6 +26,7 @@ export function briefFields(maker: Maker) {
       const wasBlank = !brief()[key].trim();
       Object.assign(state.brief, { [key]: box.value });
       if (wasBlank !== !box.value.trim()) maker.paint();
+      else maker.keep();
     };
     updates.push(() => box.value !== brief()[key] && (box.value = brief()[key]));
     return box;

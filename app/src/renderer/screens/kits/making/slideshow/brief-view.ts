@@ -231,7 +231,10 @@ function look(fields: BriefFields) {
   const accent: HTMLInputElement = h('input.ss-accent', {
     type: 'color',
     ariaLabel: t('cr_gr_sx_accent'),
-    oninput: () => void (brief().accent = accent.value),
+    oninput() {
+      brief().accent = accent.value;
+      maker.keep();
+    },
   });
   fields.whenPainted(() => {
     reword(lengths.querySelector('button')!, t(isStory() ? 'cr_gr_ss_random_story' : 'cr_gr_ss_random'));

@@ -14,13 +14,15 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
     failure.textContent = text.value.trim() ? '' : t('cr_gr_sx_clone_need_text');
     if (failure.textContent) return;
     try {
-      const voice = await whileHeld(opened.node, () =>
-        routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language),
-      );
-      state.brief.voiceSpec = voice.spec;
-      state.brief.voiceSpecName = voice.name || t('cr_gr_sx_cloned_style');
-      paint();
-      opened.close();
+      await opened.kept!.send(async () => {
+        const voice = await whileHeld(opened.node, () =>
+          routes.copyVoice(text.value.trim(), name.value.trim(), state.brief.language),
+        );
+        state.brief.voiceSpec = voice.spec;
+        state.brief.voiceSpecName = voice.name || t('cr_gr_sx_cloned_style');
+        paint();
+        opened.close();
+      });
     } catch (refused) {
       failure.textContent = failureWords(refused);
     }
@@ -34,6 +36,7 @@ export function copyVoice({ ctx, routes, state, paint }: Maker) {
       field(t('cr_gr_sx_clone_text'), text),
       failure,
     ),
+    keeps: { ...ctx.host.copyOf('voice'), fields: { name, text } },
     actions: [
       button(t('cr_gr_ss_cancel'), () => opened.close(), { kind: 'plain' }),
       button(t('cr_gr_sx_extract'), extract, { kind: 'primary' }),

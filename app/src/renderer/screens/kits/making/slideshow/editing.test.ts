@@ -23,7 +23,11 @@ function open(routes: object, memory = new Map<string, object>()) {
   const visit = new AbortController();
   const begun = (key: string, first: object) => memory.get(key) ?? (memory.set(key, first), first);
   const ctx = {
-    host: { toast: vi.fn(), begun, ...lifeOf(visit.signal) },
+    host: {
+      ...{ toast: vi.fn(), begun, ...lifeOf(visit.signal) },
+      copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
+    },
+    onClose() {},
     get alive() {
       return !visit.signal.aborted;
     },

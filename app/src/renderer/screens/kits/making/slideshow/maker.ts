@@ -1,9 +1,10 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
+import { endCopies, openCopy } from '../../../../controls/working-copy.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { newIn, orFound } from '../../../../shared/unanswered.ts';
 import { mayReplace, openOrder } from '../../../host/index.ts';
 import type { MakingContext } from '../context.ts';
-import { newBrief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
+import { newBrief, type Brief, type HistoryItem, type Photo, type Slide, type Slideshow } from './records.ts';
 import { GENERATE, slideshowRoutes } from './routes.ts';
 import {
   isResearched,
@@ -17,6 +18,8 @@ import {
 import { failureWords, t } from './words.ts';
 
 const BRIEF = 'slideshow';
+/** Without its pictures, which stay in the window. */
+const wordsOf = ({ photos: _, ctaImage: __, ctaImageName: ___, ...words }: Brief) => words;
 
 export type Maker = ReturnType<typeof openMaker>;
 
@@ -27,9 +30,13 @@ export function openMaker(ctx: MakingContext) {
   const beginHistory = ctx.newest();
   const beginShow = ctx.newest();
   let isHistoryRead = false;
+  const copy = openCopy(ctx.host.copyOf(BRIEF), wordsOf(newBrief()));
+  ctx.onClose(copy.leave);
   /** The owner comes back to it, also to its pictures. */
   const begun = ctx.host.begun(BRIEF, {
-    brief: newBrief(),
+    brief: { ...newBrief(), ...copy.value() },
+    /** What was last made or loaded. */
+    base: wordsOf(newBrief()),
     madeOf: [] as Photo[],
     /** What stands elsewhere too: in a slideshow that was made or loaded. */
     kept: writtenIn(newBrief()),
@@ -54,7 +61,13 @@ export function openMaker(ctx: MakingContext) {
     isLoadingMore: false,
     isSaving: false,
   };
+  /** With each change of the brief. */
+  function keep() {
+    copy.over(begun.base);
+    copy.change(wordsOf(begun.brief));
+  }
   function paint() {
+    keep();
     const { photos } = begun.brief;
     ctx.host.asksAbout(BRIEF, () => t('cr_gr_ss_title'), photos.length > 0 && photos !== begun.madeOf);
     if (ctx.alive) painters.tell();
@@ -117,6 +130,7 @@ export function openMaker(ctx: MakingContext) {
     await order.place(async () => {
       const { photos } = brief;
       const written = writtenIn(brief);
+      const base = wordsOf(brief);
       const made = await orFound(
         GENERATE,
         () => routes.generate(brief, mode),
@@ -125,7 +139,8 @@ export function openMaker(ctx: MakingContext) {
         begun.show ??= script; // nothing took its place
         throw failure;
       });
-      Object.assign(begun, { madeOf: photos, kept: written });
+      Object.assign(begun, { madeOf: photos, kept: written, base });
+      keep();
       return made;
     });
   }
@@ -168,7 +183,7 @@ export function openMaker(ctx: MakingContext) {
     const isElsewhere = [begun.kept, writtenIn(brief), writtenIn(newBrief())].includes(written);
     if (!isElsewhere && !(await mayReplace(t('cr_gr_ss_title')))) return false;
     state.brief = brief;
-    begun.kept = writtenIn(brief);
+    Object.assign(begun, { kept: writtenIn(brief), base: wordsOf(brief) });
     say('');
     if (isRun) await generate({ enhanced: item.saved.enhanced === true, scriptOnly: false });
     else present(item.slideshow);
@@ -196,6 +211,7 @@ export function openMaker(ctx: MakingContext) {
     say('');
     try {
       await routes.deleteItem(item.id);
+      for (const kind of ['slides', 'publishing']) endCopies(ctx.host.copyOf(kind, item.id));
     } catch (failure) {
       state.history = before;
       say(failureWords(failure));
@@ -222,6 +238,7 @@ export function openMaker(ctx: MakingContext) {
     routes,
     state,
     paint,
+    keep,
     onPaint: painters.add,
     /** Hears of every slideshow that takes another's place. */
     onShow: shown.add,

@@ -13,14 +13,18 @@ import { t } from './words.ts';
 export function publishingView(maker: Maker) {
   const publish = publishing(maker);
   const { tikTok, instagram, state } = publish;
-  const tikTokCaption = captionField(tikTok, t('cr_gr_tk_caption'), t('cr_gr_tk_caption_hint'));
+  const tikTokCaption = captionField(
+    tikTok,
+    ...([t('cr_gr_tk_caption'), t('cr_gr_tk_caption_hint'), publish.keep] as const),
+  );
   const instagramCaption = captionField(
     instagram,
     t('w:carousel.publish.caption'),
     t('w:carousel.publish.captionHint'),
+    publish.keep,
   );
-  const tikTokTime = timeField(tikTok);
-  const instagramTime = timeField(instagram);
+  const tikTokTime = timeField(tikTok, publish.keep);
+  const instagramTime = timeField(instagram, publish.keep);
 
   function when(on: Outlet, time: HTMLElement) {
     const mode = select(
@@ -33,6 +37,7 @@ export function publishingView(maker: Maker) {
     );
     mode.onchange = () => {
       on.isScheduled = mode.value === 'schedule';
+      publish.keep();
       maker.paint();
     };
     return [mode, on.isScheduled && time];
@@ -186,12 +191,14 @@ export function publishingView(maker: Maker) {
     update() {
       tikTokCaption.update();
       instagramCaption.update();
+      for (const [time, on] of [[tikTokTime, tikTok] as const, [instagramTime, instagram] as const])
+        if (time.value !== on.time) time.value = on.time;
       part.update();
     },
   };
 }
 
-function captionField(on: Outlet, name: string, placeholder: string) {
+function captionField(on: Outlet, name: string, placeholder: string, keep: () => void) {
   const most = on.mostInCaption;
   const caption = textarea({
     rows: 2,
@@ -200,6 +207,7 @@ function captionField(on: Outlet, name: string, placeholder: string) {
     ariaLabel: name,
     oninput() {
       on.caption = caption.value;
+      keep();
       update();
     },
   });
@@ -212,13 +220,16 @@ function captionField(on: Outlet, name: string, placeholder: string) {
   return { node: h('.ns-stack', field(name, caption), counter), update };
 }
 
-function timeField(on: Outlet) {
+function timeField(on: Outlet, keep: () => void) {
   const time: HTMLInputElement = input({
     type: 'datetime-local',
     dir: 'ltr',
     ariaLabel: t('cr_gr_tk_choose_time'),
     title: () => t('cr_gr_tk_choose_time'),
-    oninput: () => void (on.time = time.value),
+    oninput() {
+      on.time = time.value;
+      keep();
+    },
   });
   return time;
 }

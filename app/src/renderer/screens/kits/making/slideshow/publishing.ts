@@ -1,5 +1,6 @@
 // From a saved slideshow to TikTok and Instagram: on which accounts, when, and what became of it. Sign-ins happen in the
 // browser, and are noticed here.
+import { openCopy, type WorkingCopy } from '../../../../controls/working-copy.ts';
 import { asRecord, asText, errorText, listIn, openOrder } from '../../../host/index.ts';
 import { fullTime } from '../../../../words/relative-time.ts';
 import { detailText } from '../generation.ts';
@@ -48,6 +49,14 @@ class Refused extends Error {}
 
 export type Publishing = ReturnType<typeof publishing>;
 
+const writtenOn = ({ caption, isScheduled, time }: Outlet) => ({ caption, isScheduled, time });
+interface Written {
+  tikTok: ReturnType<typeof writtenOn>;
+  instagram: ReturnType<typeof writtenOn>;
+  /** Chosen by hand. */
+  accounts?: string[];
+}
+
 export function publishing(maker: Maker) {
   const { ctx, routes } = maker;
   const tikTok = newOutlet(maker, 'TikTok', 2100);
@@ -63,6 +72,22 @@ export function publishing(maker: Maker) {
   };
   /** None is a choice too. */
   let isChosenByHand = false;
+
+  /** Of the slideshow that is shown. */
+  let copy: WorkingCopy<Written> | undefined;
+  ctx.onClose(() => copy?.leave());
+  const written = (): Written => ({
+    ...{ tikTok: writtenOn(tikTok), instagram: writtenOn(instagram) },
+    ...(isChosenByHand && { accounts: state.chosen }),
+  });
+  const keep = () => copy?.change(written());
+  function take({ accounts, ...own }: Written) {
+    Object.assign(tikTok, own.tikTok);
+    Object.assign(instagram, own.instagram);
+    if (!accounts) return;
+    state.chosen = accounts;
+    isChosenByHand = true;
+  }
 
   const isShown = ({ historyId }: Slideshow) => maker.state.show?.historyId === historyId;
 
@@ -93,6 +118,7 @@ export function publishing(maker: Maker) {
   /** One thing at a time. What became of a slideshow that isn't shown any more is told over whatever is. */
   const working = (on: Outlet, act: () => Promise<string>, show?: Slideshow) =>
     on.place(async () => {
+      const [sent, was] = [copy, written()];
       const told = await act().then(
         (message) => ({ message, isTrouble: false }),
         (failure: unknown) => ({
@@ -100,6 +126,7 @@ export function publishing(maker: Maker) {
           isTrouble: true,
         }),
       );
+      if (show && !told.isTrouble) sent?.over(was);
       if (!show || (ctx.alive && isShown(show))) Object.assign(on, told);
       else ctx.host.toast(told.message, told.isTrouble ? 'error' : 'ok');
     });
@@ -180,8 +207,14 @@ export function publishing(maker: Maker) {
   }
 
   maker.onShow((show) => {
-    Object.assign(tikTok, { caption: captionOf(show), message: '', isTrouble: false });
-    Object.assign(instagram, { caption: captionOf(show, 2200), message: '', isTrouble: false });
+    for (const on of [tikTok, instagram])
+      Object.assign(on, { message: '', isTrouble: false, isScheduled: false, time: '' });
+    tikTok.caption = captionOf(show);
+    instagram.caption = captionOf(show, 2200);
+    copy?.leave();
+    const place = ctx.host.copyOf('publishing', show.historyId);
+    copy = show.historyId ? openCopy(place, { ...written(), accounts: undefined }, take) : undefined;
+    if (copy?.isBegun()) take(copy.value());
     Object.assign(state, { outcomes: [], post: undefined });
     void loadPost();
   });
@@ -197,8 +230,10 @@ export function publishing(maker: Maker) {
       const rest = state.chosen.filter((one) => one !== id);
       isChosenByHand = true;
       state.chosen = rest.length < state.chosen.length ? rest : [...rest, id];
+      keep();
       maker.paint();
     },
+    keep,
     sendDraft,
     publishTikTok,
     publishInstagram,

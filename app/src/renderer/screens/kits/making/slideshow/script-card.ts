@@ -15,16 +15,24 @@ type Row = Slide & { id: string };
 
 /** With its button, which is live once something is written. */
 export function instruction(edits: Editing, placeholder: string, name: string, slide?: () => Slide) {
-  const box = input({ maxLength: 600, placeholder, ariaLabel: placeholder, oninput: update });
+  const box = input({
+    ...{ maxLength: 600, placeholder, ariaLabel: placeholder },
+    oninput() {
+      edits.ask(box.value, slide?.());
+      update();
+    },
+  });
   async function improve() {
     const asked = box.value;
     const isDone = await edits.improve(asked, slide?.());
-    if (isDone && box.value === asked) box.value = ''; // the next wish may be there already
+    if (isDone && edits.asked(slide?.()) === asked) edits.ask('', slide?.()); // the next wish may be there already
     update();
   }
   const send = button(slide ? '✦' : name, improve, { kind: 'plain', small: !!slide, title: slide && name });
   if (slide) send.ariaLabel = name;
   function update() {
+    const written = edits.asked(slide?.());
+    if (box.value !== written) box.value = written;
     send.disabled = edits.state.busy !== undefined || !box.value.trim();
   }
   update();

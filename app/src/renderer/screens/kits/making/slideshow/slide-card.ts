@@ -1,4 +1,5 @@
 // A slide with its picture. Both can be made again, and new slides join it on either side.
+import { openCopy } from '../../../../controls/working-copy.ts';
 import type { LiveRow } from '../../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
 import { fill, h } from '../../../host/index.ts';
@@ -58,6 +59,8 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
   }
   async function insert(side: 'before' | 'after') {
     const { show, brief } = state;
+    const id = `${show!.historyId}/${slide.index} ${side}`;
+    const place = { ...ctx.host.copyOf('slides', id), isRecord: false };
     const wish = textarea({ placeholder: t('cr_gr_ss_insert_ph'), ariaLabel: t('cr_gr_ss_insert_title') });
     const isWanted = await ctx.dialog(
       t('cr_gr_ss_insert_title'),
@@ -66,8 +69,10 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
         { label: t('cr_gr_ss_cancel'), value: false },
         { label: t('cr_gr_ss_insert_confirm'), value: true, kind: 'primary' },
       ],
+      { ...place, fields: { text: wish } },
     );
-    if (isWanted) await edits.insert({ show, brief }, slide, side, wish.value);
+    if (!isWanted || (await edits.insert({ show, brief }, slide, side, wish.value))) return;
+    openCopy(place, { text: '' }).change({ text: wish.value });
   }
 
   function updateActs() {

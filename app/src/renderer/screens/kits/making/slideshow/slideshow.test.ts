@@ -87,7 +87,11 @@ test.each([
   const begun = (_: string, first: object) => first;
   const ctx = {
     ...{ alive: true, newest: () => () => () => true, get: () => Promise.reject(new Error('away')) },
-    host: { begun, toast, onLeave() {}, later() {}, asksAbout() {} },
+    host: {
+      ...{ begun, toast, onLeave() {}, later() {}, asksAbout() {} },
+      copyOf: (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind }),
+    },
+    onClose() {},
     post: () => new Promise((resolve) => (arrive = resolve)),
   };
   const maker = openMaker(ctx as unknown as MakingContext);

@@ -1,9 +1,11 @@
 // The automation that is being written: what it makes, how often, who approves it, where it goes, and when it rests.
 import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
+import { keptLine } from '../../../../../controls/kept-line.ts';
 import { fill, h, type Child } from '../../../../host/index.ts';
 import { localTimeZone } from '../../../../../../shared/zoned-time.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
+import { whenDifferent } from '../../../../../shared/when-different.ts';
 import { joined } from '../../../../../words/figures.ts';
 import { button, field, icon, input, select, textarea } from '../../elements.ts';
 import { livePart } from '../../live-part.ts';
@@ -257,9 +259,20 @@ export function formView(planner: Planner) {
     missing.hidden = !missing.textContent;
   });
 
+  const line = h('div');
+  const whenOtherCopy = whenDifferent();
+  updates.push(() => {
+    const copy = planner.copy();
+    whenOtherCopy(copy.place.id, () => fill(line, keptLine(copy, planner.discard)));
+  });
+
   const node = h(
     'section.ns-stack.au-form',
-    { ariaLabel: t('cr_gr_au_form'), tabIndex: -1 },
+    {
+      ...{ ariaLabel: t('cr_gr_au_form'), tabIndex: -1 },
+      ...{ oninput: planner.keep, onchange: planner.keep },
+    },
+    line,
     card(1, t('cr_gr_au_s1'), t('cr_gr_au_s1_hint'), configuration.node),
     interval,
     approval,

@@ -1,4 +1,5 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
+import { endCopies, openCopy } from '../../../../../controls/working-copy.ts';
 import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
@@ -28,6 +29,9 @@ const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
 
+/** As its working copy has it, which names the automation itself. */
+const plain = ({ id: _, notes, ...draft }: Draft) => ({ ...structuredClone(draft), notes: [...notes] });
+
 /** What has come of a change. */
 interface Done {
   message?: string;
@@ -42,7 +46,31 @@ export function openPlanner(ctx: MakingContext) {
   const painters = listeners();
   const beginList = ctx.newest();
   /** The owner comes back to it. `stored`: what stood in the form when it was filled or saved. */
-  const begun = ctx.host.begun('automation', { draft: newDraft(language), stored: newDraft(language) });
+  const begun = ctx.host.begun('automation', {
+    draft: undefined as unknown as Draft,
+    stored: newDraft(language),
+  });
+  let copy = openOwn(begun.draft?.id);
+  begun.draft ??= begunIn('');
+  ctx.onClose(() => copy.leave());
+  function openOwn(id = '') {
+    return openCopy(ctx.host.copyOf('automation', id), plain(begun.stored));
+  }
+  function begunIn(id: string): Draft {
+    const { notes, ...draft } = structuredClone(copy.value());
+    return { ...draft, id, notes: new Map(notes) };
+  }
+  /** With each change of the form. */
+  function keep() {
+    const { draft, stored } = begun;
+    if (copy.place.id !== ctx.host.copyOf('automation', draft.id).id) {
+      copy.end();
+      copy.leave();
+      copy = openOwn(draft.id);
+    }
+    copy.over(plain(stored));
+    copy.change(plain(draft));
+  }
   const state = {
     get draft() {
       return begun.draft;
@@ -63,7 +91,11 @@ export function openPlanner(ctx: MakingContext) {
     message: '',
     isTrouble: false,
   };
-  const paint = () => ctx.alive && painters.tell();
+  function paint() {
+    if (!ctx.alive) return;
+    keep();
+    painters.tell();
+  }
 
   function say(message: string, isTrouble = false) {
     Object.assign(state, { message, isTrouble });
@@ -188,8 +220,17 @@ export function openPlanner(ctx: MakingContext) {
   }
   function edit(item: Automation) {
     const source = state.slideshows.find(({ id }) => id === item.sourceId);
+    copy.end(); // the owner has let go of what stood there
+    copy.leave();
     fill(draftOf(item, source, state.readiness?.verifiedPhones ?? [], language));
+    copy = openOwn(item.id);
+    state.draft = begunIn(item.id);
     say('');
+  }
+  /** As it is saved, once the owner has discarded what they had begun. */
+  function discard() {
+    state.draft = begunIn(state.draft.id);
+    paint();
   }
   /** The form keeps what it holds, so that saving it makes a new automation. */
   function leaveEdit() {
@@ -251,6 +292,7 @@ export function openPlanner(ctx: MakingContext) {
     if (!(await ctx.confirmDo(word, name, word))) return;
     await change(async () => {
       await routes.delete(id);
+      endCopies(ctx.host.copyOf('automation', id));
       if (state.draft.id === id) leaveEdit();
     });
   }
@@ -284,6 +326,9 @@ export function openPlanner(ctx: MakingContext) {
     routes,
     state,
     paint,
+    keep,
+    copy: () => copy,
+    discard,
     onPaint: painters.add,
     say,
     reasonOf,
