@@ -1,4 +1,5 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
+import { keepFields } from '../../controls/kept-fields.ts';
 import { isUnderWay } from '../../shared/under-way.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
 import { openOrder } from '../host/index.ts';
@@ -23,7 +24,8 @@ const TAGS = [
 type Quote =
   { state: 'none' | 'asked' } | { state: 'known'; credits: string } | { state: 'failed'; why: string };
 
-export function composer(studio: Studio) {
+/** `columns` hold the voices too: which one is to speak goes with the script. */
+export function composer(studio: Studio, columns: HTMLElement) {
   const { ctx } = studio;
   const beginQuote = ctx.newest();
   const results = h('.vo-results');
@@ -40,7 +42,6 @@ export function composer(studio: Studio) {
     rows: 8,
     maxLength: MAX_TEXT,
     placeholder: t('w:voiceStudio.placeholder'),
-    value: ctx.cached<string>('script') ?? '',
     oninput: scriptChanged,
   });
   const counter = h('span.ns-faint', { dir: 'ltr' });
@@ -51,7 +52,6 @@ export function composer(studio: Studio) {
   });
 
   function scriptChanged() {
-    ctx.keep('script', script.value); // it waits while the owner looks elsewhere
     counter.textContent = `${formatNumber(script.value.length)} / ${formatNumber(MAX_TEXT)}`;
     restore.hidden = original === undefined || original === script.value;
     askQuote();
@@ -140,23 +140,21 @@ export function composer(studio: Studio) {
         value.textContent = control.value;
       },
     });
+    const show = () => (value.textContent = control.value = String(settings[key]));
     const node = h(
       '.ns-stack',
       h('.ns-row', h('span', t(`w:voiceStudio.${key}`)), value),
       control,
       h('p.ns-faint', t(`w:voiceStudio.${key}Hint`)),
     );
-    return { control, node };
+    return { control, node, show };
   }
   const sliders = [slider('variation'), slider('similarity')];
-  const ownSettings = toggle(
-    false,
-    (isOn) => {
-      settings.isOn = isOn;
-      for (const { control } of sliders) control.disabled = !isOn;
-    },
-    t('w:voiceStudio.customSettings'),
-  );
+  function setOwn(isOn: boolean) {
+    settings.isOn = isOn;
+    for (const { control } of sliders) control.disabled = !isOn;
+  }
+  const ownSettings = toggle(false, setOwn, t('w:voiceStudio.customSettings'));
 
   // its price, and the recording
   const line = h('p.ns-faint', { role: 'status' });
@@ -193,9 +191,14 @@ export function composer(studio: Studio) {
     const { credits } = quote;
     const isCustom = settings.isOn;
     const own = { stability: 1 - settings.variation / 100, similarity_boost: settings.similarity / 100 };
-    await speech.place(async () => {
-      const { blob, headers } = await studio.speak(voice, text, isCustom ? own : undefined);
-      return { blob, voice, text, isCustom, credits: headers['x-voice-credits'] || credits };
+    await kept.save(async () => {
+      let isSpoken = false;
+      await speech.place(async () => {
+        const { blob, headers } = await studio.speak(voice, text, isCustom ? own : undefined);
+        isSpoken = true;
+        return { blob, voice, text, isCustom, credits: headers['x-voice-credits'] || credits };
+      });
+      return isSpoken;
     });
   }
 
@@ -268,5 +271,25 @@ export function composer(studio: Studio) {
     ),
     h('.vo-footer', line, generate),
   );
+  const kept = keepFields(columns, {
+    ...ctx.host.copyOf('speech'),
+    fields: {
+      ...{ script, instructions },
+      voice: {
+        get: () => studio.state.picked,
+        set: (id) => typeof id === 'string' && studio.choose(id),
+      },
+      settings: {
+        get: () => ({ ...settings }),
+        set(value) {
+          Object.assign(settings, value);
+          ownSettings.querySelector('input')!.checked = settings.isOn;
+          setOwn(settings.isOn);
+          for (const { show } of sliders) show();
+        },
+      },
+    },
+  });
+  ctx.onClose(kept.leave);
   return [card, results];
 }

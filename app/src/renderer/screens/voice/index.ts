@@ -8,12 +8,14 @@ import { t, words as ownWords } from './words.ts';
 
 function build(root: HTMLElement, ctx: MakingContext) {
   const studio = openStudio(ctx);
+  const columns = h('.vo-columns');
+  append(columns, library(studio), h('.vo-column', composer(studio, columns)));
   append(
     root,
     h(
       '.ck-studio.voice-studio',
       h('div', h('h2', t('w:voiceStudio.heading')), h('p.muted', t('w:voiceStudio.intro'))),
-      h('.vo-columns', library(studio), h('.vo-column', composer(studio))),
+      columns,
     ),
   );
   void studio.load();

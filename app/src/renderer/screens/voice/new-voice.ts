@@ -186,8 +186,13 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
     if (code || !file) return;
     fill(submit, t('w:voiceStudio.creating'));
     choose.disabled = record.disabled = true; // another recording would go with the dialog
-    await whileHeld(opened.node, () => create(file!, name.value.trim(), isTrimmed ? segment : undefined));
-    if (!failure.textContent) return opened.close();
+    const isMade = await opened.kept!.send(async () => {
+      const part = isTrimmed ? segment : undefined;
+      const isDone = await whileHeld(opened.node, () => create(file!, name.value.trim(), part));
+      if (isDone) opened.close();
+      return isDone;
+    });
+    if (isMade) return;
     choose.disabled = record.disabled = false;
     fill(submit, t('w:voiceStudio.create'));
   }
@@ -200,7 +205,9 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
   const submit = button(t('w:voiceStudio.create'), make, { kind: 'primary' });
   const opened = life.dialog({
     title: t('w:voiceStudio.newVoice'),
-    mayClose: () => isCreating() || mayDropTyped(opened.node, { holdsMore: !!file || !!recorder }),
+    mayClose: () =>
+      isCreating() ||
+      mayDropTyped(opened.node, { holdsMore: !!file || !!recorder || opened.kept!.isBegun() }),
     body: h(
       '.ns-stack.vo-new',
       field(t('w:voiceStudio.name'), name),
@@ -220,6 +227,8 @@ export function newVoice({ ctx, create, hearRefused, isCreating }: Studio) {
       failure,
     ),
     actions: [button(t('cancel'), () => opened.close(), { kind: 'plain' }), submit],
+    // each recording needs a consent of its own
+    keeps: { ...ctx.host.copyOf('voice'), fields: { name } },
   });
   const stopHearing = hearRefused((refused) => void (failure.textContent = failureWords(refused)));
   const waiting = waitingSample(ctx.host);

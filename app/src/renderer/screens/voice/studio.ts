@@ -42,6 +42,8 @@ export function openStudio(ctx: MakingContext) {
     ...(known ?? { voices: [], isConfigured: true }),
     isLoading: !known,
     selected: '',
+    /** By the owner, not by itself. */
+    picked: '',
     failure: undefined as unknown,
   };
   const paint = () => ctx.alive && painters.tell();
@@ -96,9 +98,10 @@ export function openStudio(ctx: MakingContext) {
     /** The chosen voice, when it can speak. */
     speaker: () => (state.isConfigured && chosen()?.status === 'ready' ? chosen() : undefined),
     choose(id: string) {
-      state.selected = id;
+      state.selected = state.picked = id;
       paint();
     },
+    /** Answers whether there is a new voice. */
     async create(sample: File, name: string, segment?: Segment) {
       const path = route`/api/voice-studio/voices`;
       const fields = {
@@ -107,6 +110,7 @@ export function openStudio(ctx: MakingContext) {
         ...(segment && { start_seconds: segment.start, end_seconds: segment.end }),
       };
       const known = state.failure ? undefined : state.voices;
+      let isMade = false;
       await creation.place(async () => {
         const voice = await orFound(
           path,
@@ -119,8 +123,10 @@ export function openStudio(ctx: MakingContext) {
           ),
         );
         keepSample(ctx.host);
+        isMade = true;
         return voice;
       });
+      return isMade;
     },
     async remove({ id }: Voice) {
       try {
