@@ -72,7 +72,11 @@ test('a picture under way is shown by the next visit, and reaches the first one 
   const begun = (key: string, first: object) => (memory[key] ??= first);
   let isAway = false;
   const context = {
-    host: { begun, onLeave() {}, later() {} },
+    host: {
+      ...{ begun, onLeave() {}, later() {} },
+      copyOf: (kind: string) => ({ id: kind, isRecord: false, name: () => kind }),
+    },
+    onClose() {},
     alive: true,
     cached: (key: string) => kept.get(key),
     async get() {

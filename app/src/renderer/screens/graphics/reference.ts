@@ -45,6 +45,7 @@ export function removeReference(studio: Studio) {
 export function typeLandingUrl(studio: Studio, url: string) {
   const { work, status } = studio;
   status.landing = { url, source: undefined, images: [] };
+  studio.keepBriefs();
   if (work.reference.url) removeReference(studio);
   else studio.paint();
 }

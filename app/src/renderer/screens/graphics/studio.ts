@@ -1,5 +1,6 @@
 // What all parts of the studio share: its work, what is under way, the line that tells the owner, and the saved copy.
 import { isUnanswered } from '../../shared/unanswered.ts';
+import { openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { asRecord, openOrder } from '../host/index.ts';
@@ -40,6 +41,14 @@ const newStatus = () => ({
   layout: 'grid' as 'grid' | 'list',
 });
 
+/** What the owner writes and chooses, before anything is made of it. */
+const briefsOf = ({ form, batch }: Workspace, { landing }: ReturnType<typeof newStatus>) => ({
+  ...form,
+  ideas: batch.brief,
+  ideaCount: batch.count,
+  site: landing.source ? '' : landing.url,
+});
+
 export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   const routes = graphicsRoutes(ctx);
   const work: Workspace = newWorkspace();
@@ -77,10 +86,29 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     onStatus: savedPainters.tell,
   });
 
+  const noBriefs = briefsOf(newWorkspace(), newStatus());
+  const briefs = openCopy(ctx.host.copyOf('briefs'), noBriefs);
+  ctx.onClose(briefs.leave);
+  const isWriting = () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim()));
+
   /** The owner or an answer has changed the work. */
   function touch() {
     previous = undefined;
     copy.touch();
+    keepBriefs();
+  }
+  function keepBriefs() {
+    if (!ctx.alive) return;
+    const now = briefsOf(work, status);
+    briefs.change(isWriting() ? now : { ...noBriefs, site: now.site });
+  }
+  /** An earlier window was left before anything was made of them. */
+  function takeBriefs() {
+    if (!briefs.isBegun()) return;
+    const { ideas, ideaCount, site, ...form } = briefs.value();
+    Object.assign(work.form, form);
+    Object.assign(work.batch, { brief: ideas, count: ideaCount });
+    status.landing.url = site;
   }
 
   function say(notice: string, error = '') {
@@ -159,6 +187,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
         if (saved && earlierVisit?.isWriting()) {
           hold(saved, true);
           status.earlier = earlierVisit.status.earlier;
+          takeBriefs();
           copy.begin(revision, 'saved');
         } else {
           previous = saved;
@@ -171,6 +200,7 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
               },
               false,
             );
+          takeBriefs();
           copy.begin(revision, saved ? 'previous' : 'empty');
         }
       }
@@ -210,7 +240,8 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
     load,
     resume,
     noteUsed: (brief: string) => void used.add(brief.trim()),
-    isWriting: () => [work.form.goal, work.batch.brief].some((brief) => !used.has(brief.trim())),
+    isWriting,
+    keepBriefs,
     canResume: () => !!previous && copy.isReady,
     /** Resolves once its work is there, or that of a later visit. */
     begins,
