@@ -30,6 +30,7 @@ export function openIdeaSheet(ctx: ScreenContext, box: HTMLElement, idea: AppIde
       h('details', h('summary', t('edit_prompt')), prompt),
     ),
     actions: startButton,
+    keeps: { ...ctx.copyOf('idea', idea.id), fields: { prompt } },
   });
   fill(
     sheet.heading,

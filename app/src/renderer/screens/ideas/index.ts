@@ -1,5 +1,6 @@
 // Ideas for apps: the platform's library by category, and new ones for a direction that the owner names.
 import './ideas.css';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
@@ -21,7 +22,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const held = heldIdeas(ideaRoutes(ctx), ctx.newest(), paint, ctx.begun<Generated[]>('generated', []));
   const refresh = () => held.start(held.state.filter);
   const parts = [
-    directionForm(held),
+    directionForm(ctx, held),
     categoryChips(held),
     troubleBox(ctx, held, refresh),
     ideaList(held, openIdea),
@@ -53,7 +54,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   return { refresh, placeOf };
 }
 
-function directionForm(held: HeldIdeas) {
+function directionForm(ctx: ScreenContext, held: HeldIdeas) {
   const hint = t('direction_placeholder');
   const box = h('input', { dir: 'auto', placeholder: hint, ariaLabel: hint, oninput: paint });
   const label = new Text();
@@ -61,7 +62,11 @@ function directionForm(held: HeldIdeas) {
 
   async function onsubmit(event: Event) {
     event.preventDefault();
-    if (await held.generate(box.value.trim())) box.value = '';
+    await kept.save(async () => {
+      const isDone = await held.generate(box.value.trim());
+      if (isDone) box.value = '';
+      return isDone;
+    });
     paint();
     // a disabled box has let go of the focus
     if (document.activeElement === document.body) box.focus({ preventScroll: true });
@@ -74,7 +79,10 @@ function directionForm(held: HeldIdeas) {
     label.data = t(isGenerating ? 'generating' : 'generate_ideas');
   }
 
-  return { node: h('form.ideas-direction', { onsubmit }, box, generate), paint };
+  const node = h('form.ideas-direction', { onsubmit }, box, generate);
+  const kept = keepFields(node, { ...ctx.copyOf('direction'), fields: { box } });
+  ctx.onLeave(kept.leave);
+  return { node, paint };
 }
 
 function categoryChips(held: HeldIdeas) {

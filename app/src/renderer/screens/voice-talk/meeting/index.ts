@@ -1,4 +1,5 @@
 // Several agents talk with each other, and the owner listens, steers and sends them off with tasks.
+import { copiesIn } from '../../../controls/working-copy.ts';
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -160,6 +161,8 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     meeting.end();
   }
 
+  const tasks = copiesIn<{ text: string }>((id) => ctx.copyOf('meeting task', id), ctx.onLeave);
+
   function writeTask(id: string) {
     taskFor = id;
     paint();
@@ -170,9 +173,18 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
     const agent = meeting.picked().find(({ id }) => id === taskFor);
     if (!agent || !meeting.isRunning()) return null;
     const words = t('meeting_task_ph', { name: agent.name });
-    const box = h('input', { type: 'text', placeholder: words, ariaLabel: words, dir: 'auto' });
-    const send = h('button.primary', { type: 'submit', disabled: true }, t('send'));
-    box.oninput = () => (send.disabled = !box.value.trim());
+    const { id } = agent;
+    const value = tasks.get(id)?.text ?? '';
+    const box = h('input', { type: 'text', placeholder: words, ariaLabel: words, dir: 'auto', value });
+    const send = h('button.primary', { type: 'submit', disabled: !value.trim() }, t('send'));
+    box.oninput = () => {
+      send.disabled = !box.value.trim();
+      tasks.set(id, { text: box.value });
+    };
+    function drop() {
+      tasks.delete(id);
+      writeTask('');
+    }
     box.onkeydown = (event) => {
       if (event.key === 'Enter' && isComposing(event)) event.preventDefault();
     };
@@ -180,11 +192,11 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       event.preventDefault();
       const task = box.value.trim();
       if (!task) return;
-      writeTask('');
+      drop();
       void meeting.sendOff(agent.id, task);
     };
-    const cancel = h('button', { type: 'button', onclick: () => writeTask('') }, t('cancel'));
-    return h('form.ns-row', { onsubmit: submit }, h('.ns-grow', box), send, cancel);
+    const cancel = h('button', { type: 'button', onclick: drop }, t('cancel'));
+    return h('form.ns-row', { onsubmit: submit, dataset: { kept: '' } }, h('.ns-grow', box), send, cancel);
   }
 
   function paintLog() {
