@@ -170,3 +170,72 @@ test(
     expect(await edit('More actions: Good morning, Haifa')).toBe(before);
   },
 );
+
+test('one of many in a list: only what was answered or given up is gone', LONG, async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const comment = (text: string) => page.locator('tr.hub-comment', { hasText: text });
+  const answers = page.locator('.hub-answer-row:not([hidden]) input');
+  const reply = (text: string) => comment(text).getByRole('button', { name: 'Reply', exact: true }).click();
+  async function open() {
+    await openScreen(app, 'social');
+    await openTab(app, 'inbox');
+    await comment('How much butter').waitFor();
+  }
+  await open();
+  await reply('How much butter');
+  await answers.fill('Half a pound');
+  await reply('What time does the rye');
+  await expect.poll(() => answers.count()).toBe(2);
+  await reloadPage(app);
+  await open();
+  await expect
+    .poll(() => answers.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)))
+    .toEqual(['Half a pound']);
+  await page.locator('.hub-answer-row:not([hidden])').getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(() => kept(app)).toEqual([]);
+  await reply('How much butter');
+  await answers.fill('One pound');
+  await answers.press('Enter');
+  await expect.poll(() => comment('How much butter').innerText()).toContain('Replied');
+  await expect.poll(() => kept(app)).toEqual([]);
+});
+
+test('choices and tasks come back after a restart, and neither after “Discard”', LONG, async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const shape = page.locator('.vd-form').getByRole('button', { name: '9:16' });
+  const studio = async () => {
+    await openScreen(app, 'video');
+    await shape.waitFor();
+  };
+  await studio();
+  await shape.click();
+  await reloadPage(app);
+  await studio();
+  await expect.poll(() => shape.getAttribute('aria-pressed')).toBe('true');
+
+  const task = page.locator('dialog.wr-library .wr-rows', { hasText: 'Order ribbons' });
+  const library = page.locator('dialog.wr-library');
+  async function notebook() {
+    await openScreen(app, 'workroom');
+    await press(app, 'Library');
+    await library.getByRole('tab', { name: 'Conversations' }).click();
+    await library.getByRole('button', { name: 'Ideas for the gift boxes', exact: true }).click();
+    await library.waitFor({ state: 'detached' });
+    await press(app, 'Library');
+    await library.getByRole('tab', { name: 'Notebook' }).click();
+    await library.getByLabel('Add task').waitFor();
+  }
+  await notebook();
+  await library.getByLabel('Add task').fill('Order ribbons');
+  await library.getByLabel('Add task').press('Enter');
+  await reloadPage(app);
+  await notebook();
+  await task.waitFor();
+  await library.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => task.count()).toBe(0);
+  await reloadPage(app);
+  await notebook();
+  await expect.poll(() => task.count()).toBe(0);
+});
