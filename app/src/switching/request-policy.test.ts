@@ -44,6 +44,7 @@ test('only what is a read by its method, path and parameters leaves', () => {
     ['/order?id=5;Action=Take', 'get-action-param:Take'],
     ['/users.php?delete=5', 'get-action-param:delete'],
     ['/search?name=all;SavedSearchSave=Speichern', 'get-action-param:SavedSearchSave'],
+    ['/rules?id=0&MoveRuleDown=1', 'get-action-param:MoveRuleDown'],
     ['/search?Update=Aktualisieren', 'get-action-param:Update'],
     ['/search?name=all&submit=Save+changes', 'get-action-param:submit'],
     ['/helpers/toggle/star?id=5', 'unsafe-url'],

@@ -93,6 +93,9 @@ export interface CrawlRecord {
     idle: Record<string, number>;
     /** How many views of an address have shown nothing new since the last that did. */
     inRow?: Record<string, number>;
+    /** What each address was made of, and how many views of it in a row were made of nothing new, whatever they were called. */
+    makes?: Record<string, string[]>;
+    madeAlike?: Record<string, number>;
     /** What the queries have said. */
     said?: Record<string, true>;
   };
@@ -135,8 +138,8 @@ export interface CrawlRecord {
   restless?: string[];
   /** Kinds of page that ask for a password of themselves. */
   passwordPages?: Record<string, true>;
-  /** On pages of which names a link to each kind of page stands. */
-  leading?: Record<string, string[]>;
+  /** On pages of which names, and made of what, a link to each kind of page stands. */
+  ledFrom?: Record<string, string[][]>;
   /** What pages of one kind hold, and how many of them held nothing new. */
   alike?: Record<string, { looks: string[]; times: number }>;
   /** How long the capture has walked, without its pauses. */

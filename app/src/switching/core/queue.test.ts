@@ -206,6 +206,40 @@ test('what stands in a menu comes first, and is opened however late it is', () =
   expect(seen.length).toBeLessThan(25);
 });
 
+test('files that an editor lists beside each of them are no menu: once it is late, a few are enough', () => {
+  const files = Array.from(
+    { length: 40 },
+    (_, at) => `/editor?file=${String.fromCharCode(97 + (at % 26))}${at}`,
+  );
+  const { seen } = walked(
+    ({ pathname, searchParams }) => {
+      const links = ['/editor', '/staff', '/prices'];
+      if (pathname !== '/editor') return [pathname, links];
+      return [`Edit ${searchParams.get('file') ?? 'files'}`, [...links, ...files]];
+    },
+    {},
+    5 * 60_000,
+  );
+  expect(seen).toEqual(expect.arrayContaining(['/editor', '/staff', '/prices']));
+  expect(seen.length).toBeLessThan(4 + 6);
+});
+
+test('a link that only puts away a notice, or draws the same list otherwise, isn’t followed', () => {
+  const links = {
+    'Dismiss the welcome': '/?welcome=0',
+    'Closed orders': '/orders?state=closed',
+    Media: '/media',
+    'Grid view': '/media?mode=grid',
+    Plan: '/media?mode=plan',
+  };
+  const [dismiss, closed, media, ...views] = Object.values(links);
+  const { seen } = walked(
+    ({ pathname }) => [pathname, pathname === '/media' ? views : [dismiss!, closed!, media!]],
+    links,
+  );
+  expect(seen.toSorted()).toEqual(['/', '/media', '/media?mode=plan', '/orders?state=closed']);
+});
+
 test('a chooser that notes where it was opened is no menu of its own', () => {
   const areas = Array.from('abcdefgh', (area) => `/${area}`);
   const { seen } = walked(({ pathname }) => {

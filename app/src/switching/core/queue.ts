@@ -3,7 +3,7 @@ import type { Crawl, CrawlItem, Via } from './crawl-record.ts';
 import { makeNamedRecords } from './named-records.ts';
 import { parseUrl } from './parse-url.ts';
 import type { Report } from './report.ts';
-import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm } from './safety.ts';
+import { isDestructiveLabel, isSignOutLabel, isUnsafeUrl, opensForm, putsAway } from './safety.ts';
 import { requestGuard } from './seal-rules.ts';
 import {
   asRead,
@@ -29,6 +29,8 @@ const MOST_IDLE_VIEWS = 8;
 const ENOUGH_ALIKE = 3;
 const ENOUGH_RECORDS = 2;
 const PATIENCE_MS = 10 * 60_000;
+/** From then on only what is made of something new, so that a capture of a large application ends within an hour. */
+const MOST_PATIENCE_MS = 30 * 60_000;
 
 /** A link that stands on so many pages, each of another name, belongs to a menu. */
 const ENOUGH_LEADING = 3;
@@ -42,6 +44,11 @@ const GUARDED = /[?&;][\w-]*(?:tok|csrf|nonce)=/i;
 const ENOUGH_FILES = 2;
 
 const VIEWS = 2;
+
+/** How a page may draw what it lists, as in "?mode=grid". */
+const DRAWN_BY = /(?:mode|view|layout|display|style)$/i;
+const DRAWN_AS =
+  /^(?:list|grid|table|tiles?|cards?|icons?|thumb(?:nail)?s?|gallery|compact)(?:[-_ ]?view)?$/i;
 
 interface Link {
   label: string;
@@ -138,20 +145,21 @@ export function makeQueue(crawl: Crawl, report: Report) {
     if (!isView(url)) namedRecords.note(url, allOf(meta));
   }
 
-  function noteLinks(meta: LinkedScreen['meta'], links: Set<string>) {
-    const leading = (crawl.now.leading ??= {});
-    const name = hashString(namesOf(meta).join('\n').replace(/\d+/g, ''));
+  function noteLinks(meta: LinkedScreen['meta'], links: Set<string>, { url }: CrawlItem) {
+    const ledFrom = (crawl.now.ledFrom ??= {});
+    const page = [hashString(namesOf(meta).join('\n').replace(/\d+/g, '')), makeOf(url, meta)];
     for (const kind of new Set([...links].map(kindOfPage))) {
-      const names = (leading[kind] ??= []);
-      if (names.length < ENOUGH_LEADING && !names.includes(name)) names.push(name);
+      const pages = (ledFrom[kind] ??= []);
+      const isLike = pages.some((one) => one.some((part, at) => part === page[at]));
+      if (pages.length < ENOUGH_LEADING && !isLike) pages.push(page);
     }
   }
 
   /** Of records that a menu lists, one is enough. A chooser of records may add to each where it was opened. */
   function isNewInMenu(url: string): boolean {
-    const { leading = {}, templates } = crawl.now;
+    const { ledFrom = {}, templates } = crawl.now;
     const kind = kindOfPage(url);
-    if (templates[kind] || (leading[kind]?.length ?? 0) < ENOUGH_LEADING) return false;
+    if (templates[kind] || (ledFrom[kind]?.length ?? 0) < ENOUGH_LEADING) return false;
     return !isView(url) || timesAlike(url) < ENOUGH_ALIKE;
   }
 
@@ -169,6 +177,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
     const url = parseUrl(asRead(address));
     return url !== null && url.searchParams.size > recordIds(url).length;
   };
+
+  /**
+   * The same page, drawn as a list or as tiles. Such a choice is often remembered for good, and the owner would find another
+   * page than before.
+   */
+  function onlyRedraws(address: string, from: string): boolean {
+    const [to, here] = [address, from].map((one) => parseUrl(asRead(one))?.searchParams);
+    if (!to || !here || kindOf(address) !== kindOf(from)) return false;
+    const changed = [...new Set([...to.keys(), ...here.keys()])].filter(
+      (name) => to.get(name) !== here.get(name),
+    );
+    const [name = ''] = changed;
+    return changed.length === 1 && DRAWN_BY.test(name) && DRAWN_AS.test(to.get(name) ?? '');
+  }
 
   /** How often a view of this way has looked like an earlier one. */
   const timesAlike = (url: string) =>
@@ -204,16 +226,21 @@ export function makeQueue(crawl: Crawl, report: Report) {
   /** The pages that have told what they say of their like. */
   const counted = new Set<string>();
 
-  const isLate = () => (crawl.now.walkedMs ?? 0) > PATIENCE_MS;
+  const isLate = (patience = PATIENCE_MS) => (crawl.now.walkedMs ?? 0) > patience;
 
   /** No way of viewing it leads to anything new, or no view has done so for a while. */
   function wasViewedEnough(url: string): boolean {
-    const { idle = {}, inRow = {} } = crawl.now.views ?? {};
+    const { idle = {}, inRow = {}, madeAlike = {} } = crawl.now.views ?? {};
     const viewed = inRow[pathOf(url)] ?? 0;
+    if (isLate(MOST_PATIENCE_MS) && (madeAlike[pathOf(url)] ?? 0) >= ENOUGH_ALIKE) return true;
     if (isLate()) return viewed >= ENOUGH_ALIKE;
     const isCombined = pairsOf(url).length > 1 && viewed >= MOST_IDLE_VIEWS;
     return isCombined || waysOf(url).every((way) => (idle[way] ?? 0) >= MOST_IDLE_VIEWS);
   }
+
+  /** So late, one of each kind is enough. */
+  const wasSampled = (url: string) =>
+    isLate(MOST_PATIENCE_MS) && (crawl.now.templates[kindOfPage(url)] ?? 0) > 0;
 
   function noteView(meta: LinkedScreen['meta'], { url }: CrawlItem, leadsOn: boolean) {
     const views = (crawl.now.views ??= { looks: {}, idle: {} });
@@ -228,6 +255,10 @@ export function makeQueue(crawl: Crawl, report: Report) {
         if (!leadsOn) views.idle[way] = (views.idle[way] ?? 0) + 1;
       }
     inRow[pathOf(url)] = isKnown && (isLate() || !leadsOn) ? (inRow[pathOf(url)] ?? 0) + 1 : 0;
+    const [makes, madeAlike] = [((views.makes ??= {})[pathOf(url)] ??= []), (views.madeAlike ??= {})];
+    const make = makeOf(url, meta);
+    madeAlike[pathOf(url)] = makes.includes(make) ? (madeAlike[pathOf(url)] ?? 0) + 1 : 0;
+    if (!makes.includes(make)) makes.push(make);
     const said = (views.said ??= {});
     for (const [name, value] of pairsOf(url)) said[`${kindOf(url)} ?${name}=${value}`] = true;
   }
@@ -276,7 +307,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
       if (isNewInMenu(url)) return false;
       const isKnown = isView(url) && pathOf(url) in (views?.looks ?? {});
       if (isKnown && wasViewedEnough(url)) report.warn('page_view_limit');
-      else if (isLate() && isRepetition(url, 1)) report.warn('template_sample_limit');
+      else if (isLate() && (isRepetition(url, 1) || wasSampled(url))) report.warn('template_sample_limit');
       else return false;
       return true;
     },
@@ -285,15 +316,20 @@ export function makeQueue(crawl: Crawl, report: Report) {
         ({ kind, high_stakes, label }) => kind === 'link' && (!high_stakes || opensForm(label)),
       );
       const entries = meta.nav.filter((entry) => !actsOnRecord(entry) && !isSignOutLabel(entry.label));
-      const found = new Set([...entries, ...links].map(({ href }) => href).filter(Boolean));
+      const harmless = [...entries, ...links].filter(({ label }) => !putsAway(label));
+      const found = new Set(harmless.map(({ href }) => href).filter(Boolean));
       for (const link of frameLinks) found.add(link);
+      for (const link of [...found].filter((url) => onlyRedraws(url, item.url))) {
+        found.delete(link);
+        report.warn(`source_drawing_unchanged:${pathOf(item.url)}`);
+      }
       const { visited, queue } = crawl.now;
       const known = new Set([...Object.keys(visited), ...queue.map(({ url }) => url)].map(pathOf));
       const added = [...found].filter((url) => queueRoute(url, item, key, { label: '', kind: 'link' }));
       // what opens in a page says nothing of its kind, nor does one that is walked again after a pause
       if (meta.state !== 'page' || counted.has(key)) return added.length;
       counted.add(key);
-      noteLinks(meta, found);
+      noteLinks(meta, found, item);
       noteKind(meta, item);
       noteView(
         meta,

@@ -17,7 +17,7 @@ const pager = (...words: string[]) => `^(?:${ARROW}\\s*)?(?:${words.join('|')})(
 /** As many pages call their arrows. */
 const toPage = (which: string) => `(?:go to (?:the )?)?${which} page`;
 
-const MORE = ['load more', 'show more', 'view more', 'more results'];
+const MORE = ['(?:load|show|view) more(?: (?:data|rows|results|records|items|entries))?', 'more results'];
 const MORE_HEBREW = ['טען עוד', 'הצג עוד', 'עוד תוצאות', 'טען עוד תוצאות'];
 
 const PAGING_FORWARD = [
@@ -181,6 +181,10 @@ const plain = (label: string) => label.replace(/\s+/g, ' ').trim();
 export const isDestructiveLabel = (label: string) => matches(SAFETY.DESTRUCTIVE_LABELS, plain(label));
 export const isSignOutLabel = (label: string) => matches(SIGN_OUT, plain(label));
 
+/** "Dismiss this notice": a link that puts away a part of its page leads nowhere, and its server may remember it for good. */
+const PUTS_AWAY = ["^(?:dismiss|hide|don[’']?t show|close)\\b", '^(?:הסתר|סגור|אל תציג)(?= |$)'];
+export const putsAway = (label: string) => matches(PUTS_AWAY, plain(label));
+
 /** A link that is called so leads to a form: only what is sent from there changes something. */
 const OPENS_FORM = [
   wholeWords('create', 'add new', 'new record', 'add'),
@@ -245,8 +249,8 @@ const ACTIONS = new Set('set take untake steal claim'.split(' '));
 export const isWriteAction = (value: string) =>
   urlWords(value).some((word) => isWriteWord(word) || ACTIONS.has(word));
 
-/** What changes something by the name of a parameter, whatever stands behind it: "delete=5", "SavedSearchSave=Speichern". */
-const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save'.split(' '));
+/** What changes something by the name of a parameter, whatever stands behind it: "delete=5", "MoveRuleDown=1". */
+const ACTING_NAMES = new Set('delete remove destroy purge erase wipe save move reorder dismiss'.split(' '));
 /** These name columns and forms too, such as "update_time=2024" and "create=1": only with a button's label they act. */
 const BUTTON_NAMES = new Set('add create insert update send approve reject'.split(' '));
 const ANY_BUTTON = /^(?:submit|commit|button|btn)$/;
