@@ -40,10 +40,22 @@ const renewing = `<p id="greeting">One moment</p>
     );
   </script>`;
 
+const byAddress = (isIn: boolean) =>
+  isIn
+    ? officePage(
+        'My day',
+        [['/by-address?sessionid=dana-2026-12', 'Orders']],
+        new Markup('<p id="greeting">Good morning, Dana</p>'),
+      )
+    : officePage('Sign in', [], new Markup('<input type="password">'));
+
 export const restlessPages: Pages = {
   'GET /restless/desk': () => officePage('Lively desk', [], new Markup(desk)),
   'GET /restless/ticker': () => officePage('Sold today', [['/restless/desk', 'Desk']], new Markup(ticker)),
   'GET /renewing': () => officePage('My day', [], new Markup(renewing)),
+  // whoever has such an address is signed in
+  'GET /by-address/enter': () => ({ goTo: '/by-address?sessionid=dana-2026-12' }),
+  'open GET /by-address': ({ query }) => byAddress(query.has('sessionid')),
   'POST /renewing/session': () => ({ type: 'application/json', body: '{}' }),
   'POST /restless/book': ({ wrote }) => {
     wrote('a booking');

@@ -103,20 +103,27 @@ test('a refused write waits in the page and the session runs out: after a new si
   expect(refused.map(({ url }) => url)).toContain(`${old.address}/api/delivery-notes`);
 }, 180_000);
 
-test('an application that renews its sign-in by writing is told to be out of reach, and its sign-in stays', async () => {
-  const old = await startOld();
-  const app = await sharedApp();
-  await openPanel(app);
-  const { bar, source } = await enter(app, `${old.address}/returned`);
-  await source.getByText('Nine orders').waitFor();
-  await source.evaluate((address) => void (location.href = address), `${old.address}/renewing`);
-  await source.getByText('Good morning, Dana').waitFor();
-  await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
-  await start(bar);
-  await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
-  await expect.poll(() => source.locator('#greeting').innerText()).toBe('Good morning, Dana');
-  expect((await app.platform.area('captures')).captures()).toEqual([]);
-}, 120_000);
+test.each([
+  ['renews its sign-in by writing', '/renewing'],
+  ['has its sign-in in its addresses', '/by-address/enter'],
+])(
+  'an application that %s is told to be out of reach, and its sign-in stays',
+  async (_, path) => {
+    const old = await startOld();
+    const app = await sharedApp();
+    await openPanel(app);
+    const { bar, source } = await enter(app, `${old.address}/returned`);
+    await source.getByText('Nine orders').waitFor();
+    await source.evaluate((address) => void (location.href = address), old.address + path);
+    await source.getByText('Good morning, Dana').waitFor();
+    await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
+    await start(bar);
+    await expect.poll(() => bar.locator('#bar-error').innerText(), LONG).toContain('can’t be captured');
+    await expect.poll(() => source.locator('#greeting').innerText()).toBe('Good morning, Dana');
+    expect((await app.platform.area('captures')).captures()).toEqual([]);
+  },
+  120_000,
+);
 
 test('a platform that doesn’t answer holds nobody up: the owner is told, may leave, and the capture ends once it answers', async () => {
   const old = await startOld();

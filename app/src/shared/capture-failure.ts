@@ -15,6 +15,7 @@ const words = [
   [/open_source_first|source_window_closed/, 'sw_source_login'],
   [/finish_current_capture/, 'sw_finish_active'],
   [/source_renews_session/, 'sw_renews_session'],
+  [/source_session_in_address/, 'sw_session_in_address'],
   [/source_load_failed|source_blank|source_http_|\bERR_|source_crashed|debugger_detached/, 'sw_load_failed'],
   [/source_still_loading|source_visual_unstable/, 'sw_still_loading'],
   [/source_loading/, 'sw_loading'],

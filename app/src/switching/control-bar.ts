@@ -47,8 +47,8 @@ export function makeControlBar(source: SourceWindow, { getState, onAction, theme
       const failure = status && !isDealtWith ? pauseFailure(status) : '';
       const ofPage = source.loadFailed
         ? 'source_load_failed'
-        : source.renewsSession && source.mode === 'login'
-          ? 'source_renews_session'
+        : source.mode === 'login'
+          ? source.hindrance
           : '';
       const trouble = ofPage || failure;
       const state: ControlBarState = {

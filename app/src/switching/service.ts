@@ -130,6 +130,10 @@ export function makeCaptureService(options: CaptureServiceOptions) {
   async function sealSource(own: Capture) {
     const { source, pages, engine, core } = own;
     const current = source.currentUrl();
+    const assertInReach = async () => {
+      if (await own.renewal.isNeeded()) throw new Error(source.hindrance);
+    };
+    await assertInReach(); // first: its address alone may be one that nobody may open
     if (originToCapture(current, apiBase(), crawl()) !== source.origin) {
       source.bindSource(current);
       pages.forgetFrames();
@@ -140,7 +144,7 @@ export function makeCaptureService(options: CaptureServiceOptions) {
       const frames = await pages.host.scripting.executeScript({ target, func });
       if (frames.some(({ result }) => result)) throw new Error('finish_source_login');
     }
-    if (await own.renewal.isNeeded()) throw new Error('source_renews_session');
+    await assertInReach();
     await source.setScanning(current);
     own.startUrl = current;
   }

@@ -1,9 +1,11 @@
-// Some applications renew the owner's sign-in by a request that writes, whenever a page of theirs loads. A capture lets none
-// through, so they would ask for a sign-in again and again. A second page, which can only read, finds out before the start.
+// Some applications renew the owner's sign-in by a request that writes, whenever a page of theirs loads; others have it in
+// their addresses. A capture lets no such request through and opens no such address, so they would ask for a sign-in again
+// and again. A second page, which can only read, finds out before the start.
 import { setTimeout as pause } from 'node:timers/promises';
 import { inTime } from '../foundation/in-time.ts';
 import type { ShellView } from '../shell/index.ts';
 import type { LoadedCore } from './crawler-core.ts';
+import { withoutCredential } from './source-address.ts';
 import type { SourceWindow } from './source-window.ts';
 
 /** What a page asks for by itself within this belongs to its loading. */
@@ -31,9 +33,12 @@ export function makeSessionRenewal(
   let arrivedAt = 0;
   /** The page that stands there has sent something by itself as it loaded. */
   let hasWritten = false;
+  /** Its links carry a session, and it does without. */
+  let needsNoAddress = false;
   let trial: Promise<boolean> | undefined;
 
   const asksForSignIn = (view: ShellView) => view.run(`(${String(page.swIsAuthenticationPage)})()`);
+  const linksCarrySession = (view: ShellView) => view.run(`(${String(page.swLinksCarrySession)})()`);
 
   async function signsOut(address: string): Promise<boolean> {
     const beside = await source.openBeside();
@@ -72,18 +77,23 @@ export function makeSessionRenewal(
       });
       view.on('loaded', () => void renewal.isNeeded().catch(() => {}));
     },
-    /** Whether the page that stands there can't do without its writes. */
+    /** Whether the page that stands there can't do without its writes, or without the session in its address. */
     async isNeeded(): Promise<boolean> {
-      if (source.mode !== 'login' || source.renewsSession) return source.renewsSession;
+      if (source.mode !== 'login' || source.hindrance) return source.hindrance !== '';
       if (trial) return trial;
       const { view } = source;
       const { address } = view;
       await pause(Math.max(0, arrivedAt + 1500 - Date.now())); // it may only begin to ask once it has loaded
       const isThere = view.address === address && originOf(address) === source.origin;
-      if (!hasWritten || !isThere || (await asksForSignIn(view))) return false;
-      trial ??= signsOut(address).finally(() => (trial = undefined));
-      if (!(await trial)) return false;
-      source.renewsSession = true;
+      if (!isThere || (await asksForSignIn(view))) return false;
+      const isInAddress = !needsNoAddress && (await linksCarrySession(view)) === true;
+      if (!hasWritten && !isInAddress) return false;
+      trial ??= signsOut(withoutCredential(address)).finally(() => (trial = undefined));
+      if (!(await trial)) {
+        needsNoAddress ||= isInAddress;
+        return false;
+      }
+      source.hindrance = isInAddress ? 'source_session_in_address' : 'source_renews_session';
       onFound();
       return true;
     },

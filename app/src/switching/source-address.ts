@@ -1,13 +1,24 @@
 // Which addresses the captured application may be opened at: those that carry nobody's sign-in.
 
-const CREDENTIAL = /token|password|secret|code|session|key/i;
+const CREDENTIAL = /token|password|secret|code|session|sessid|key/i;
+/** As some servers write it behind the path. */
+const BESIDE_PATH = /;\w*sess(?:ion|id)\w*=[^/?#]*/i;
 
 export const carriesCredential = (url: URL) =>
-  Boolean(url.username || url.password) || [...url.searchParams.keys()].some((key) => CREDENTIAL.test(key));
+  Boolean(url.username || url.password) ||
+  BESIDE_PATH.test(url.pathname) ||
+  [...url.searchParams.keys()].some((key) => CREDENTIAL.test(key));
 
 export function sourceUrl(address: string): URL {
   const url = new URL(address);
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw new Error('invalid_source_url');
   if (carriesCredential(url)) throw new Error('credential_in_url');
   return url;
+}
+
+/** The same page, for whoever isn't signed in by the address itself. */
+export function withoutCredential(address: string): string {
+  const url = new URL(address);
+  for (const name of [...url.searchParams.keys()]) if (CREDENTIAL.test(name)) url.searchParams.delete(name);
+  return url.href.replace(BESIDE_PATH, '');
 }

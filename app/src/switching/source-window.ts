@@ -59,8 +59,8 @@ export function makeSourceWindow(options: SourceWindowOptions) {
     isOutOfSight: false,
     /** A form of the page holds values that no request may carry away. */
     isFilling: false,
-    /** Without writes it signs the owner out, so that it can't be captured. */
-    renewsSession: false,
+    /** Why it can't be captured: a capture would only ever see its sign-in. */
+    hindrance: '' as '' | 'source_renews_session' | 'source_session_in_address',
     gaps,
     get window() {
       return open?.window;

@@ -31,6 +31,6 @@ export { swPageReadiness } from './readiness.ts';
 export { swCollectPage } from './record/collect-page.ts';
 export { swScrollInfo, swScrollInnerPanes, swScrollTo } from './scrolling.ts';
 export { swKeepCovered, swShownSecrets } from './shown-secrets.ts';
-export { swIsAuthenticationPage } from './sign-in-page.ts';
+export { swIsAuthenticationPage, swLinksCarrySession } from './sign-in-page.ts';
 export { swStyledDom } from './styled-dom.ts';
 export { swStylesheetsText } from './stylesheets.ts';

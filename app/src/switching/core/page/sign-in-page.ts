@@ -47,3 +47,10 @@ export function swIsAuthenticationPage(): boolean {
     new RegExp(`^#/?${word}(?=[/?]|$)`, 'i').test(location.hash)
   );
 }
+
+/** Some applications do without cookies: whoever has one of their addresses is signed in. */
+export const swLinksCarrySession = (): boolean =>
+  [...document.links].some(
+    ({ origin, pathname, search }) =>
+      origin === location.origin && /[?&;](?:\w*sess(?:ion|id)\w*|sid)=[\w,.-]{8}/i.test(pathname + search),
+  );
