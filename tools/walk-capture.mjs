@@ -3,7 +3,8 @@
 //
 //   node tools/walk-capture.mjs                     the practice application
 //   node tools/walk-capture.mjs wordpress           another, from the system's packages or npm: also request-tracker, wiki,
-//                                                   project-tracker and back-office
+//                                                   project-tracker, back-office, data-editor and guest-house, which
+//                                                   can't be captured and has to say so
 //   node tools/walk-capture.mjs http://127.0.0.1:8000/admin/ --user admin --password … --file db.sqlite3
 //
 // `--from /orders` starts at that page; `--settings '{"maxScreens":20}'` ends sooner, and `--minutes 20` only reports sooner.

@@ -175,8 +175,8 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
   const found = await page.evaluate(async ({ pages, links }) => {
     const all: string[] = [];
     for (const path of pages) {
-      const text = await (await fetch(path)).text();
-      const there = new DOMParser().parseFromString(text, 'text/html');
+      const text = path && (await (await fetch(path)).text());
+      const there = path ? new DOMParser().parseFromString(text, 'text/html') : document;
       for (const link of there.querySelectorAll(links)) {
         const written = link.getAttribute('href') ?? '#';
         if (!written.startsWith('#')) all.push(new URL(written, new URL(path, location.href)).href);

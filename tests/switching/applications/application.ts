@@ -19,7 +19,7 @@ export interface RunningApplication {
   address: string;
   user: string;
   password: string;
-  /** Where its menus stand, and by which selector, or what they hold if a script draws them. */
+  /** Where its menus stand ("" is the page after the sign-in), and by which selector, or what they hold if a script draws them. */
   menus: { pages: string[]; links: string } | { entries: string[] };
   /** Must never reach the platform. */
   secrets: string[];

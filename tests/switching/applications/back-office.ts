@@ -8,7 +8,7 @@ const password = 'walked-by-night';
 const user = 'dana@bakery.example';
 
 /** Each stands in a list, in the fields of its form and in the answers behind them. */
-const columns = {
+export const columns = {
   smtp_pass: 'dough-hook-no-5',
   imap_password: 'Sesame&Poppy12',
   api_key: 'k29dXw81mQz4Lr70',
@@ -17,7 +17,7 @@ const columns = {
 };
 const named = Object.keys(columns);
 
-const tables = `
+export const tables = `
 CREATE TABLE mailboxes (id INT PRIMARY KEY AUTO_INCREMENT, name VARCHAR(80) NOT NULL, ${named.map((name) => `${name} VARCHAR(80)`).join(', ')});
 INSERT INTO mailboxes (name, ${named.join(', ')}) VALUES ('Orders', '${Object.values(columns).join("', '")}');
 CREATE TABLE customers (id INT PRIMARY KEY AUTO_INCREMENT, name VARCHAR(80) NOT NULL, email VARCHAR(80), town VARCHAR(80));

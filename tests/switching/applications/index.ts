@@ -1,5 +1,7 @@
 import type { ForeignApplication } from './application.ts';
 import { backOffice } from './back-office.ts';
+import { dataEditor } from './data-editor.ts';
+import { guestHouse } from './guest-house.ts';
 import { projectTracker } from './project-tracker.ts';
 import { requestTracker } from './request-tracker.ts';
 import { wiki } from './wiki.ts';
@@ -11,4 +13,6 @@ export const applications: Record<string, ForeignApplication> = {
   'project-tracker': projectTracker,
   wordpress,
   'back-office': backOffice,
+  'data-editor': dataEditor,
+  'guest-house': guestHouse,
 };
