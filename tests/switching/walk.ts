@@ -91,7 +91,11 @@ export async function walk(wish: Wish): Promise<boolean> {
     const before = await old.rows();
     const began = Date.now();
     await start(bar);
-    const capture = await startedCapture(app);
+    const capture = await startedCapture(app, bar);
+    if (typeof capture === 'string') {
+      console.log(`It can’t begin: ${capture}`);
+      return false;
+    }
     const stops: string[] = [];
     const isLate = () => minutesSince(began) >= Number(wish.minutes ?? Infinity);
     /** By what it was doing, and by page. */
@@ -190,10 +194,15 @@ async function menuOf(page: Page, { menus, address }: RunningApplication): Promi
   );
 }
 
-async function startedCapture({
-  platform,
-}: Awaited<ReturnType<typeof startPracticeApp>>): Promise<KeptCapture> {
+/** Or what the bar says in its place. */
+async function startedCapture(
+  { platform }: Awaited<ReturnType<typeof startPracticeApp>>,
+  bar: Page,
+): Promise<KeptCapture | string> {
   const { captures } = await platform.area('captures');
-  await until('the capture to begin', () => captures().length, 60_000);
-  return captures()[0]!;
+  let refusal = '';
+  const hasBegun = async () =>
+    captures().length > 0 || (refusal = await bar.locator('#bar-error').innerText());
+  await until('the capture to begin', hasBegun, 60_000);
+  return captures()[0] ?? refusal;
 }

@@ -88,7 +88,7 @@ export const wordpress: ForeignApplication = {
       // who is signed in and what they looked at last, what is kept for a while or reckoned at the first look, and the empty
       // draft of every new form
       marks:
-        /^wp_options .*'(?:(?:_site)?_transient_|recently_(?:activated|edited)'|_wp_suggested_)|^wp_postmeta .*'_wp_suggested_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
+        /^wp_options .*'(?:(?:_site)?_transient_|(?:recently_(?:activated|edited)|https_detection_errors)'|_wp_suggested_)|^wp_postmeta .*'_wp_suggested_|^wp_usermeta .*'(?:session_tokens|wp_dashboard_quick_press_last_post_id)'|^wp_postmeta .*'_edit_lock'|^wp_posts .*'auto-draft'/,
       stop: () => Promise.all([stop(), database.stop()]),
     };
   },

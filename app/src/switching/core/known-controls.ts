@@ -2,7 +2,7 @@
 import type { Crawl } from './crawl-record.ts';
 import type { InventoryEntry } from './page/record/collect-page.ts';
 import { isCommitLabel, isDestructiveLabel } from './safety.ts';
-import { hashString, kindOfPage } from './url-identity.ts';
+import { hashString, kindOfPage, withoutMadeUp, withoutNumbers } from './url-identity.ts';
 
 /** Which record it is for, as in "Quick edit “Rye bread”". */
 const QUOTED = /“[^”]+”|„[^“”]+[“”]|«[^»]+»|"[^"]+"/g;
@@ -33,10 +33,14 @@ export function makeKnownControls({ pressed }: Crawl) {
     const { label, icon, kind, selector } = control;
     const place = maySend(control) ? selector : selector.split(' > ').slice(-2).join(' > ');
     const said = maySend(control) ? label : label.replace(QUOTED, '“”');
-    return hashString([said, icon, kind, place.replace(/:nth-of-type\(\d+\)|\d+/g, '')].join('\n'));
+    return hashString(
+      [said, icon, kind, withoutNumbers(place.replace(/:nth-of-type\(\d+\)/g, ''))].join('\n'),
+    );
   }
   const placesOf = (control: Named, { url, make }: Place) =>
-    [kindOfPage(url), make].map((page) => `${nameOf(control)} ${hashString(control.selector)} ${page}`);
+    [kindOfPage(url), make].map(
+      (page) => `${nameOf(control)} ${hashString(withoutMadeUp(control.selector))} ${page}`,
+    );
 
   /** Of a list, by what it is called there, and by its column alone: a cell is called by what it holds. */
   const rowsOf = (control: Named, { make }: Place) => [

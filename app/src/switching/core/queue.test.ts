@@ -224,6 +224,19 @@ test('files that an editor lists beside each of them are no menu: once it is lat
   expect(seen.length).toBeLessThan(4 + 6);
 });
 
+test('records whose fields have names made up anew are of one make', () => {
+  const { seen } = walked(
+    ({ pathname }) => [
+      pathname,
+      Array.from({ length: 20 }, (_, at) => `/posts/${at}/edit`),
+      `editor-${crypto.randomUUID()}`,
+    ],
+    {},
+    4 * 60_000,
+  );
+  expect(seen.length).toBeLessThan(6);
+});
+
 test('a link that only puts away a notice, or draws the same list otherwise, isn’t followed', () => {
   const links = {
     'Dismiss the welcome': '/?welcome=0',

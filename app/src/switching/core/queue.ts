@@ -14,6 +14,7 @@ import {
   recordIds,
   sameOrigin,
   templatePath,
+  withoutNumbers,
 } from './url-identity.ts';
 import { carriesCredential } from '../source-address.ts';
 
@@ -104,7 +105,7 @@ export function makeQueue(crawl: Crawl, report: Report) {
 
   /** The same for all views of a page. */
   const makeOf = (address: string, meta: Pick<LinkedScreen['meta'], 'tables' | 'forms'>) =>
-    hashString([kindOf(address), ...partsOf(meta)].join('\n').replace(/\d+/g, ''));
+    hashString(withoutNumbers([kindOf(address), ...partsOf(meta)].join('\n')));
 
   const namesOf = (meta: LinkedScreen['meta']) => [meta.title, ...meta.headings.map(({ text }) => text)];
   const allOf = (meta: LinkedScreen['meta']) => [...namesOf(meta), ...partsOf(meta)].join('\n');

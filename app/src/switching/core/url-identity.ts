@@ -32,6 +32,14 @@ export const isIdSegment = (segment: string) =>
   /^[0-9a-f]{10,}$/i.test(segment) ||
   /^[\w-]{22,}$/.test(segment);
 
+/** Names of fields and places without what their program makes up anew each time, as in "editor-dda1f792-…". */
+export const withoutMadeUp = (text: string) =>
+  text
+    .replace(/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi, '')
+    .replace(/(?<![\da-z])(?=[a-f]*\d)[\da-f]{8,}(?![\da-z])/gi, '');
+
+export const withoutNumbers = (text: string) => withoutMadeUp(text).replace(/\d+/g, '');
+
 export const templatePath = (path: string) =>
   path
     .split('/')
