@@ -332,6 +332,7 @@ test('posts go out by themselves once that is turned on; a failed one is approve
   await app.qv2.screen.api('POST', '/api/content/items/item-oven/approve', {
     version_id: versions.at(-1)!.id,
   });
+  platform.answer('POST /api/content/slots/{slot}/retry', { lost: true, times: 1 });
   await inSheet(app, 'Try again').click();
   await expect.poll(() => sheet(app).innerText()).toContain('The post is back in the queue and goes out now');
   await page.keyboard.press('Escape');

@@ -1,10 +1,11 @@
 // All that this screen asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
+import { newIn, orFound } from '../../shared/unanswered.ts';
 import { asRecord, asText } from '../host/index.ts';
 import type { MakingContext } from '../kits/making/index.ts';
 import { readReport, readReview, type Review } from './cases/cases.ts';
 import type { Recording } from './voice/recording.ts';
-import { readAvatar, readList, type Config } from './records.ts';
+import { readAvatar, readList, type Avatar, type Config } from './records.ts';
 
 export const avatarRoutes = (ctx: MakingContext) => ({
   list: async () => readList(await ctx.get(route`/api/avatars`)),
@@ -15,8 +16,19 @@ export const avatarRoutes = (ctx: MakingContext) => ({
     readAvatar(await ctx.put(route`/api/avatars/${id}`, { config, revision })),
   publish: async (id: string) => readAvatar(await ctx.post(route`/api/avatars/${id}/publish`)),
   pause: async (id: string) => readAvatar(await ctx.call('SET', route`/api/avatars/${id}/pause`)),
-  duplicate: async (id: string, revision: number, name: string) =>
-    readAvatar(await ctx.post(route`/api/avatars/${id}/duplicate`, { revision, name })),
+  /** `held` are the avatars that were there before. */
+  duplicate(id: string, revision: number, name: string, held: Avatar[]) {
+    const path = route`/api/avatars/${id}/duplicate`;
+    return orFound(
+      path,
+      async () => readAvatar(await ctx.post(path, { revision, name })),
+      newIn(
+        held,
+        async () => readList(await ctx.get(route`/api/avatars`)).avatars,
+        ({ config }) => config.name === name,
+      ),
+    );
+  },
 
   faces: (page: number) => ctx.get(route`/api/avatars/faces?limit=24&page=${page}`),
   /** Answers its address. */

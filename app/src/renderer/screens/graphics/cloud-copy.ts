@@ -21,16 +21,19 @@ const PAUSE_MS = 700;
 export interface CopyDoor {
   /** Answers the new revision; fails with the status 409 when the platform holds another than `revision`. */
   write(revision: number, text: string): Promise<number>;
-  readRevision(): Promise<number>;
+  /** What the platform holds now, and whether that is this text. */
+  read(): Promise<{ revision: number; holds(text: string): boolean }>;
   /** The present work as it would be saved. */
   snapshot(): string;
   onStatus(): void;
 }
 
-export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor) {
+export function cloudCopy({ write, read, snapshot, onStatus }: CopyDoor) {
   let status: CopyStatus = 'loading';
   let revision = 0;
   let saved = '';
+  /** What was written last and failed: without an answer, it may be there. */
+  let tried = '';
   let isReady = false;
   let hasLeft = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -61,12 +64,25 @@ export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor)
 
   async function send(text: string) {
     try {
-      revision = await write(revision, text);
-      saved = text;
+      revision = await writeOver(text);
+      [saved, tried] = [text, ''];
       return true;
     } catch (failure) {
-      become(refusalOf(failure).status === 409 ? 'conflict' : 'error');
+      const isConflict = refusalOf(failure).status === 409;
+      if (!isConflict) tried = text;
+      become(isConflict ? 'conflict' : 'error');
       return false;
+    }
+  }
+
+  /** What has overtaken it may be an earlier write of our own, whose answer was lost. */
+  async function writeOver(text: string) {
+    try {
+      return await write(revision, text);
+    } catch (failure) {
+      const held = tried && refusalOf(failure).status === 409 && (await read().catch(() => undefined));
+      if (!held || !held.holds(tried)) throw failure;
+      return write(held.revision, text);
     }
   }
 
@@ -100,7 +116,7 @@ export function cloudCopy({ write, readRevision, snapshot, onStatus }: CopyDoor)
     /** The owner's word that their present work replaces the platform's. */
     async keepMine() {
       try {
-        revision = await readRevision();
+        ({ revision } = await read());
       } catch {
         return; // the conflict stays
       }

@@ -7,7 +7,7 @@ import { openStudio, type Studio } from './studio.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function openCopy() {
+function openCopy(held = '') {
   let work = 'a';
   const written: [number, string][] = [];
   const waiting: { resolve(revision: number): void; reject(failure: unknown): void }[] = [];
@@ -16,7 +16,7 @@ function openCopy() {
       written.push([revision, text]);
       return new Promise((resolve, reject) => waiting.push({ resolve, reject }));
     },
-    readRevision: async () => 9,
+    read: async () => ({ revision: 9, holds: (text) => text === held }),
     snapshot: () => work,
     onStatus() {},
   });
@@ -64,6 +64,21 @@ test('a newer copy elsewhere is replaced only on the owner’s word, and unsaved
   void copy.keepMine();
   await vi.advanceTimersByTimeAsync(0);
   expect(written[1]).toEqual([9, 'c']);
+});
+
+test('an earlier write whose answer was lost is no newer copy from elsewhere', async () => {
+  const { copy, written, waiting, change } = openCopy('b');
+  change('b');
+  await vi.advanceTimersByTimeAsync(700);
+  waiting[0]!.reject(new Error('No answer came'));
+  await vi.advanceTimersByTimeAsync(0);
+  change('c');
+  await vi.advanceTimersByTimeAsync(700);
+  waiting[1]!.reject({ status: 409 });
+  await vi.advanceTimersByTimeAsync(0);
+  waiting[2]!.resolve(10);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([copy.status, written]).toEqual(['saved', [[1, 'b'], [1, 'c'], [9, 'c']]]);
 });
 
 test('a picture under way is shown by the next visit, and reaches the first one that can read the work', async () => {

@@ -10,7 +10,7 @@ import type { Result, Version, Workspace } from './records.ts';
 import { addVersion } from './records.ts';
 import { graphicsRoutes, type SitePicture } from './routes.ts';
 import { t } from './words.ts';
-import { newWorkspace, snapshotOf } from './workspace.ts';
+import { newWorkspace, readWorkspace, snapshotOf } from './workspace.ts';
 
 export type Tab = 'images' | 'bulk' | 'history' | 'slideshow';
 export type Studio = ReturnType<typeof openStudio>;
@@ -81,7 +81,12 @@ export function openStudio(ctx: MakingContext, openTab: (tab: Tab) => void) {
   });
   const copy = cloudCopy({
     write: (revision, text) => routes.saveWorkspace(revision, JSON.parse(text)),
-    readRevision: async () => (await routes.workspace()).revision,
+    async read() {
+      const { revision, saved } = await routes.workspace();
+      const textOf = (held: Workspace) => JSON.stringify(snapshotOf(held));
+      const holds = (text: string) => !!saved && textOf(saved) === textOf(readWorkspace(JSON.parse(text), {}));
+      return { revision, holds };
+    },
     snapshot: () => JSON.stringify(snapshotOf(work)),
     onStatus: savedPainters.tell,
   });

@@ -289,7 +289,18 @@ export const hubCalls = (ctx: ScreenContext) => ({
   changePost: async (post: string, plan: Plan) =>
     readSavedSlot(await ctx.api('PATCH', route`/api/content/slots/${post}`, plan)),
   post: async (post: string) => readPostDetails(await ctx.get(route`/api/content/slots/${post}`)),
-  retryPost: (post: string) => ctx.api('POST', route`/api/content/slots/${post}/retry`),
+  /** `attempts` are those that are known. */
+  retryPost(post: string, attempts: readonly unknown[]) {
+    const path = route`/api/content/slots/${post}/retry`;
+    return orFound<unknown>(
+      path,
+      () => ctx.api('POST', path),
+      async () => {
+        const now = readPostDetails(await ctx.get(route`/api/content/slots/${post}`));
+        return now.slot.status !== 'failed' || now.attempts.length > attempts.length || undefined;
+      },
+    );
+  },
   async removePost(post: string) {
     await ctx.api('DELETE', route`/api/content/slots/${post}`);
     endCopies(ctx.copyOf('planned post', post));

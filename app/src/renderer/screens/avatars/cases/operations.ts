@@ -43,7 +43,10 @@ export function operationsPanel(
   const reviews = openReviews((id, review) => routes.saveReview(avatarId, id, review), drafts, {
     drafted: onDrafts,
     saved: (id, review) => (report = report && withReview(report, id, review)),
-    overtaken: async () => ctx.alive && load({ isQuiet: true }),
+    async overtaken(id) {
+      await load({ isQuiet: true });
+      return report?.cases.find((one) => one.id === id)?.review;
+    },
   });
 
   /** `isQuiet` leaves the cases in place until the new ones come. */

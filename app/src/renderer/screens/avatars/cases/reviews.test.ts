@@ -10,7 +10,7 @@ function open(send: (id: string, review: Review) => Promise<Review>) {
   const placeOf = (id: string) => ({ id: `case|${id}`, isRecord: true, name: () => 'Avatars' });
   const drafts = copiesIn<Review>(placeOf, () => {});
   drafts.delete('a');
-  const events = { drafted: vi.fn(), saved: vi.fn(), overtaken: vi.fn(async () => {}) };
+  const events = { drafted: vi.fn(), saved: vi.fn(), overtaken: vi.fn(async (): Promise<Review | undefined> => undefined) };
   return { drafts, events, reviews: openReviews(send, drafts, events) };
 }
 
@@ -45,6 +45,32 @@ test.each([
   expect(drafts.get('a')).toMatchObject({ note: 'mine', revision: 5 });
   reviews.discardDraft(other!);
   expect([drafts.ids().length, reviews.isHeld('a'), reviews.nowOf(other!).note]).toEqual([0, false, 'old']);
+});
+
+test('an earlier save whose answer was lost is nobody else’s note', async () => {
+  const [one] = report().cases;
+  let held = one!.review;
+  let isLost = true;
+  const { events, reviews } = open(async (_, review) => {
+    if (review.revision !== held.revision) throw new Error('stale_revision');
+    held = { ...review, revision: held.revision + 1 };
+    if (isLost) throw new Error('No answer came');
+    return held;
+  });
+  events.overtaken.mockImplementation(async () => held);
+  reviews.change(one!, { note: 'She calls back' });
+  await reviews.save(one!);
+  isLost = false;
+  await reviews.save(one!);
+  expect([reviews.outcomeOf('a'), held]).toMatchObject(['saved', { revision: 2 }]);
+
+  isLost = true;
+  reviews.change({ ...one!, review: held }, { note: 'Monday' });
+  await reviews.save({ ...one!, review: held });
+  isLost = false;
+  reviews.change(one!, { note: 'Monday at nine' });
+  await reviews.save(one!);
+  expect([reviews.outcomeOf('a'), held.note]).toEqual(['saved', 'Monday at nine']);
 });
 
 test('a closed case needs no attention any more', () => {

@@ -1,5 +1,6 @@
 // The owner's reviews on their way: what is typed and not saved yet, and what became of each save.
 import { isSame, type ItemCopies } from '../../../controls/working-copy.ts';
+import { serverMs } from '../../../shared/platform-time.ts';
 import { codeOf } from '../words.ts';
 import { passesFilter, type Case, type Report, type Review } from './cases.ts';
 
@@ -9,8 +10,8 @@ interface Events {
   /** A draft has changed, come or gone. */
   drafted(): void;
   saved(id: string, review: Review): void;
-  /** Somebody else has saved one meanwhile. Resolves once it is read. */
-  overtaken(): Promise<unknown>;
+  /** One was saved meanwhile. Answers it once it is read. */
+  overtaken(id: string): Promise<Review | undefined>;
 }
 
 export type Reviews = ReturnType<typeof openReviews>;
@@ -23,6 +24,8 @@ export function openReviews(
 ) {
   const saving = new Set<string>();
   const outcomes = new Map<string, Outcome>();
+  /** What was sent last and failed: without an answer, it may have been saved. */
+  const tries = new Map<string, Review>();
 
   const nowOf = (one: Case) => drafts.get(one.id) ?? one.review;
 
@@ -37,19 +40,33 @@ export function openReviews(
     if (saving.has(id)) return;
     saving.add(id);
     outcomes.delete(id);
+    const sent = nowOf(one);
     try {
-      const sent = nowOf(one);
-      const review = await send(id, sent);
+      const review = await sendOver(id, sent);
       if (isSame(drafts.get(id), sent)) drafts.delete(id);
+      tries.delete(id);
       drafted();
       saved(id, review);
       outcomes.set(id, 'saved');
     } catch (failure) {
       const isStale = codeOf(failure) === 'stale_revision';
       outcomes.set(id, isStale ? 'stale' : 'saveError');
-      if (isStale) await overtaken();
+      if (!isStale) tries.set(id, sent);
     }
     saving.delete(id);
+  }
+
+  /** What has overtaken it may be an earlier try of the owner's own, whose answer was lost. */
+  async function sendOver(id: string, sent: Review): Promise<Review> {
+    try {
+      return await send(id, sent);
+    } catch (failure) {
+      const now = codeOf(failure) === 'stale_revision' && (await overtaken(id));
+      const tried = tries.get(id);
+      if (now && isSameReview(now, sent)) return now;
+      if (!now || !tried || !isSameReview(now, tried)) throw failure;
+      return send(id, { ...sent, revision: now.revision });
+    }
   }
 
   return {
@@ -73,6 +90,11 @@ export function openReviews(
     },
   };
 }
+
+const isSameReview = (one: Review, other: Review) =>
+  one.status === other.status &&
+  one.note.trim() === other.note.trim() &&
+  (one.followUpAt && serverMs(one.followUpAt)) === (other.followUpAt && serverMs(other.followUpAt));
 
 /** A saved review may settle what needed attention. */
 export function withReview(report: Report, id: string, review: Review): Report {

@@ -129,7 +129,7 @@ export function makeEditor(library: Library) {
     act(async (of) => {
       if (!name) return;
       const from = isDirty(of) ? await persist(of) : of.avatar;
-      const copy = await routes.duplicate(from.id, from.revision, name);
+      const copy = await routes.duplicate(from.id, from.revision, name, memory.avatars);
       onMade();
       library.put(copy);
       if (memory.open === of) openAvatar(copy);

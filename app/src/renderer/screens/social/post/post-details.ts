@@ -53,7 +53,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
 
   async function retry() {
     try {
-      await hub.calls.retryPost(id);
+      await hub.calls.retryPost(id, details?.attempts ?? []);
       note = t('post.retried');
       await load();
       hub.postsChanged();
@@ -192,6 +192,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     stopHearing();
     leave();
   });
+  ctx.whenUnsure(load);
   void load();
   return sheet;
 }
