@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
 import { openScreen, openTab, press } from '../support/screens.ts';
 

@@ -13,6 +13,9 @@ const all = new Map<Thing, Begun>();
 
 export const isUnderWay = (thing: Thing): boolean => all.has(thing);
 
+/** Fires when it has its answer. Nothing while it isn't under way. */
+export const answerTo = (thing: Thing): AbortSignal | undefined => all.get(thing)?.answered.signal;
+
 /** Until the returned function is called. `isSent` is for a form: who closes it takes nothing back. */
 export function begin(thing: Thing, { isSent = false } = {}): () => void {
   const begun = { answered: new AbortController(), isSent };

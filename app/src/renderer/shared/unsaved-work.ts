@@ -1,6 +1,7 @@
 // What the owner has begun in an editor and nobody has stored yet. An editor says so here. Whatever would end the
 // editor asks `mayDropWork` first: a draft is saved, and the owner decides about the rest.
 import { listeners } from './listeners.ts';
+import { answerTo } from './under-way.ts';
 
 export interface UnsavedWork {
   /** As the owner calls it, such as the name of a flow. */
@@ -18,7 +19,10 @@ export interface UnsavedWork {
 }
 
 /** What would be lost, by name. */
-export type AtStake = Record<'unsaved' | 'coming' | 'uncopied', string[]>;
+export interface AtStake extends Record<'unsaved' | 'coming' | 'uncopied', string[]> {
+  /** Nothing would be: all of it is being saved. Fires when it has its answer, and the question then goes. */
+  answered?: AbortSignal;
+}
 
 /** True when the owner lets go of it. */
 type Question = (atStake: AtStake) => Promise<boolean>;
@@ -89,10 +93,18 @@ export const mayDropThis = (work: UnsavedWork) => (held.has(work) ? settle([work
 /** Before something else takes the place of a half-written text that nobody holds, since its form keeps it. */
 export const mayReplace = (name: string) => question({ unsaved: [name], coming: [], uncopied: [] });
 
-async function settle(all: UnsavedWork[]) {
+/** Work that is `begin`ning to be saved is no longer the owner's alone: leaving takes nothing back. */
+async function settle(all: UnsavedWork[]): Promise<boolean> {
   const before = new Set(held);
   // a save may have taken more with it
-  const left = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
+  const unsaved = (await unsavedAfter(all)).filter((work) => held.has(work) || !before.has(work));
+  const answers = unsaved.flatMap((work) => answerTo(work) ?? []);
+  const left = unsaved.filter((work) => !answerTo(work));
+  if (!left.length && answers.length) {
+    const answered = AbortSignal.any(answers);
+    const isLeft = await question({ unsaved: [], coming: [], uncopied: [], answered });
+    return isLeft || (answered.aborted && settle(unsaved.filter((work) => held.has(work))));
+  }
   /** One place may hold something in each business. */
   const namesOf = (wanted: UnsavedWork['kind']) => [
     ...new Set(left.filter(({ kind }) => kind === wanted).map((work) => work.name())),

@@ -140,7 +140,7 @@ export default function CampaignComposer(props: Props) {
   const mayLeave = useUnsavedWork(
     mayBeLost || isConfirming ? form.name || say('New campaign') : '',
     isEditing ? undefined : keeper.save,
-    undefined,
+    isConfirming,
     isEditing && !isConfirming ? copy : undefined,
   );
 

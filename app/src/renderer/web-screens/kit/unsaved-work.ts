@@ -1,5 +1,5 @@
-import { useInsertionEffect, useMemo, useRef, type RefObject } from 'react';
-import { sentFrom } from '../../shared/under-way.ts';
+import { useInsertionEffect, useMemo, useRef } from 'react';
+import { answerTo, begin } from '../../shared/under-way.ts';
 import { mayLeaveSent } from '../../controls/open-dialog.ts';
 import { sayName } from '../../controls/stored-work.ts';
 import {
@@ -15,13 +15,14 @@ import type { CopyState } from './working-copy.ts';
 /**
  * Says while `name` isn't empty that an editor holds unsaved work, also while the owner is elsewhere. `save` stores all
  * of it as a draft. The answer asks whether another thing may take the editor's place: a draft is saved, else the owner
- * decides. While `form` is being sent, they are asked about that instead. With a working `copy` the next window has it too:
- * only another thing in the editor's place is asked about, and what the owner lets go of then is gone.
+ * decides. While all of it `isSent`, and has no answer yet, they are asked about that instead. With a working `copy` the
+ * next window has it too: only another thing in the editor's place is asked about, and what the owner lets go of then is
+ * gone.
  */
 export function useUnsavedWork(
   name: string,
   save?: () => Promise<unknown>,
-  form?: RefObject<HTMLElement | null>,
+  isSent = false,
   copy?: Pick<CopyState, 'place' | 'end'>,
 ): () => Promise<boolean> {
   const latest = useRef({ name, save, copy });
@@ -43,9 +44,10 @@ export function useUnsavedWork(
     else releaseWork(work);
   });
   useInsertionEffect(() => () => releaseWork(work), [work]);
+  useInsertionEffect(() => (isSent ? begin(work) : undefined), [isSent, work]);
   return useMemo(
     () => async () => {
-      const answered = form?.current && sentFrom(form.current);
+      const answered = answerTo(work);
       if (answered) return mayLeaveSent(answered, portal);
       const { name: begun, copy: own } = latest.current;
       if (!own) return mayDropThis(work);
@@ -53,6 +55,6 @@ export function useUnsavedWork(
       own.end();
       return true;
     },
-    [work, form, portal],
+    [work, portal],
   );
 }

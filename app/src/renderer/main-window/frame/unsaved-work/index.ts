@@ -1,5 +1,6 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
+import { mayLeaveSent } from '../../../controls/open-dialog.ts';
 import { forgetWork, storedWorkNames } from '../../../controls/stored-work.ts';
 import { forgetTyped, keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
 import { $ } from '../../../shared/element.ts';
@@ -32,6 +33,7 @@ function sentence(kind: (typeof KINDS)[number], names: string[]) {
 
 export function startUnsavedWork() {
   askAboutWork((atStake) => {
+    if (atStake.answered) return mayLeaveSent(atStake.answered);
     const kind = KINDS.find((one) => atStake[one].length) ?? 'unsaved';
     return confirmDialog({
       title: () => t(`${kind}_title`),

@@ -52,6 +52,8 @@ export default function Templates() {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<TemplateFilter>('all');
   const [open, setOpen] = useState<Open>();
+  /** What is on its way to be stored. The owner may type on meanwhile. */
+  const [sent, setSent] = useState<TemplateDraft>();
   useOwnPosition(open ? 'template' : '');
 
   const selected =
@@ -99,7 +101,7 @@ export default function Templates() {
   }
   const isChanged = !!open && !isSame(open.draft, open.base);
   const name = isChanged ? (selected?.name.replaceAll('_', ' ') ?? say('New template')) : '';
-  const mayLeave = useUnsavedWork(name, undefined, undefined, copy.current);
+  const mayLeave = useUnsavedWork(name, undefined, !!open && open.draft === sent, copy.current);
   const update = ({ opening }: Open, change: (now: Open) => Open | undefined) =>
     setOpen((now) => (now?.opening === opening ? change(now) : now));
   const keepOpen = (id: string, acted: Open) =>
@@ -232,7 +234,16 @@ export default function Templates() {
           selected={selected}
           isBusy={busy}
           onChange={(changes) => setOpen({ ...open, draft: { ...open.draft, ...changes } })}
-          onAct={(action) => run(() => actions[action](open))}
+          onAct={(action) =>
+            run(async () => {
+              if (action === 'save' || action === 'submit') setSent(open.draft);
+              try {
+                return await actions[action](open);
+              } finally {
+                setSent(undefined);
+              }
+            })
+          }
           onRefresh={() => read.reload({ quiet: true })}
           onClose={async () => (await mayLeave()) && setOpen(undefined)}
         />

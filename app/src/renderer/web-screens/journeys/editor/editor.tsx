@@ -124,8 +124,9 @@ export function JourneyEditor(props: EditorProps) {
     canvas.current?.fit();
   }, [dir]);
 
+  const [isSaving, setSaving] = useState(false);
   const name = isDirty ? doc.name || tx('workflow.defaultName') : '';
-  const mayLeave = useUnsavedWork(name, undefined, undefined, doc.copy);
+  const mayLeave = useUnsavedWork(name, undefined, isSaving, doc.copy);
   async function leave() {
     if (!(await mayLeave())) return;
     endCopies(doc.copy.place);
@@ -167,7 +168,9 @@ export function JourneyEditor(props: EditorProps) {
   }
   const saveNow = (told: string, settingsOf?: Parameters<typeof store>[0]) =>
     run(async () => {
-      if (await store(settingsOf)) onMessage(told);
+      setSaving(true);
+      const saved = await store(settingsOf).finally(() => setSaving(false));
+      if (saved) onMessage(told);
     });
 
   function take(answer: JourneyWorkflow) {

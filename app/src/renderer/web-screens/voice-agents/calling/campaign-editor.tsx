@@ -52,7 +52,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   const mayLeave = useUnsavedWork(
     copy.isBegun() ? config.name.trim() || say('New campaign') : '',
     undefined,
-    form,
+    busy,
     copy,
   );
   useImperativeHandle(ref, () => ({ mayLeave }), [mayLeave]);

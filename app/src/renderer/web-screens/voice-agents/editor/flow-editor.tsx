@@ -64,6 +64,8 @@ type Tab = 'flow' | 'settings' | 'connections' | 'service' | 'leads' | 'history'
 
 /** The width under which the side panel lies over the canvas. */
 const NARROW = 701;
+/** The action that sends the owner's edits. */
+const SAVING = 'save';
 
 /** One voice agent: its draft, what was saved of it, and what callers hear. */
 export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, ref }: Props) {
@@ -99,7 +101,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
   // --- what is stored nowhere ---
   const [isTabDirty, setTabDirty] = useState(false);
   const isAnyDirty = dirty || isTabDirty;
-  useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '', undefined, undefined, agent.copy);
+  const isSent = acts.running === SAVING && !isTabDirty;
+  useUnsavedWork(isAnyDirty ? doc.name || say('Voice agent') : '', undefined, isSent, agent.copy);
   const { place } = agent.copy;
   /** Of what is begun in the open tab, beside the flow. */
   const tabPlace = { ...place, id: `${place.id}/tab`, isRecord: false };
@@ -180,7 +183,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
       onSaved(answer);
       follow?.(answer);
       return told;
-    });
+    }, SAVING);
   const save = () => change(() => saveAgent(flows, agent.now, setChecked), say('Draft saved'));
   const publish = () =>
     change(
