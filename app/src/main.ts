@@ -72,7 +72,7 @@ import {
   prepareCaptures,
 } from './windows/capture.ts';
 import { chooseInOwnWindow, registerChooser } from './windows/chooser.ts';
-import { registerLauncherKeys } from './windows/launcher.ts';
+import { registerLauncherKeys, launcherService } from './windows/launcher.ts';
 import { followControlSessions } from './windows/control-banner.ts';
 import {
   beginQuitting,
@@ -209,6 +209,7 @@ function addSessionServices() {
   addSessionService(draftsService);
   addSessionService({ start: followedRuns.open, stop: followedRuns.stopAll });
   addSessionService({ start: outsideSignIns.open, stop: outsideSignIns.clearAll });
+  addSessionService(launcherService);
   addSessionService({ start: startApprovalsWatcher, stop: stopApprovalsWatcher });
   addSessionService({ start() {}, stop: closeViewers });
   addSessionService({ start() {}, stop: closeSignInCards });

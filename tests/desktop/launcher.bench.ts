@@ -1,4 +1,4 @@
-// From the shortcut until the launcher takes a letter. The first showing of a launch counts: it has to make its window.
+// From the shortcut until the launcher takes a letter. Pressed right after the start, when its window isn’t made ahead yet.
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ownOrigin } from '../../app/src/shared/own-origin.ts';

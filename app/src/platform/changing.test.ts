@@ -28,6 +28,7 @@ async function losing() {
   const done: string[] = [];
   await startPlatform((request, response) => {
     const url = request.url ?? '';
+    if (url === '/api/auth/me') return void response.end('{}'); // whether it is there at all
     const isFirst = !done.includes(url);
     done.push(url);
     if (!isFirst) response.end('{}');

@@ -208,17 +208,6 @@ const isStream = ({ ok, headers }: Response) =>
 const isGateways = ({ status, headers }: Response) =>
   (status === 502 || status === 504) && !headers.get('content-type')?.includes('json');
 
-/** For a call that changes nothing, and is no change under way. */
-export async function sendAsking(go: () => Promise<Response>): Promise<Response> {
-  try {
-    const answer = await go();
-    if (isGateways(answer)) throw new Error(`a gateway answered ${answer.status}`);
-    return heardOut(answer, { broken: (thrown) => endOf(thrown) });
-  } catch (thrown) {
-    throw endOf(thrown);
-  }
-}
-
 interface Hearing {
   /** Answers how reading it fails. */
   broken(thrown: unknown): unknown;

@@ -7,10 +7,11 @@ import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
 import { businessHeader } from './business-scope.ts';
 import { changeOf, type Change } from './change-register.ts';
-import { answeredBefore, sendAsking, sendChange } from './changing.ts';
+import { answeredBefore, sendChange } from './changing.ts';
 import { noteTimeOf } from './clock.ts';
 import { noteRequest } from './early-answers.ts';
 import { sentMethod } from '../shared/records/screen.ts';
+import { followNetwork } from './network.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
 import { traceOf, type Look } from './traceable-writes.ts';
 
@@ -74,7 +75,15 @@ export async function requestAddress(address: string, options: RequestOptions = 
   const secret = loadSessionSecret();
   if (secret) headers.set('Cookie', `${SESSION_COOKIE}=${secret}`);
   const isRead = ['GET', 'HEAD'].includes(options.method ?? 'GET');
-  return noteTimeOf(await (isRead ? send : change)(new URL(address), headers, options));
+  const answer = (isRead ? send : change)(new URL(address), headers, options);
+  return noteTimeOf(await followNetwork(answer, isThere));
+}
+
+/** It counts as an answer whatever it says. */
+async function isThere() {
+  const signal = AbortSignal.timeout(LOOK_LIMIT_MS);
+  const answer = await request('/api/auth/me', { business: false, signal, early: true });
+  await answer.body?.cancel();
 }
 
 /** A full address, never with session or business. */
@@ -102,7 +111,7 @@ interface Hop {
 async function change(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
   const { method, signal } = options;
   const next = changeOf(method, address, headers, options, options.id);
-  if (!next) return sendAsking(() => send(address, headers, options));
+  if (!next) return send(address, headers, options);
   // who sends what the platform knows again sends it again
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);

@@ -16,9 +16,24 @@ const keys: GlobalKeys = {
   key: 'Space',
 };
 
-let launcher: ShellWindow | undefined;
+/** By then the main window has come, which nothing may hold up. */
+const AFTER_START_MS = 4000;
 
-/** Made when it is first wanted: until then it would only hold memory. */
+let launcher: ShellWindow | undefined;
+let beginning: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Made before it is first wanted: while it came, the owner's first letters landed in the window behind it, such as in the
+ * message to another agent.
+ */
+export const launcherService = {
+  start() {
+    beginning = setTimeout(() => (launcher ??= createLauncher()), AFTER_START_MS);
+    beginning.unref();
+  },
+  stop: () => clearTimeout(beginning),
+};
+
 function createLauncher(): ShellWindow {
   const window = shell.openWindow({
     title: 'Zevovozo',

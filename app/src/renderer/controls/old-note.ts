@@ -4,13 +4,17 @@ import { iconEl } from '../look/icons.ts';
 import type { Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
+import { retryWhenBack } from '../shared/when-back.ts';
 import { busyButton } from './busy-button.ts';
 
-export const oldNote = (why: Words, retry: () => unknown) =>
-  troubleNote(
+export function oldNote(why: Words, retry: () => unknown) {
+  const note = troubleNote(
     [h('strong', () => t('panel_may_be_old')), ' ', h('span', why)],
     busyButton('', () => t('request_retry'), retry),
   );
+  retryWhenBack(note, retry);
+  return note;
+}
 
 /** The same strip with other words. */
 export const troubleNote = (sentences: Child, retry: HTMLElement) =>

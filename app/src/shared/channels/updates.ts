@@ -51,4 +51,6 @@ export const events = {
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
   /** Nobody knows whether a change was done, or it was refused since its record has changed: what shows it reads again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
+  /** It answers again, after nothing got through for a while. */
+  onBack: tells<[]>().on('platform:back', { removable: true }),
 };

@@ -89,7 +89,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
   paint();
   const reload = () => library.reload().catch(() => {}); // the list says what failed
   void reload();
-  ctx.whenUnsure(reload);
+  ctx.whenOutdated(reload);
   return { refresh: () => !library.isReading() && reload() };
 }
 

@@ -10,7 +10,7 @@ export interface OpenApp {
   routes: AppRoutes;
   /** Asked after every wait. */
   isOpen(): boolean;
-  /** Meanwhile no version can be restored. */
+  /** Meanwhile no version can be restored or published. */
   isBuilding: boolean;
 }
 

@@ -20,6 +20,7 @@ import { unsavedEdits } from './unsaved-edits.ts';
 import { t } from './words.ts';
 
 export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
+  let paintButton = () => {};
   const view = loadedView(ctx.host, {
     async load() {
       const [publication, { app_domain }] = await Promise.all([app.routes.publication(), appInfo()]);
@@ -42,6 +43,14 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       () => publish(primary),
       { kind: 'primary', icon: 'send' },
     );
+    const line = h('.ns-row.ns-end', go);
+    paintButton = () => {
+      go.disabled = app.isBuilding;
+      // a disabled button hears no pointer, so its line tells why
+      if (app.isBuilding) line.dataset.tip = t('cr_st_publish_busy');
+      else delete line.dataset.tip;
+    };
+    paintButton();
     return h(
       'section.ns-card.ns-stack',
       h(
@@ -57,7 +66,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       custom && addressRow(t('w:studio.publish.customDomain'), custom),
       subdomainRow(subdomain, domain),
       addressRow(t('w:studio.publish.directLink'), direct),
-      h('.ns-row.ns-end', go),
+      line,
     );
   }
 
@@ -135,7 +144,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   }
 
   async function publish(address: string) {
-    if (!(await mayLeaveOutEdits())) return;
+    if (!(await mayLeaveOutEdits()) || app.isBuilding) return;
     let version: string;
     try {
       version = await app.routes.publish();
@@ -156,5 +165,5 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     if (app.isOpen()) await view.reload();
   }
 
-  return { node: h('.ns-page', view.node), refresh: view.reload };
+  return { node: h('.ns-page', view.node), refresh: view.reload, onBuild: () => paintButton() };
 }

@@ -1,6 +1,6 @@
 // A suggestion to the makers, with pictures, and how the earlier ones stand.
 import './support.css';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import {
   badge,
@@ -12,7 +12,8 @@ import {
 } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import { pictureChoice } from './pictures.ts';
-import { readTickets, sendTicket, summaryOf, type SupportTicket } from './tickets.ts';
+import { openLetters } from './letters.ts';
+import { readTickets, summaryOf, type SupportTicket } from './tickets.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -31,20 +32,23 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     key: 'tickets',
     load: async () =>
       (await readTickets(ctx)).filter(({ category }) => ['feature', 'feedback'].includes(category)),
-    paint: (list) =>
-      list.length
+    paint(list) {
+      form.listed(list);
+      return list.length
         ? h(
             'ul.panel-rows',
             list.map((request) => requestRow(ctx, request)),
           )
-        : h('p.muted', t('feature.empty')),
+        : h('p.muted', t('feature.empty'));
+    },
     failed: t('support_load_failed'),
   });
+  const form = requestForm(ctx, requests);
   root.append(
     h(
       '.ns-page',
       h('p.muted', t('featureRequestPage.subtitle')),
-      requestForm(ctx, requests),
+      form.node,
       h('section.panel-section', h('h2', t('feature.previousHeader')), requests.node),
     ),
   );
@@ -61,36 +65,37 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
   const enable = () => void (send.disabled = isBlank());
   enable();
 
-  async function submit() {
+  const letters = openLetters(ctx, 'suggestion', {
+    node: () => form,
+    texts: [title, details],
+    arrived() {
+      pictures.remove(pictures.all());
+      status(line, t('feature.submitted'), 'ok');
+      enable();
+      void requests.reload();
+    },
+    failed: (failure) => status(line, failure),
+  });
+  function submit() {
     const message = details.value.trim();
     const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
-    const attachments = pictures.all();
     status(line, t('feature.submitting'));
-    try {
-      const ticket = {
-        subject,
-        message,
-        category: 'feedback',
-        attachments,
-        language: ctx.lang,
-        page_url: 'desktop://feature_request',
-      };
-      await sendTicket(ctx, ticket, requests.shown());
-      title.value = details.value = '';
-      pictures.remove(attachments);
-      status(line, t('feature.submitted'), 'ok');
-      void requests.reload();
-    } catch (failure) {
-      status(line, failure);
-    }
-    enable();
+    const letter = {
+      subject,
+      message,
+      category: 'feedback',
+      attachments: pictures.all(),
+      language: ctx.lang,
+      page_url: 'desktop://feature_request',
+    };
+    return letters.send(letter, requests.shown());
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (!isBlank()) void whileSent(send, submit);
+    if (!isBlank()) void whileBusy(send, submit);
   }
-  return h(
+  const form = h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: enable },
     h('p', t('feature.description')),
@@ -99,6 +104,7 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     pictures.node,
     h('.ns-row', send, line),
   );
+  return { node: form, listed: letters.listed };
 }
 
 function requestRow(

@@ -1,6 +1,6 @@
 // Answers to common questions, a letter to the support team, and what they have answered.
 import './support.css';
-import { whileSent } from '../../controls/held-form.ts';
+import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import {
@@ -16,7 +16,8 @@ import {
   type ScreenContext,
 } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
-import { CATEGORIES, readTickets, sendTicket, type Category, type SupportTicket } from './tickets.ts';
+import { openLetters } from './letters.ts';
+import { CATEGORIES, readTickets, type Category, type SupportTicket } from './tickets.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -51,21 +52,24 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const tickets = loadedView(ctx, {
     key: 'tickets',
     load: async () => (await readTickets(ctx)).map((ticket) => ({ ...ticket, attachments: [] })),
-    paint: (list) =>
-      list.length
+    paint(list) {
+      contact.listed(list);
+      return list.length
         ? h(
             'ul.panel-rows',
             list.map((ticket) => ticketRow(ctx, ticket)),
           )
-        : h('p.muted', t('helpPage.noTickets')),
+        : h('p.muted', t('helpPage.noTickets'));
+    },
     failed: t('support_load_failed'),
   });
+  const contact = contactForm(ctx, tickets);
   root.append(
     h(
       '.ns-page',
       h('p.muted', t('helpPage.subtitle')),
       h('section.panel-section', h('h2', t('helpPage.faqTitle')), FAQ.map(question)),
-      contactForm(ctx, tickets),
+      contact.node,
       h('section.panel-section', h('h2', t('helpPage.ticketsTitle')), tickets.node),
       h(
         'section.ns-card.ns-row',
@@ -109,31 +113,33 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     enable();
   }
 
-  async function submit() {
+  const letters = openLetters(ctx, 'help', {
+    node: () => form,
+    texts: [subject, message],
+    arrived() {
+      category.value = 'general';
+      storeChoice(DRAFT, null);
+      status(line, t('acc_sent'), 'ok');
+      enable();
+      void tickets.reload();
+    },
+    failed: (failure) => status(line, errorText(failure, t('helpPage.errSend')), 'error'),
+  });
+  function submit() {
     status(line);
-    const ticket = {
+    const letter = {
       category: category.value,
       subject: subject.value.trim(),
       message: message.value.trim(),
     };
-    try {
-      await sendTicket(ctx, ticket, tickets.shown());
-      subject.value = message.value = '';
-      category.value = 'general';
-      storeChoice(DRAFT, null);
-      status(line, t('acc_sent'), 'ok');
-      void tickets.reload();
-    } catch (failure) {
-      status(line, errorText(failure, t('helpPage.errSend')), 'error');
-    }
-    enable();
+    return letters.send(letter, tickets.shown());
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    if (!send.disabled) void whileSent(send, submit);
+    if (!send.disabled) void whileBusy(send, submit);
   }
-  return h(
+  const form = h(
     'form.ns-card.ns-stack',
     { noValidate: true, onsubmit, oninput: keep },
     h(
@@ -146,6 +152,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     field(t('helpPage.messageLabel'), message),
     h('.ns-row', send, line),
   );
+  return { node: form, listed: letters.listed };
 }
 
 function readDraft() {

@@ -31,38 +31,39 @@ export function pictureChoice(ctx: ScreenContext) {
     line,
     cards,
   );
-  let pictures: Picture[] = [];
+  /** They wait while the owner looks elsewhere. */
+  const chosen = ctx.begun<{ pictures: Picture[] }>('pictures', { pictures: [] });
 
   async function take(files: File[]) {
     status(line);
     if (!files.length) return;
-    const room = MAX_ATTACHMENTS - pictures.length;
+    const room = MAX_ATTACHMENTS - chosen.pictures.length;
     if (room <= 0) return status(line, t('feature.attachments.maxCount'), 'error');
     for (const file of files.slice(0, room)) {
       const why = whyRefused(file);
       if (why) status(line, why, 'error');
       else await read(file);
     }
-    pictures = pictures.slice(0, MAX_ATTACHMENTS);
+    chosen.pictures = chosen.pictures.slice(0, MAX_ATTACHMENTS);
     if (!ctx.signal.aborted) paint();
   }
 
   async function read(file: File) {
     try {
       const type = file.type || 'application/octet-stream';
-      pictures.push({ name: file.name, type, size: file.size, data_url: await dataUrl(file) });
+      chosen.pictures.push({ name: file.name, type, size: file.size, data_url: await dataUrl(file) });
     } catch {
       status(line, t('feature.attachments.readError'), 'error');
     }
   }
 
   function paint() {
-    fill(cards, pictures.map(pictureCard));
+    fill(cards, chosen.pictures.map(pictureCard));
   }
 
   function pictureCard(picture: Picture) {
     const remove = button('tiny-btn', t('feature.attachments.remove'), () => {
-      pictures = pictures.filter((one) => one !== picture);
+      chosen.pictures = chosen.pictures.filter((one) => one !== picture);
       paint();
       add.focus();
     });
@@ -74,11 +75,12 @@ export function pictureChoice(ctx: ScreenContext) {
     );
   }
 
+  paint();
   return {
     node,
-    all: () => [...pictures],
+    all: () => [...chosen.pictures],
     remove(sent: Picture[]) {
-      pictures = pictures.filter((one) => !sent.includes(one));
+      chosen.pictures = chosen.pictures.filter((one) => !sent.includes(one));
       status(line);
       paint();
     },

@@ -26,17 +26,28 @@ export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> 
 export function sendTicket(
   ctx: ScreenContext,
   ticket: Pick<SupportTicket, 'category' | 'subject' | 'message'>,
-  listed: SupportTicket[] = [],
+  listed?: SupportTicket[],
 ) {
-  const isOld = ({ ticket_ref }: SupportTicket) => listed.some((one) => one.ticket_ref === ticket_ref);
-  const isThis = (one: SupportTicket) => one.subject === ticket.subject && one.message === ticket.message;
   const path = '/api/auth/support';
   return orFound(
     path,
     () => ctx.api('POST', path, ticket),
-    async () => (await readTickets(ctx)).find((one) => isThis(one) && !isOld(one)),
+    async () => findTicket(await readTickets(ctx), ticket, listed),
   );
 }
+
+/** Among those that were sent since. */
+export const findTicket = (
+  now: SupportTicket[],
+  { subject, message }: Pick<SupportTicket, 'subject' | 'message'>,
+  listed: SupportTicket[] = [],
+) =>
+  now.find(
+    (one) =>
+      one.subject === subject &&
+      one.message === message &&
+      !listed.some(({ ticket_ref }) => ticket_ref === one.ticket_ref),
+  );
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   ticket_ref: asText(ticket.ticket_ref),

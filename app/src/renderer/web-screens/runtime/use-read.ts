@@ -18,11 +18,12 @@ export interface Read<Answer> {
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});
-  const current = useRef({ key, load, hasData: false });
+  const current = useRef({ key, load, hasData: false, hasFailed: false });
   const begin = useRef<() => () => boolean>(undefined);
   const isOfKey = state.key === key;
   useEffect(() => {
-    current.current = { key, load, hasData: isOfKey && state.data !== undefined };
+    const hasFailed = isOfKey && state.error !== undefined;
+    current.current = { key, load, hasData: isOfKey && state.data !== undefined, hasFailed };
   });
 
   const reload = useCallback(
@@ -43,9 +44,10 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
 
   useEffect(() => {
     const end = new AbortController();
-    const { newest, whenOutdated } = lifeOf(end.signal);
+    const { newest, whenOutdated, whenBack } = lifeOf(end.signal);
     begin.current = newest();
     whenOutdated(() => reload({ quiet: true }));
+    whenBack(() => current.current.hasFailed && reload({ quiet: true }));
     void reload({ quiet: current.current.hasData });
     return () => {
       begin.current = undefined;

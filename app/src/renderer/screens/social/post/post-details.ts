@@ -192,7 +192,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     stopHearing();
     leave();
   });
-  ctx.whenUnsure(load);
+  ctx.whenOutdated(load);
   void load();
   return sheet;
 }
