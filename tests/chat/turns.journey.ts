@@ -176,7 +176,11 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await press(app, 'Question 117', '.msg-rewind');
   await openAgent(app, 'agent-ben');
   slow.open();
+  // it is told in its own conversation
+  await openAgent(app, of120.agentId);
   await app.text(notice).toBe('2 messages hidden.');
+  await openAgent(app, 'agent-ben');
+  await expect.poll(() => app.page.locator(notice).isVisible()).toBe(false);
   await openAgent(app, of120.agentId);
   await app.page.locator('#notice-bar .primary').click();
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');

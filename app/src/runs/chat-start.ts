@@ -6,7 +6,13 @@ import { answerTo } from '../platform/change-register.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
-import type { ChatStarted, ChatStartInput, ChatStartResult, SentMessage } from '../shared/records/chat.ts';
+import {
+  MOST_PICTURES,
+  type ChatStarted,
+  type ChatStartInput,
+  type ChatStartResult,
+  type SentMessage,
+} from '../shared/records/chat.ts';
 import { route } from '../shared/platform-path.ts';
 import { followedRuns } from './followed-runs.ts';
 
@@ -115,5 +121,5 @@ async function handPlaceOver({ adopt }: WorkPlaces, whose: Whose, begun: string)
 function pictureReferences(given: unknown): string[] {
   return asList(given)
     .filter((one): one is string => typeof one === 'string' && one !== '' && one.length <= 2048)
-    .slice(0, 10);
+    .slice(0, MOST_PICTURES);
 }

@@ -11,7 +11,7 @@ import { makeTurns } from '../foundation/turns.ts';
 import { readCredits } from '../platform/account-cards.ts';
 import { api } from '../platform/client.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
-import { loadConfig, saveConfig } from '../settings/settings-record.ts';
+import { loadConfig, popUpsWanted, saveConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { route } from '../shared/platform-path.ts';
 import {
@@ -94,7 +94,7 @@ export async function readNotify(): Promise<NotifyPrefs> {
     emailDefault: textOrJson(answer['email_default']),
     telegramChatId: telegram_chat_id,
     telegramAgentId: telegram_agent_id,
-    desktop: loadConfig().approval_notifications !== false,
+    desktop: popUpsWanted(),
   };
 }
 

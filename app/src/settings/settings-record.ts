@@ -56,6 +56,9 @@ export function openSettings(profileFolder: string) {
   file = join(profileFolder, 'config.json');
 }
 
+/** "Pop-ups" of the settings: whatever would show one asks here first. */
+export const popUpsWanted = () => loadConfig().approval_notifications !== false;
+
 /** Read anew on every call, so a change is seen by the next reader. */
 export function loadConfig(): Settings {
   return asFields(readJson(file));

@@ -2,7 +2,6 @@
 import { tellWindow } from '../foundation/event-hub.ts';
 import { focus, hosted, type HeadInfo, type SheetEvent } from '../local-actions/approval-sheet.ts';
 import { tm } from '../settings/main-words.ts';
-import { loadConfig } from '../settings/settings-record.ts';
 import { withUnseenSpelled } from '../shared/unseen-marks.ts';
 import { mainWindow, windowHidden } from './main-window.ts';
 import { notify, notifyAsWritten } from './notices.ts';
@@ -17,7 +16,6 @@ export function onSheetEvent(event: SheetEvent) {
       unannounced = event.card;
       return announceHostedCard();
     case 'expired':
-      if (!noticesWanted()) return;
       return notify(tm('notify_approval_expired', agentOf(event.card)), phraseOf(event.card), () =>
         tellWindow('open-waiting', {}),
       );
@@ -40,11 +38,10 @@ export function announceHostedCard() {
   if (!card || !hosted()) return;
   unannounced = undefined;
   if (!mainWindow()?.isFocused()) mainWindow()?.flash();
-  if (!noticesWanted() || !windowHidden()) return;
+  if (!windowHidden()) return;
   notifyAsWritten(tm('notify_approval', agentOf(card)), phraseOf(card), focus);
 }
 
-const noticesWanted = () => loadConfig().approval_notifications !== false;
 const agentOf = ({ agent_name }: HeadInfo) => ({ agent: agent_name || tm('agent') });
 const phraseOf = ({ kind, subject }: HeadInfo) =>
   [kind && tm(`kind_${kind}`), withUnseenSpelled(subject)].filter(Boolean).join(': ');

@@ -1,4 +1,5 @@
 // System notices that lead back into the main window.
+import { popUpsWanted } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
 import { plainLine } from '../shared/plain-line.ts';
 import { shell } from '../shell/index.ts';
@@ -12,7 +13,8 @@ export function notify(title: string | undefined, body: string | undefined, onCl
   });
 }
 
-/** Where the system has no notices, nothing happens. */
+/** Where the system has no notices, or the owner wants none, nothing happens. */
 export function notifyAsWritten(title: string, body: string, onClick: () => void) {
-  void shell.desktop.notices.show({ title: cut(title, 80), body: cut(body, 180), onClick });
+  if (popUpsWanted())
+    void shell.desktop.notices.show({ title: cut(title, 80), body: cut(body, 180), onClick });
 }

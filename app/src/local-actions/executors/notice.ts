@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { textOrJson } from '../../foundation/outside-values.ts';
+import { popUpsWanted } from '../../settings/settings-record.ts';
 import { cut } from '../../shared/cut.ts';
 import { shell, type NoticeOutcome } from '../../shell/index.ts';
 import type { KindRow } from '../kind-row.ts';
@@ -8,9 +9,17 @@ import type { OutboxAction } from '../outbox-action.ts';
 /** A desktop that has not refused a notice by then is taken to show it. */
 const VERDICT_LIMIT = 1000;
 
+const TURNED_OFF = {
+  shown: false,
+  reason: 'os_rejected',
+  detail: 'pop-ups are off',
+  note: 'The owner has turned off pop-ups on this computer. Reach the owner another way.',
+};
+
 /** A notice in the agent's own words. Unlike the app's own, it is never shortened and a click does nothing. */
 export const notice: KindRow = {
   async execute({ action }) {
+    if (!popUpsWanted()) return TURNED_OFF;
     const outcome = await Promise.race([
       shell.desktop.notices.show(wordsOf(action)),
       pause<NoticeOutcome>(VERDICT_LIMIT, { shown: true }, { ref: false }),

@@ -49,8 +49,11 @@ function giveCaretBack() {
   field.focus({ preventScroll: true });
 }
 
-/** For a view that opens late, in place of what the owner pressed. */
-export const isFocusLost = () => [document.body, stopgap].includes(document.activeElement ?? document.body);
+/** For a view that opens in place of what the owner pressed, which may only be hidden by now. */
+export function isFocusLost() {
+  const control = (document.activeElement ?? document.body) as HTMLElement;
+  return [document.body, stopgap].includes(control) || !isUsable(control);
+}
 
 function follow(control: HTMLElement) {
   removals.disconnect();

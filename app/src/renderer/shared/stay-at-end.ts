@@ -50,7 +50,8 @@ export function stayAtEnd(
 
   function pinToEnd(force = false) {
     if (force) follow(true);
-    else if (following) noticeScroll();
+    // else what was higher for a moment has pulled the position up, such as rows that are measured as they come into sight
+    else if (following && performance.now() - lastGesture < gestureMs) noticeScroll();
     if (!following || (!force && isHeld())) return;
     scroller.scrollTop = scroller.scrollHeight;
     lastPosition = scroller.scrollTop;

@@ -195,6 +195,9 @@ export interface SentMessage {
   runId: string;
 }
 
+/** A message takes no more; what the owner adds beyond that is told to them before they send it. */
+export const MOST_PICTURES = 10;
+
 /** A message as the window hands it over. Nothing else of it reaches the platform. */
 export interface ChatStartInput {
   message: string;

@@ -129,6 +129,9 @@ export function startHiddenBrowser(options: BrowserOptions, kind: HiddenKind): P
   ]);
 }
 
+/** As a browser that speaks the language tells them. */
+const languagesOf = (locale: string) => [...new Set([locale, locale.split('-')[0], 'en-US', 'en'])].join(',');
+
 async function launch(
   { program, server, headless, locale }: BrowserOptions,
   userData: string,
@@ -141,6 +144,7 @@ async function launch(
     [
       `--user-data-dir=${userData}`,
       `--lang=${locale}`,
+      `--accept-lang=${languagesOf(locale)}`, // without a pack for it, pages would hear of English alone
       '--no-startup-window',
       '--no-first-run',
       '--no-default-browser-check',

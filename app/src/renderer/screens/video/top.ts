@@ -7,6 +7,21 @@ import { money } from './rules.ts';
 import type { Studio } from './studio.ts';
 import { t } from './words.ts';
 
+/** As high as what will stand there, so that the form under it doesn't move under the owner's hands. */
+const creditsToCome = () => [
+  h(
+    '.vd-balance',
+    h('span.ns-faint', t('w:videoStudio.credits.label')),
+    h('strong', { role: 'status', ariaLabel: t('w:videoStudio.loading') }, h('span.spinner')),
+  ),
+  h(
+    '.vd-packs.vd-to-come',
+    { inert: true },
+    button(dollars(10, 0), () => {}, { kind: 'plain', small: true }),
+  ),
+  h('span.ns-faint.vd-credits-note', t('w:videoStudio.credits.note')),
+];
+
 export function topOf(studio: Studio, isConfigured: boolean) {
   const { state, isAdmin, ctx } = studio;
   const error = toldLine(
@@ -27,7 +42,7 @@ export function topOf(studio: Studio, isConfigured: boolean) {
       if (!credits)
         return creditsFailure
           ? errorNote(creditsFailure, studio.loadCredits, t('w:videoStudio.err.credits'))
-          : h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading'));
+          : creditsToCome();
       const { usd, bonusUsd, bonusEnds, packs } = credits;
       return [
         h(
@@ -65,10 +80,17 @@ export function topOf(studio: Studio, isConfigured: boolean) {
     },
   );
 
+  const isWaiting = () => !state.credits && !state.creditsFailure;
   const offers = livePart(
     'vd-offers',
-    () => state.credits?.offers,
+    () => [state.credits?.offers, isWaiting()],
     () => {
+      if (isWaiting())
+        return h(
+          'details.vd-fold.vd-to-come',
+          { inert: true },
+          h('summary', t('w:videoStudio.upgrade.heading')),
+        );
       const all = state.credits?.offers ?? [];
       return (
         all.length > 0 &&

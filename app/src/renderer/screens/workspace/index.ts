@@ -40,16 +40,6 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     for (const name of FIELDS) if (!touched.has(name)) boxes[name].value = asText(record[name]);
   }
 
-  const view = loadedView(ctx, {
-    key: 'workspace',
-    load: async () => asRecord(await ctx.get('/api/auth/workspace')),
-    paint(answer) {
-      take(answer);
-      return form;
-    },
-    failed: t('workspace_load_failed'),
-  });
-
   async function saveRecord() {
     status(line);
     try {
@@ -78,13 +68,26 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   }
   const form = h(
     'form.ns-card.ns-stack',
-    { noValidate: true, onsubmit, oninput },
+    { noValidate: true, inert: true, onsubmit, oninput },
     h('h2', t('workspacePage.basicInfo')),
     field(t('workspacePage.nameLabel'), boxes.name),
     field(t('workspacePage.descriptionLabel'), boxes.description),
     field(t('workspacePage.billingEmailLabel'), boxes.billing_email),
     h('.ns-row', save, line),
   );
+
+  const view = loadedView(ctx, {
+    key: 'workspace',
+    load: async () => asRecord(await ctx.get('/api/auth/workspace')),
+    // nothing below it moves when the answer comes
+    waiting: form,
+    paint(answer) {
+      take(answer);
+      form.inert = false;
+      return form;
+    },
+    failed: t('workspace_load_failed'),
+  });
 
   root.append(h('.ns-page', h('p.muted', t('workspacePage.subtitle')), view.node, links(ctx)));
   return { refresh: () => (touched.size ? undefined : view.reload()) };

@@ -141,6 +141,7 @@ function addPieces(parent: HTMLElement, pieces: Piece[]): string {
     if (!piece.link) link = undefined;
     else if (piece.link !== link?.address) {
       link = { address: piece.link, node: parent.appendChild(drawLink(piece.link)) };
+      if (piece.kind === 'text' && piece.text === piece.link) link.node.dir = 'ltr';
     }
     let holder = link?.node ?? parent;
     if (piece.bold) holder = holder.appendChild(el('b'));

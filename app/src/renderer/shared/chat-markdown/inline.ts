@@ -1,5 +1,6 @@
 // The marks inside lines. Each kind is looked for once, forwards, in a copy of the text in which whatever an earlier
 // kind took is blanked out; so no mark is ever found inside code, an address or another mark.
+import { bareAddresses } from '../bare-addresses.ts';
 import { mediaKind, platformMediaPath, type MediaKind } from './media-address.ts';
 
 type Content =
@@ -22,7 +23,7 @@ export type Piece = Content & Style;
 interface Taken {
   start: number;
   end: number;
-  content?: Content;
+  content?: Content & Pick<Style, 'link'>;
   style?: Style;
 }
 
@@ -31,9 +32,9 @@ const blank = '\ufffc';
 /** The pieces of each line of the text. */
 export function parseInline(text: string): Piece[][] {
   const taken: Taken[] = [];
-  if (/[`*~[]|\/api\//.test(text)) {
+  if (/[`*~[]|\/api\/|https?:/i.test(text)) {
     let free = text;
-    for (const find of [code, pictures, linkedMedia, links, bareMedia, bold, italic, struck]) {
+    for (const find of [code, pictures, linkedMedia, links, bareMedia, bareLinks, bold, italic, struck]) {
       const found = [...find(free)];
       free = blankedOut(free, found);
       for (const one of found) taken.push(one);
@@ -63,7 +64,7 @@ function piecesOf(text: string, taken: Taken[]): Piece[][] {
   for (const one of taken) {
     if (one.start < from) continue; // code in a picture's name went with the picture
     addText(text.slice(from, one.start));
-    if (one.content) line.push({ ...one.content, ...style });
+    if (one.content) line.push({ ...style, ...one.content });
     Object.assign(style, one.style);
     from = one.end;
   }
@@ -119,6 +120,13 @@ function* bareMedia(text: string): Iterable<Taken> {
   }
 }
 
+function* bareLinks(text: string): Iterable<Taken> {
+  for (const { start, end } of bareAddresses(text)) {
+    const link = text.slice(start, end);
+    yield { start, end, content: { kind: 'text', text: link, link } };
+  }
+}
+
 function media(address: string, name = ''): Content | undefined {
   const path = platformMediaPath(address);
   const kind = mediaKind(path);
@@ -139,6 +147,17 @@ const bold = between(/\*\*[^*\n][^*]*\*\*/g, 2, 'bold');
 const italic = between(/(?<=^|[\s(])\*[^*\s][^*\n]*\*(?=[\s).,:;!?]|$)/g, 1, 'italic');
 const struck = between(/~~[^~\n]+~~/g, 2, 'struck');
 
+/** How much further an address goes that has brackets itself, in pairs. */
+function ownBrackets(text: string, from: number, end: number): number {
+  let more = 0;
+  for (let open = text.slice(from + 1, end).split('(').length - 1; open > 0; open--) {
+    const rest = /^[^()\s\ufffc]{0,200}\)/.exec(text.slice(end + more + 1, end + more + 202));
+    if (!rest) break;
+    more += rest[0].length;
+  }
+  return more;
+}
+
 /**
  * Every "[label](address)". It goes from one closing bracket to the next and remembers where an address ends: a
  * pattern would search the rest of the text from every opening bracket, which takes seconds on odd input.
@@ -158,6 +177,7 @@ function* bracketed(text: string, opening: '[' | '![') {
       addressEnd = addressEnds.exec(text)?.index ?? text.length;
     }
     if (text[addressEnd] !== ')') continue;
+    addressEnd += ownBrackets(text, from, addressEnd);
     const address = text.slice(from + 1, addressEnd);
     from = addressEnd + 1;
     yield { start, end: from, label: before.slice(opens + opening.length), address };

@@ -35,8 +35,13 @@ describe('marks inside a line', () => {
     ['[![logo](https://x/l.png)](https://x)', '{https://x picture: https://x/l.png logo}'],
     [
       '![[a](https://h.example/none) b](https://c/onerror=location=name)',
-      '{picture: https://h.example/none [a} b](https://c/onerror=location=name)',
+      '{picture: https://h.example/none [a} b]({https://c/onerror=location=name: https://c/onerror=location=name})',
     ],
+    [
+      'See https://a.example/b_(c), (https://d.example/?e=1) or **https://f.example**.',
+      'See {https://a.example/b_(c): https://a.example/b_(c)}, ({https://d.example/?e=1: https://d.example/?e=1}) or {bold https://f.example: https://f.example}.',
+    ],
+    ['[Foo](https://a.example/Foo_(bar)) (b)', '{https://a.example/Foo_(bar): Foo} (b)'],
     ['![chart](/api/charts/7)', '{media: /api/charts/7 chart}'],
     ['See /api/uploads/a.PNG?v=2.', 'See {media: /api/uploads/a.PNG}.'],
     ['[clip](https://www.platform.example/api/agent-media/b.mp4)', '{media: /api/agent-media/b.mp4 clip}'],
@@ -45,10 +50,11 @@ describe('marks inside a line', () => {
 
   test.each([
     '<img src=x onerror=alert(1)> &amp;',
-    '[a](javascript:alert(1)) [b](mailto:b@c.example) ![c](data:image/png;base64,AA) https://bare.example',
+    '[a](javascript:alert(1)) [b](mailto:b@c.example) ![c](data:image/png;base64,AA)',
     '![plain](http://x.example/a.png)',
     '2 * 3 * 4, a*b*c, **open',
-    '/api/uploads/a.pdf /api/uploads/a.png#top /api/uploads/%2e%2e/me.png https://other.example/api/uploads/a.png',
+    '/api/uploads/a.pdf /api/uploads/a.png#top /api/uploads/%2e%2e/me.png',
+    'a.example x/https://b.example http:// mail@https://c.example',
   ])('%j stays as written', (text) => expect(inline(text)).toBe(text));
 });
 
@@ -97,14 +103,25 @@ test('a line needs four words for a direction of its own', () => {
 
 // Searching the rest of the text from every mark takes many seconds for these. Counted is the processor's time,
 // which a busy machine doesn't stretch.
-test.each(['![a', '[', '[a](https://b', '**a\n', ' *a', '<', 'a.', ' ', '|', ':/api/uploads/', '`a` '])(
-  '200,000 characters of %j are read in one go',
-  (odd) => {
-    const text = `@${odd.repeat(200_000 / odd.length)}`;
-    const before = process.cpuUsage();
-    parseBlocks(text);
-    parseInline(text);
-    countWords(text);
-    expect(process.cpuUsage(before).user / 1000).toBeLessThan(2000);
-  },
-);
+test.each([
+  '![a',
+  '[',
+  '[a](https://b',
+  '[a](https://b(c)',
+  'https://a)',
+  '**a\n',
+  ' *a',
+  '<',
+  'a.',
+  ' ',
+  '|',
+  ':/api/uploads/',
+  '`a` ',
+])('200,000 characters of %j are read in one go', (odd) => {
+  const text = `@${odd.repeat(200_000 / odd.length)}`;
+  const before = process.cpuUsage();
+  parseBlocks(text);
+  parseInline(text);
+  countWords(text);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(2000);
+});

@@ -31,8 +31,11 @@ test.each([
   ['**a** *b* `*c*` **open', '{strong a} {em b} {code *c*} **open'],
   ['2 * 3 * 4, _a_ ~~b~~ <b>c</b>', '2 * 3 * 4, _a_ ~~b~~ <b>c</b>'],
   ['[S1][D-HIT3] [s1] [D] **[D2]**', '{ref S1}{ref D-HIT3} [s1] [D] {strong [D2]}'],
-  ['![S1](https://a.example/x_(1))', '!{link S1 https://a.example/x_(1})'],
-  ['[a](javascript:x) [b](HTTPS://b) https://c', '[a](javascript:x) [b](HTTPS://b) https://c'],
+  ['![S1](https://a.example/x_(1))', '!{link S1 https://a.example/x_(1)}'],
+  [
+    '[a](javascript:x) [b](HTTPS://b) https://c',
+    '[a](javascript:x) [b](HTTPS://b) {link https://c https://c}',
+  ],
 ])('the forms of %j', (line, told) => {
   const forms = formsOf(line).map((form) =>
     form.kind === 'text' ? form.text : `{${Object.values(form).join(' ')}}`,

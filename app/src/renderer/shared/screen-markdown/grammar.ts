@@ -1,5 +1,7 @@
 // The markdown of the platform's answers, summaries and notes. The chat has another, with pictures and nested forms.
 
+import { ADDRESS_IN_BRACKETS, bareAddresses } from '../bare-addresses.ts';
+
 /** A source marker such as [S1], [D2] or [D-HIT3]. Its one group is the label. */
 const REF = /\[((?:S|D-HIT|D)\d+)\]/g;
 
@@ -78,7 +80,13 @@ export function blocksOf(markdown: string): Block[] {
 
 /** Where several begin at one place, the first of these wins. */
 const anyForm = new RegExp(
-  [/\*\*([^*]+)\*\*/, /\*([^*\s][^*]*)\*/, /`([^`]+)`/, /\[([^\]]+)\]\((https?:\/\/[^)\s]+)\)/, REF]
+  [
+    /\*\*([^*]+)\*\*/,
+    /\*([^*\s][^*]*)\*/,
+    /`([^`]+)`/,
+    new RegExp(String.raw`\[([^\]]+)\]\((${ADDRESS_IN_BRACKETS})\)`),
+    REF,
+  ]
     .map(({ source }) => source)
     .join('|'),
   'g',
@@ -88,7 +96,18 @@ const anyForm = new RegExp(
 export function formsOf(line: string): Form[] {
   const forms: Form[] = [];
   let read = 0;
-  const textUpTo = (end: number) => end > read && forms.push({ kind: 'text', text: line.slice(read, end) });
+  const addText = (text: string) => text && forms.push({ kind: 'text', text });
+  function textUpTo(to: number) {
+    const text = line.slice(read, to);
+    let from = 0;
+    for (const { start, end } of bareAddresses(text)) {
+      const address = text.slice(start, end);
+      addText(text.slice(from, start));
+      forms.push({ kind: 'link', text: address, address });
+      from = end;
+    }
+    addText(text.slice(from));
+  }
   for (const found of line.matchAll(anyForm)) {
     const [whole, strong, em, code, label, address = '', ref = ''] = found;
     textUpTo(found.index);

@@ -10,6 +10,7 @@ import { listeners } from '../../../shared/listeners.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
+import { answerTo, begin } from '../../../shared/under-way.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -104,8 +105,15 @@ function firstOfEachNeed(requests: ActionRequestView[]) {
   return requests.filter((_request, at) => needs.indexOf(needs[at] ?? '') === at);
 }
 
+/** By this a press is known again, also by the card of the next visit. */
+const pressOn = ({ id }: ActionRequestView) => `access request ${id}`;
+
+/** The owner may have looked elsewhere and come back since it was pressed. */
+const cardNow = (shown: Shown) => visit().shown.get(shown.view.request.id) ?? shown;
+
 function show(request: ActionRequestView): Shown {
-  const view: RequestView = { request, stage: 'idle', instanceId: '' };
+  const stage = answerTo(pressOn(request)) ? 'working' : 'idle';
+  const view: RequestView = { request, stage, instanceId: '' };
   const card = accessRequestCard(view, {
     share: (instanceId) => grant(shown, instanceId),
     connect: () => connect(shown),
@@ -159,32 +167,42 @@ async function decide(
   decision: Promise<RequestDecided>,
   noteFor: (continuation: RequestDecided['continuation']) => Note,
 ) {
+  const answered = begin(pressOn(shown.view.request));
   change(shown, { stage: 'working', note: undefined });
   try {
-    const { continuation } = await decision;
-    end(shown, noteFor(continuation));
+    const { continuation } = await decision.finally(answered);
+    end(cardNow(shown), noteFor(continuation));
     if (continuation?.queued && shown.view.request.conversation_id === place.conversationId)
       followContinuedRun(String(continuation.run_id ?? ''));
   } catch (failure) {
-    if (isDecidedBefore(failure)) end(shown, { words: () => friendlyError(failure), tone: 'ok' });
-    else fail(shown, failure);
+    if (isDecidedBefore(failure)) end(cardNow(shown), { words: () => friendlyError(failure), tone: 'ok' });
+    else fail(cardNow(shown), failure);
   }
 }
 
 async function connect(shown: Shown) {
   const { target: provider, id: requestId, agent_id, conversation_id } = shown.view.request;
+  const answered = begin(pressOn(shown.view.request));
+  const begun = qv2Here().oauthStart({
+    provider,
+    requestId,
+    agentId: agent_id,
+    conversationId: conversation_id,
+  });
+  /** The card of another visit has rested meanwhile. */
+  function cardAfter() {
+    const card = cardNow(shown);
+    if (card !== shown && card.view.stage === 'working') change(card, { stage: 'idle' });
+    return card;
+  }
   try {
-    const attempt = await qv2Here().oauthStart({
-      provider,
-      requestId,
-      agentId: agent_id,
-      conversationId: conversation_id,
-    });
+    const attempt = await begun.finally(answered);
     if (isUnderWay(attempt)) ownSignIns.set(requestId, attempt);
-    showSignIn(shown, attempt);
+    showSignIn(cardAfter(), attempt);
   } catch (failure) {
+    const card = cardAfter();
     // the owner may have declined meanwhile
-    if (shown.view.stage === 'idle') fail(shown, failure);
+    if (card.view.stage === 'idle') fail(card, failure);
   }
 }
 

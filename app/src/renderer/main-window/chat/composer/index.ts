@@ -34,6 +34,7 @@ export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerInSight, steerLiveRun } from './send-message.ts';
 export { sendInto, sendText, type SendResult } from './send-text.ts';
+export { picturesSentWith } from './sent-pictures.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** What the composer needs of the features above it. */

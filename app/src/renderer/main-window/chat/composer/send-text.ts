@@ -28,6 +28,7 @@ import { appendFailure, transcript } from '../transcript/index.ts';
 import type { DraftPlace } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
 import { idFor, isOver, leaves, type Outgoing } from './on-its-way.ts';
+import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
   /** The message answers the open question, and may go while the run is still busy. */
@@ -156,8 +157,9 @@ export function hasArrived(
 }
 
 async function payload(one: Outgoing, options: SendOptions): Promise<ChatStartInput> {
-  const { inputRequestId, imageRefs } = options;
+  const { inputRequestId, imageRefs = picturesSentWith(one.message) } = options;
   const { agentId } = one;
+  notePictures(one.message, imageRefs);
   const more = await Promise.all(moreFields.map((fields) => fields({ ...options, agentId })));
   const { id, conversation, message } = one;
   const fields: ChatStartInput = {

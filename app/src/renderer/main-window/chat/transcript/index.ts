@@ -21,7 +21,7 @@ import { openingCards } from './start-cards.ts';
 import { makeTranscript, type Transcript } from './transcript.ts';
 import { turnTail } from './turn-tail.ts';
 
-export { userTextOf } from './attachments.ts';
+export { splitAttachments, userTextOf } from './attachments.ts';
 export { actionButton, nameButtonsBy } from './message-actions.ts';
 export { rowActions, whenReplyDrawn, type MessageRow, type TranscriptPlace } from './message-row.ts';
 export { hasMessageAfter } from './message-list.ts';

@@ -87,7 +87,8 @@ export function makeTranscript(
   const tail = el('div', 'transcript-tail');
   const cards = el('div', 'transcript-cards');
 
-  const end = stayAtEnd(scroller, column);
+  // what stands in place of rows is read from its beginning
+  const end = stayAtEnd(scroller, column, () => instead.hasChildNodes());
   const jump = jumpToEnd(scroller, end);
   const list = messageList(flow, place);
   const earlier = earlierMessages(place, {

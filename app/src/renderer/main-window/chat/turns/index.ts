@@ -1,11 +1,11 @@
 // The turns of a conversation: their chapters, what each did, how each was closed, and going on from an earlier one.
 import './turns.css';
 import './turn-views.css';
-import { boxDraft, editBox, sendText } from '../composer/index.ts';
+import { boxDraft, editBox, picturesSentWith, sendText } from '../composer/index.ts';
 import { openConversation } from '../conversations/index.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 import { onRunChanged } from '../run/index.ts';
-import { rowActions, transcript, turnTail } from '../transcript/index.ts';
+import { rowActions, splitAttachments, transcript, turnTail } from '../transcript/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { startChapters } from './chapters.ts';
 import { startFailedTurns } from './failed-turns.ts';
@@ -39,9 +39,18 @@ function windowsOwnView(): ChatView {
     transcript: transcript(),
     isBusy: () => state.run.busy,
     reopen: () => openConversation(place.conversationId),
-    putInBox(words) {
-      const typed = boxDraft().text;
-      editBox({ text: typed.trim() ? `${words}\n\n${typed}` : words });
+    putInBox(message) {
+      const { text: words, files } = splitAttachments(message);
+      const { text: typed, attachments } = boxDraft();
+      const pictures = [...picturesSentWith(message)];
+      const again = files.map(({ kind, name, text }) => ({
+        ...{ kind, filename: name, text, status: 'ready' as const },
+        ...(kind === 'image' && { imageRef: pictures.shift() }),
+      }));
+      editBox({
+        text: [words, typed].filter((part) => part.trim()).join('\n\n'),
+        attachments: [...again, ...attachments],
+      });
     },
     send: sendText,
   };

@@ -14,13 +14,7 @@ import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice, type Notice } from '../../ground/layout/index.ts';
 import { place, stillHere } from '../../ground/place/index.ts';
 import { goToConversation } from '../conversations/index.ts';
-import {
-  idOf,
-  userTextOf,
-  type MessageRow,
-  type Transcript,
-  type TranscriptPlace,
-} from '../transcript/index.ts';
+import { idOf, type MessageRow, type Transcript, type TranscriptPlace } from '../transcript/index.ts';
 import { requestBefore } from './turn-close.ts';
 
 /** A conversation on screen with its own box to write in: the window's, or one beside it. */
@@ -31,8 +25,8 @@ export interface ChatView {
   isBusy(): boolean;
   /** Reads and paints its conversation anew. Never fails. */
   reopen(): Promise<unknown>;
-  /** The words go before what is typed there already. */
-  putInBox(words: string): void;
+  /** What the owner wrote, with its files, goes before what is typed there already. */
+  putInBox(message: string): void;
   /** Tells its own failure. */
   send(message: string): Promise<{ ok: boolean }>;
 }
@@ -85,8 +79,8 @@ export function hideBranchNotice() {
 export async function rewindFrom(view: ChatView, row: MessageRow) {
   const done = await rewindTo(view, row);
   if (!done) return;
-  const words = userTextOf(row.message.content);
-  if (words && shows(view, done)) view.putInBox(words);
+  const { content } = row.message;
+  if (content && shows(view, done)) view.putInBox(content);
   offerRestore(view, done);
 }
 
@@ -145,20 +139,26 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
   );
 }
 
-/** Also when the owner has gone to another conversation meanwhile: there is no other way to what is hidden. */
+/** It stands in its own conversation, whenever the owner comes back there: there is no other way to what is hidden. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId || !done.inBusiness()) return;
   const { hidden, name } = done;
   const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
-  tell({
+  showNotice(offerOf(done), {
+    compact: true,
+    closable: true,
     body: () => t('rewind_done_hint'),
     tone: 'info',
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
+    // one beside the window's own conversation says of which it speaks
+    isHere: () => done.inBusiness() && (!!name || place.conversationId === done.conversationId),
     ...instead,
     title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
   });
 }
+
+const offerOf = ({ conversationId }: TakenBack) => `turns of ${conversationId}`;
 
 async function restore(view: ChatView, done: TakenBack) {
   const own = qv2Here();
@@ -176,7 +176,7 @@ async function restore(view: ChatView, done: TakenBack) {
   } catch (failure) {
     return offerRestore(view, done, refusal(failure));
   }
-  hideTurnNotice();
+  hideNotice(offerOf(done));
   if (shows(view, done)) void view.reopen();
 }
 

@@ -6,6 +6,7 @@ import { onNotOpened } from '../../../shared/late.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
+import { onPlace } from '../place/index.ts';
 import { isChatShown, mainArea, onMainArea } from './main-area.ts';
 import { onOverlays } from './overlays.ts';
 
@@ -15,12 +16,16 @@ export interface Notice {
   tone?: '' | 'bad' | 'ok' | 'info';
   /** It holds somebody up, so it is also shown where a panel or a screen has the chat's place. */
   everywhere?: boolean;
+  /** For what is about one conversation: it waits there while the owner is in another. */
+  isHere?(): boolean;
   /** Without it the form in an open dialog can't be sent: it stands there too. */
   overDialogs?: boolean;
   /** One line; the body becomes its tip. */
   compact?: boolean;
   /** It tells an outcome, and nothing but the owner would ever end it. */
   closable?: boolean;
+  /** By the owner's own press. */
+  closed?(): void;
   /** The button is busy until it is done. A failure is told in the notice. */
   action?: (button: HTMLButtonElement) => unknown;
   actionLabel?: Words;
@@ -39,6 +44,7 @@ export function startNoticeBar() {
     paintNotices();
   });
   onOverlays(placeBar);
+  onPlace('entered', paintNotices);
   onNotOpened(() =>
     showPassingNotice('not-opened', { title: () => t('part_not_opened'), tone: 'bad', everywhere: true }),
   );
@@ -71,7 +77,8 @@ export function hideNotice(key: string) {
 }
 
 function paintNotices() {
-  const [key, notice] = [...notices].find(([, { everywhere }]) => everywhere || isChatShown()) ?? [];
+  const isInPlace = ({ everywhere, isHere }: Notice) => (everywhere || isChatShown()) && isHere?.() !== false;
+  const [key, notice] = [...notices].find(([, one]) => isInPlace(one)) ?? [];
   if (notice === shown) return;
   shown = notice;
   placeBar();
@@ -90,13 +97,16 @@ function paintNotices() {
     text.append(el('div', 'notice-body', body));
   }
   if (action) bar.append(actionButton(actionLabel, action, text));
-  if (notice.closable) bar.append(closeButton(key));
+  if (notice.closable) bar.append(closeButton(key, notice));
 }
 
-function closeButton(key: string) {
+function closeButton(key: string, { closed }: Notice) {
   const button = localize(el('button', 'ghost tiny-btn notice-close'), () => t('close'), 'ariaLabel');
   button.append(iconEl('close', 14));
-  button.onclick = () => hideNotice(key);
+  button.onclick = () => {
+    hideNotice(key);
+    closed?.();
+  };
   return button;
 }
 

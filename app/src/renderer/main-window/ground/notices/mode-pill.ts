@@ -63,8 +63,11 @@ function paint() {
   pill.hidden = !policy();
   pill.dataset.tone = MODE_TONE[mode];
   localize(pill, () => bypassUntilText() || modeDescription(mode), 'tip');
-  localize($('mode-label'), () => tf('perm_mode_here', { mode: modeName(mode) }));
   localize($('mode-left'), () => (left === undefined ? '' : timeLeftText(left)));
+  const here = () => tf('perm_mode_here', { mode: modeName(mode) });
+  localize(pill, () => [here(), $('mode-left').textContent].filter(Boolean).join(' '), 'ariaLabel');
+  localize($('mode-where'), () => here().split(modeName(mode))[0]!);
+  localize($('mode-own'), () => modeName(mode));
 
   const popover = $('mode-popover');
   markModeInForce(popover);

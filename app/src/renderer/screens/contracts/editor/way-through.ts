@@ -26,7 +26,13 @@ export function wayThrough({ editor, select }: Editing, selectField: (id: string
   }
   const up = step('↑', 'Previous field', -1);
   const down = step('↓', 'Next field', 1);
-  const cross = button('', () => select(''), { icon: 'close', title: t('Close field editor'), small: true });
+  /** Back to the field itself, which is still on its page. */
+  function close() {
+    const id = CSS.escape(editor.selected);
+    select('');
+    document.querySelector<HTMLElement>(`.ct-box[data-id="${id}"]`)?.focus();
+  }
+  const cross = button('', close, { icon: 'close', title: t('Close field editor'), small: true });
   const node = h('.ct-way', box, up, down, cross);
 
   function update() {

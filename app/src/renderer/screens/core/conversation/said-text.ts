@@ -1,7 +1,8 @@
 // What an agent said, as it is read: blocks, points of a list, and links that open on the stage.
+import { ADDRESS_IN_BRACKETS, bareAddresses } from '../../../shared/bare-addresses.ts';
 import { h } from '../../host/index.ts';
 
-const LINK = /\[([^\]\n]+)\]\((https?:\/\/[^\s)]+)\)|(https?:\/\/[^\s"'<>)\]}\\]+)/g;
+const NAMED = new RegExp(String.raw`\[([^\]\n]+)\]\((${ADDRESS_IN_BRACKETS})\)`, 'g');
 const POINT = /^\s*[-•]\s+/;
 
 export type OpenLink = (address: string, from: HTMLElement) => unknown;
@@ -29,11 +30,15 @@ export function asRead(text: string, openLink: OpenLink): HTMLElement[] {
 
 function withLinks(text: string, openLink: OpenLink): (string | HTMLElement)[] {
   const pieces: (string | HTMLElement)[] = [];
+  const named = [...text.matchAll(NAMED)].map(({ 0: whole, 1: label, 2: address = '', index: start }) => ({
+    ...{ start, end: start + whole.length, label, address },
+  }));
+  const bare = [...bareAddresses(text)]
+    .filter(({ start }) => !named.some((one) => one.start < start && start < one.end))
+    .map(({ start, end }) => ({ start, end, label: undefined, address: text.slice(start, end) }));
   let next = 0;
-  for (const found of text.matchAll(LINK)) {
-    const [whole, label, target, bare = ''] = found;
-    const address = target ?? bare.replace(/[.,;:!?]+$/, '');
-    pieces.push(text.slice(next, found.index));
+  for (const { start, end, label, address } of [...named, ...bare].sort((a, b) => a.start - b.start)) {
+    pieces.push(text.slice(next, start));
     const shown = label ?? address.replace(/^https?:\/\/(www\.)?/, '').slice(0, 60);
     const link = h(
       'button.core-link',
@@ -42,7 +47,7 @@ function withLinks(text: string, openLink: OpenLink): (string | HTMLElement)[] {
     );
     link.onclick = () => openLink(address, link);
     pieces.push(link);
-    next = found.index + (target ? whole.length : address.length);
+    next = end;
   }
   return [...pieces, text.slice(next)].filter((piece) => piece !== '');
 }

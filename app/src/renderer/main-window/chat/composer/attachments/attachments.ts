@@ -1,6 +1,6 @@
 // A file becomes a chip at once and is uploaded in its turn; the platform answers with a text that an agent can work with.
 import type { BusinessCalls } from '../../../../../shared/channels.ts';
-import { MOST_ATTACHED_BYTES } from '../../../../../shared/records/chat.ts';
+import { MOST_ATTACHED_BYTES, MOST_PICTURES } from '../../../../../shared/records/chat.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
@@ -36,7 +36,12 @@ export function addFiles(files: Iterable<File>) {
   for (const file of files) {
     const kind = file.type.startsWith('image/') ? 'image' : 'file';
     const attachment: Attachment = { kind, filename: file.name, status: 'loading', text: '' };
+    const isOneTooMany = kind === 'image' && boxDraft().attachments.filter(isPicture).length >= MOST_PICTURES;
     add(attachment);
+    if (isOneTooMany) {
+      fail(attachment, () => tf('attach_too_many', { most: MOST_PICTURES }));
+      continue;
+    }
     if (file.size > MOST_ATTACHED_BYTES) {
       fail(attachment, () => tf('attach_too_large', { megabytes: MOST_ATTACHED_BYTES / 2 ** 20 }));
       continue;
@@ -46,6 +51,8 @@ export function addFiles(files: Iterable<File>) {
     line().last = line().last.then(() => upload(own, agentId, attachment, file));
   }
 }
+
+const isPicture = ({ kind, status }: Attachment) => kind === 'image' && status !== 'error';
 
 export function addPastedText(text: string, lines: number) {
   const filename = lines === 1 ? t('composer_paste_text_one') : tf('composer_paste_text', { lines });

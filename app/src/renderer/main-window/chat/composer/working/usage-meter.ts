@@ -1,6 +1,7 @@
 // What the open conversation has used so far, and the way on into a new one that begins with its summary.
 import type { ConversationUsage } from '../../../../../shared/records/chat.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
+import { isUnderWay, once } from '../../../../shared/under-way.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
@@ -14,7 +15,6 @@ const countedAfter = 1500;
 const visit = keptFor('conversation', () => ({
   usage: undefined as ConversationUsage | undefined,
   readings: 0,
-  continuing: false,
 }));
 
 let openConversation: (conversationId: string) => Promise<void>;
@@ -24,6 +24,8 @@ export function startUsageMeter(open: typeof openConversation) {
   openConversation = open;
   onPlace('entered', () => {
     clearTimeout(afterTurn);
+    // after the line was emptied for this conversation
+    queueMicrotask(() => isUnderWay(continuing()) && setActivity(() => t('composer_meter_continuing')));
     void refreshUsage();
   });
   qv2.onRunSettled(({ agentId, conversationId }) => {
@@ -49,13 +51,17 @@ export async function refreshUsage() {
   if (reading === own.readings) own.usage = usage;
 }
 
+/** By this it is known again, also after a look at another conversation. */
+const continuing = () => `continue ${place.agentId} ${place.conversationId}`;
+
 /** The summary can take a minute. Who has gone on to something else by then finds the new conversation in the list. */
 export async function continueInNew() {
-  const own = visit();
-  if (!place.conversationId || state.run.busy || own.continuing) return;
+  if (place.conversationId && !state.run.busy) await once(continuing(), beginNew);
+}
+
+async function beginNew() {
   const here = stillHere('conversation');
   const stillWanted = () => here() && !state.run.busy;
-  own.continuing = true;
   setActivity(() => t('composer_meter_continuing'));
   try {
     const { conversation_id } = await qv2Here().composerContinueNew(place.agentId, place.conversationId);
@@ -66,7 +72,5 @@ export async function continueInNew() {
     if (isOpen(agentId, conversation_id)) sayAside(() => t('composer_meter_continued'));
   } catch (failure) {
     if (stillWanted()) setActivity(() => friendlyError(failure));
-  } finally {
-    own.continuing = false;
   }
 }

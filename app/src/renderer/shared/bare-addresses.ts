@@ -1,0 +1,34 @@
+// Web addresses in what people and agents write: on their own, or between the brackets of a named link.
+
+/** What marks and quotes are written around an address with. */
+const NO_PART = String.raw`\s<>"'\`\\\ufffc`;
+const ADDRESS = new RegExp(String.raw`(?<![\w/@.-])https?:\/\/[^${NO_PART}]+`, 'g');
+
+/** The source of a pattern: up to the bracket that closes the link, over those that the address has in pairs. */
+export const ADDRESS_IN_BRACKETS = String.raw`https?:\/\/(?:[^()\s]|\((?:[^()\s]*\))?)+`;
+
+const OPENS = { ')': '(', ']': '[', '}': '{' } as const;
+const isClosing = (letter: string): letter is keyof typeof OPENS => letter in OPENS;
+
+/** Each that stands on its own. */
+export function* bareAddresses(text: string): Iterable<{ start: number; end: number }> {
+  for (const { 0: found, index: start } of text.matchAll(ADDRESS)) {
+    const length = ownLength(found);
+    if (length > found.indexOf('//') + 2) yield { start, end: start + length };
+  }
+}
+
+/** Without what ends its sentence, or closes a bracket that was opened before it. */
+function ownLength(found: string): number {
+  const spare = { ')': 0, ']': 0, '}': 0 };
+  for (const letter of found)
+    for (const [close, open] of Object.entries(OPENS))
+      spare[close as keyof typeof OPENS] += Number(letter === close) - Number(letter === open);
+  let end = found.length;
+  for (; end > 0; end--) {
+    const last = found.charAt(end - 1);
+    if (isClosing(last) && spare[last] > 0) spare[last]--;
+    else if (!'.,;:!?*~…’”»'.includes(last)) break;
+  }
+  return end;
+}
