@@ -552,6 +552,8 @@ export interface TrayEntry {
 }
 
 export interface Shortcuts {
+  /** This desktop lends none. Nor can a window be made there out of the owner's sight. */
+  readonly isNone?: boolean;
   /** Heard while any program has the focus. Does nothing when another program has taken the keys. */
   register(keys: GlobalKeys, run: () => void): void;
   unregisterAll(): void;

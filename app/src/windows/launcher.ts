@@ -28,6 +28,7 @@ let beginning: ReturnType<typeof setTimeout> | undefined;
  */
 export const launcherService = {
   start() {
+    if (shell.desktop.shortcuts.isNone) return;
     beginning = setTimeout(() => (launcher ??= createLauncher()), AFTER_START_MS);
     beginning.unref();
   },

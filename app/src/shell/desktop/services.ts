@@ -50,7 +50,7 @@ export interface PowerEvents {
 
 export const noTray: Tray = { available: () => false, show() {}, setTooltip() {}, setMenu() {} };
 
-export const noShortcuts: Shortcuts = { register() {}, unregisterAll() {} };
+export const noShortcuts: Shortcuts = { isNone: true, register() {}, unregisterAll() {} };
 
 export const noScreens: SystemScreens = { cursor: async () => null, shoot: async () => [] };
 
