@@ -144,9 +144,7 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
   if (!done.rewindId || !done.inBusiness()) return;
   const { hidden, name } = done;
   const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
-  showNotice(offerOf(done), {
-    compact: true,
-    closable: true,
+  tell({
     body: () => t('rewind_done_hint'),
     tone: 'info',
     actionLabel: () => t('rewind_restore'),
@@ -157,8 +155,6 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
   });
 }
-
-const offerOf = ({ conversationId }: TakenBack) => `turns of ${conversationId}`;
 
 async function restore(view: ChatView, done: TakenBack) {
   const own = qv2Here();
@@ -176,7 +172,7 @@ async function restore(view: ChatView, done: TakenBack) {
   } catch (failure) {
     return offerRestore(view, done, refusal(failure));
   }
-  hideNotice(offerOf(done));
+  hideTurnNotice();
   if (shows(view, done)) void view.reopen();
 }
 
