@@ -249,9 +249,12 @@ export async function walkTyping(
       if (!(await isBegun(view))) await take(last);
     }
     await look(view);
-    if (last.nth !== 0 || !(await begin([...before, { ...last, nth: 1 }]))) continue;
+    if (last.nth !== 0 || !(await begin(before))) continue;
+    // an answer that was begun stands open in its own row
+    const own = editsInRows ? (await fields(view.text)).length : 0;
+    if (!(await take({ ...last, nth: 1 }))) continue;
     const strayed = await fields(view.text);
-    if (strayed.length) findings.push(`${nameOf(view)}: another one shows ${strayed.join(', ')}`);
+    if (strayed.length > own) findings.push(`${nameOf(view)}: another one shows ${strayed.join(', ')}`);
   }
   await leave();
   return findings;
