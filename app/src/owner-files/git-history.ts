@@ -30,7 +30,7 @@ export async function stepsBack(saved: string, present: string): Promise<Step[]>
     else if (!(await isHeld(present, commit))) steps.push(['update-ref', besideName(ref, commit), commit]);
   }
   steps.push(...(await stashesBack(saved, present, has.has(STASH))));
-  steps.push(...(await headBack(await headOf(saved), await headOf(present), present)));
+  steps.push(...(await headBack(await headOf(saved, had), await headOf(present, has), present)));
   return steps;
 }
 
@@ -38,10 +38,12 @@ export async function isAtSameCommit(saved: string, present: string): Promise<bo
   return (await headOf(saved)).commit === (await headOf(present)).commit;
 }
 
-/** Of what is ready to be committed. The times of files, which stand there too, don't count. */
+/** Of what is ready to be committed, and of what the owner told git to leave alone. The times of files, which stand there too, don't count. */
 export async function hasSameIndex(saved: string, present: string): Promise<boolean> {
   const [had, has] = await Promise.all(
-    [saved, present].map((repository) => gitIn(repository, ['ls-files', '--stage', '-z']).catch(() => '?')),
+    [saved, present].map((repository) =>
+      gitIn(repository, ['ls-files', '--stage', '-v', '-z']).catch(() => '?'),
+    ),
   );
   return had === has;
 }
@@ -94,7 +96,12 @@ async function refsOf(repository: string): Promise<Map<string, string>> {
   return new Map(refs.flatMap(([ref = '', commit = '', leadsOn]) => (leadsOn ? [] : [[ref, commit]])));
 }
 
-async function headOf(repository: string): Promise<Head> {
+async function headOf(repository: string, refs?: Map<string, string>): Promise<Head> {
+  const text = String(await readFile(join(repository, 'HEAD')).catch(() => '')).trim();
+  const [, branch = ''] = /^ref: (.+)/.exec(text) ?? [];
+  if (!branch.endsWith('/.invalid'))
+    return { branch, commit: branch ? ((refs ?? (await refsOf(repository))).get(branch) ?? '') : text };
+  // the file stands there only for older programs
   const ask = (...args: string[]) =>
     gitIn(repository, args).then(
       (printed) => printed.trim(),

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { readFolder } from '../../../tests/support/folders.ts';
+import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder } from '../../../tests/support/git-folder.ts';
 import { makePlace } from '../../../tests/support/work-place.ts';
 import * as points from './restore-points.ts';
@@ -33,6 +33,7 @@ async function setUp() {
   const look = () =>
     run(`git for-each-ref; git symbolic-ref HEAD; git stash list; git status --short; git submodule status
       git config --list --local; ls .git/hooks | grep -v sample || true; git fsck --full 2>&1 | grep -v dangling || true
+      git log -g --format='%h %gs' main | grep -c 'commit: Library'; git ls-files -v | grep -v ^H || true
       cat a b parts/library.js`);
   async function takePoint() {
     const { id } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
@@ -66,6 +67,7 @@ test.each([
   ['rm -r .git/HEAD .git/refs .git/packed-refs', ['recreate .git']],
   ['git stash clear; git reset -q', ['recreate .git']],
   ['git reflog expire --expire=now --all; git gc -q --prune=now', ['recreate .git']],
+  ['git update-index --skip-worktree a', ['recreate .git']],
   ['git reset -q --hard HEAD~1', undefined],
   ['git checkout -q -f --detach; git rebase -q --exec false feature || true', undefined],
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
@@ -111,21 +113,35 @@ test('a shallow repository knows where it ends, and an owner may fetch the rest'
   expect(await restore(id)).toEqual([]);
 }, 90_000);
 
-test.each(['rm -r .hg/store', ': > .hg/store/log'])(
-  'a repository of another program is whole after "%s"',
-  async (command) => {
-    const { folder } = await makePlace({
-      '.hg/store/log': 'commits',
-      '.hg/store/lock': '',
-      '.hg/cache': 'old',
-    });
-    const id = (await points.before({ folder, reason: 'run_command' }))!.id;
-    execFileSync('sh', ['-c', `${command}; echo new > .hg/cache`], { cwd: folder });
-    expect(await points.restore(id)).toMatchObject({ ok: true });
-    expect(readFolder(folder)).toEqual({
-      '.hg/store/log': 'commits',
-      '.hg/store/lock': '',
-      '.hg/cache': 'new\n',
-    });
-  },
-);
+test.each([
+  'rm -r .hg/store',
+  ': > .hg/store/log',
+  'printf com > .hg/store/00changelog.i; printf com > .hg/store/log',
+  'echo elsewhere > .hg/dirstate; mkdir .hg/merge; echo begun > .hg/merge/state; rm .hg/bookmarks',
+])('a repository of another program is whole after "%s"', async (command) => {
+  const { folder } = await makePlace({
+    '.hg/store/00changelog.i': 'commits',
+    '.hg/store/log': 'commits',
+    '.hg/dirstate': 'here',
+    '.hg/bookmarks': 'mine',
+    '.hg/cache': 'old',
+  });
+  const id = (await points.before({ folder, reason: 'run_command' }))!.id;
+  execFileSync('sh', ['-c', `${command}; echo new > .hg/cache`], { cwd: folder });
+  expect(await points.restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({
+    '.hg/store/00changelog.i': 'commits',
+    '.hg/store/log': 'commits',
+    '.hg/dirstate': 'here',
+    '.hg/bookmarks': 'mine',
+    '.hg/cache': 'new\n',
+  });
+});
+
+test('what was committed since to a repository of another program stays', async () => {
+  const { folder } = await makePlace({ '.hg/store/00changelog.i': 'one', '.hg/dirstate': 'one' });
+  const { id } = (await points.before({ folder, reason: 'run_command' }))!;
+  fillFolder(folder, { '.hg/store/00changelog.i': 'one two', '.hg/dirstate': 'two' });
+  expect(await points.restore(id)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual({ '.hg/store/00changelog.i': 'one two', '.hg/dirstate': 'one' });
+});

@@ -3,12 +3,13 @@
  * was committed since goes. Settings and hooks are files like all others.
  */
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { atomicCopy } from '../foundation/atomic-write.ts';
+import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
 import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
+import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, repositoryOf } from './folder-survey.ts';
 import { commitsOf, hasSameIndex, isAtSameCommit, stepsBack } from './git-history.ts';
@@ -33,8 +34,15 @@ const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shall
 /** What is being merged, rebased or made ready for a commit. It belongs to the commit on which it began. */
 const UNDER_WAY =
   /^(index|sharedindex\..*|MERGE_\w+|AUTO_MERGE|SQUASH_MSG|(CHERRY_PICK|REVERT|REBASE)_HEAD|BISECT_\w+|(rebase-merge|rebase-apply|sequencer)(\/.*)?)$/;
+/** Stashes are git's own to put right. */
+const BRANCH_LOG = /^(worktrees\/[^/]+\/)?logs\/(?!refs\/stash$)/;
+const LOGGED_MS = 30 * 24 * 3600_000;
 const INDEX = /^(shared)?index\b/;
-const VITAL_ELSEWHERE = /^(store\/|requires$|dirstate$|wc\.db$|entries$|format$|pristine\/)/;
+/** Of Mercurial and Subversion. */
+const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-message\.txt)$/;
+const UNDER_WAY_ELSEWHERE =
+  /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
+const COMMITS = 'store/00changelog.i';
 const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
 
 /** Each asks git a dozen times. */
@@ -47,16 +55,36 @@ export async function repositoryDifferences(saved: Saved): Promise<Difference[]>
   const found = await mapFewAtOnce(MOST_AT_ONCE, repositoriesIn(saved), async (repository) => {
     const { rel } = repository;
     const whole: Difference = { rel, does: 'recreate' };
+    if (await isUntouched(repository, saved.point)) return { rel, differences: [] };
     if (!(await isAlive(repository))) {
       gone.push(rel);
       return { rel, differences: [whole] };
     }
     const settings = await settingsThatDiffer(repository);
-    const lacks = (await lostFiles(repository)).length > 0 || (await isBehind(repository));
+    const lacks =
+      (await lostFiles(repository)).length > 0 ||
+      (await begunElsewhere(repository)).length > 0 ||
+      (await isBehind(repository));
     return { rel, differences: lacks ? [...settings, whole] : settings };
   });
   const isInGone = (rel: string) => gone.some((other) => rel.startsWith(other + sep));
   return found.flatMap(({ rel, differences }) => (isInGone(rel) ? [] : differences));
+}
+
+/** Whether nothing was written there since. Asking git takes a second, and most repositories in a folder are at rest. */
+async function isUntouched({ rel, files, present, saved }: Repository, point: Saved['point']) {
+  const folders = (point.folders ?? []).filter((each) => each.rel === rel || each.rel.startsWith(rel + sep));
+  if (!folders.length && files[0] !== '') return false;
+  const isAsThen = async (path: string, then: { mtimeMs: number; size?: number }) => {
+    const now = await lstat(path).catch(() => undefined);
+    const isSame = now && isSameTime(now, then) && now.ctimeMs < point.at_ms;
+    return isSame && (then.size === undefined || then.size === now.size);
+  };
+  for (const each of folders)
+    if (!(await isAsThen(join(present, relative(rel, each.rel)), { mtimeMs: each.mtimeMs }))) return false;
+  for (const file of files)
+    if (!(await isAsThen(join(present, file), await stat(join(saved, file))))) return false;
+  return true;
 }
 
 /** `rel` is a repository's folder. Its settings are back already. */
@@ -75,7 +103,14 @@ export async function bringBackRepository(saved: Saved, rel: string) {
   }
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
-  for (const file of await lostFiles(repository)) await copyBack(repository, file);
+  const lost = new Set(await lostFiles(repository));
+  for (const file of lost) {
+    if (isGit(repository) || !(await isDatabase(join(repository.saved, file)))) continue;
+    await dropJournals(join(repository.present, file));
+    for (const ending of JOURNALS) if (repository.files.includes(file + ending)) lost.add(file + ending);
+  }
+  for (const file of lost) await copyBack(repository, file);
+  for (const name of await begunElsewhere(repository)) await discard(join(repository.present, name));
   if (!canAsk(repository)) return;
   for (const step of await stepsBack(repository.saved, repository.present))
     await gitIn(repository.present, step);
@@ -180,6 +215,10 @@ async function lostFiles(repository: Repository): Promise<string[]> {
     if (PASSING.test(file) || UNDER_WAY.test(file) || !HISTORY.test(file)) return;
     const now = await unlessMissing(lstat(join(present, file)));
     const isObject = file.startsWith('objects/') && !file.startsWith('objects/info/');
+    if (now && BRANCH_LOG.test(file)) {
+      if (now.isFile() && (await logsOf(repository, file)).lost) lost.push(file);
+      return;
+    }
     if (now && !isObject && file !== 'HEAD') return;
     if (now && isObject && now.size === (await stat(join(saved, file))).size) return;
     if (file === 'HEAD') {
@@ -200,14 +239,33 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   return lost;
 }
 
-/** Other programs clear up in their folder all the time, so it has to be damaged before anything is missed. */
-async function lostOfOthers({ files, present, saved }: Repository): Promise<string[]> {
+/** Elsewhere files say where the owner stood, and fit only the files beside them. Commits are only ever added. */
+async function lostOfOthers(repository: Repository): Promise<string[]> {
+  const { files, present, saved } = repository;
+  const hasLostCommits = await isCutOff(join(saved, COMMITS), join(present, COMMITS));
   const lost: string[] = [];
-  for (const file of files) {
-    const now = await unlessMissing(lstat(join(present, file)));
-    if (!now || (!now.size && (await stat(join(saved, file))).size)) lost.push(file);
-  }
-  return lost.some((file) => VITAL_ELSEWHERE.test(file)) ? lost : [];
+  await fewAtOnce(4, files, async (file) => {
+    if (PASSING_ELSEWHERE.test(file)) return;
+    const state = await compare(join(saved, file), join(present, file));
+    const isAddedTo = !hasLostCommits && file.startsWith('store/');
+    if (state === 'changed' && isAddedTo && (await lstat(join(present, file))).size) return;
+    if (state !== 'same') lost.push(file);
+  });
+  return lost;
+}
+
+/** A merge or its like that is under way, and wasn't. */
+async function begunElsewhere(repository: Repository): Promise<string[]> {
+  if (isGit(repository) || repository.files[0] === '') return [];
+  const had = new Set(repository.files.map((file) => file.split('/')[0]));
+  const entries = await entriesOf(repository.present).catch(() => []);
+  return entries.map(({ name }) => name).filter((name) => UNDER_WAY_ELSEWHERE.test(name) && !had.has(name));
+}
+
+/** Whether the present file is a beginning of the saved one, and no more. */
+async function isCutOff(copy: string, path: string): Promise<boolean> {
+  const [had, has] = await Promise.all([copy, path].map((file) => readFile(file).catch(() => undefined)));
+  return Boolean(had && has && has.length < had.length && had.subarray(0, has.length).equals(has));
 }
 
 async function isMissed(repository: Repository, file: string): Promise<boolean> {
@@ -265,8 +323,24 @@ async function compare(copy: string, path: string): Promise<'same' | 'missing' |
   return isSameTime(had, has) || (await sha256File(copy)) === (await sha256File(path)) ? 'same' : 'changed';
 }
 
-async function copyBack({ present, saved }: Repository, file: string) {
+/** Where a branch stood is often the only way to a commit. Git forgets by itself what is older. */
+async function logsOf({ present, saved }: Repository, file: string) {
+  const [had, has] = await Promise.all(
+    [saved, present].map(async (place) => String(await readFile(join(place, file))).split(/(?<=\n)/)),
+  );
+  const known = new Set(has);
+  const isRecent = (line: string) =>
+    Number(/> (\d+) [^\t]*(\t|$)/.exec(line)?.[1]) * 1000 > Date.now() - LOGGED_MS;
+  const lost = had!.some((line) => !known.has(line) && isRecent(line));
+  const listed = new Set(had);
+  return { lost, merged: [...had!, ...has!.filter((line) => !listed.has(line))].join('') };
+}
+
+async function copyBack(repository: Repository, file: string) {
+  const { present, saved } = repository;
   const path = join(present, file);
   await mkdir(dirname(path), { recursive: true });
+  if (BRANCH_LOG.test(file) && (await isThere(path)))
+    return atomicWrite(path, (await logsOf(repository, file)).merged, { overwrite: true });
   await atomicCopy(join(saved, file), path);
 }
