@@ -2,7 +2,7 @@
  * On a disk that an agent has filled nothing can come back, and the recycle bin is on the same disk. So what takes most
  * goes first, and for good: new files of agents, and those that they made larger.
  */
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { lstat, rm, stat, statfs } from '../foundation/exact-names.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { PlannedFile } from '../shared/records/restore.ts';
@@ -15,8 +15,15 @@ import { stateNow, type FileChange } from './step-changes.ts';
 /** For the records of what is done, and a bin's notes. */
 const SPARE_BYTES = 8 * 1024 * 1024;
 
+interface Disk {
+  /** A folder on it. */
+  place: string;
+  needed: number;
+}
+
 interface Gain {
   file: PlannedFile;
+  disk: Disk;
   bytes: number;
 }
 
@@ -26,23 +33,28 @@ export async function makeRoom(
   mayTouch: (rel: string) => Promise<boolean>,
 ): Promise<(FileChange & Pick<PlannedFile, 'does'>)[]> {
   const { point, folder } = target;
-  if ((await freeIn(folder)) > 2 * point.bytes + SPARE_BYTES) return [];
+  const full = new Map<number, Disk>();
+  for (const [disk, place] of await disksIn(target))
+    if ((await freeIn(place)) <= 2 * point.bytes + SPARE_BYTES)
+      full.set(disk, { place, needed: SPARE_BYTES });
+  if (!full.size) return [];
   const { files } = await planRestore(target);
   const gains: Gain[] = [];
-  let needed = SPARE_BYTES;
   for (const file of files) {
     const path = join(folder, file.rel);
+    const disk = full.get(await diskOf(path));
+    if (!disk) continue;
     const present = await unlessMissing(lstat(path));
     const saved = file.does === 'remove' ? 0 : await sizeOf(savedCopy(point.id, file.rel));
     const size = present?.isFile() ? present.size : 0;
-    needed += saved;
+    disk.needed += saved;
     if (file.yours === 'yes' || size <= saved || (await liesBehindLink(folder, file.rel))) continue;
     // a program may use the database meanwhile
-    if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, bytes: size - saved });
+    if (file.does === 'remove' || !(await isDatabase(path))) gains.push({ file, disk, bytes: size - saved });
   }
   const made: (FileChange & Pick<PlannedFile, 'does'>)[] = [];
-  for (const { file } of gains.sort(surestFirst)) {
-    if ((await freeIn(folder)) > needed) break;
+  for (const { file, disk } of gains.sort(surestFirst)) {
+    if ((await freeIn(disk.place)) > disk.needed) continue;
     const { rel, does } = file;
     if (!(await mayTouch(rel))) continue;
     const path = join(folder, rel);
@@ -57,6 +69,21 @@ export async function makeRoom(
 /** What only an agent can have made goes before what the owner was asked about. */
 const surestFirst = (a: Gain, b: Gain) =>
   Number(Boolean(a.file.yours)) - Number(Boolean(b.file.yours)) || b.bytes - a.bytes;
+
+/** A memory stick or another disk may lie in the folder too. */
+async function disksIn({ point, folder }: Restorable): Promise<Map<number, string>> {
+  const disks = new Map([[(await stat(folder)).dev, folder]]);
+  for (const { rel } of point.folders ?? []) {
+    const found = await lstat(join(folder, rel)).catch(() => undefined);
+    if (found?.isDirectory() && !disks.has(found.dev)) disks.set(found.dev, join(folder, rel));
+  }
+  return disks;
+}
+
+async function diskOf(path: string): Promise<number> {
+  const found = await unlessMissing(lstat(path));
+  return found ? found.dev : diskOf(dirname(path));
+}
 
 async function freeIn(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
