@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { copyFile, lchown, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
+import { chmod, copyFile, lchown, lstat, open, rename, rm, stat, utimes } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
 import { ChangedSince, placeAsNew, replaceKnown } from './known-replace.ts';
@@ -10,6 +10,9 @@ import { leftovers } from './leftovers.ts';
 import { realPath } from './real-path.ts';
 
 const LONGEST_NAME_BYTES = 255;
+
+/** Writing takes these marks off a file's mode, such as that of a shared folder's files. */
+const MARKS = 0o7000;
 
 /** The unfinished files that lie beside their places, in the owner's folders too. */
 export const partFiles = leftovers<string>('part-file', async (path) => {
@@ -113,10 +116,15 @@ export async function createFreely(
  * A new file with the source's bytes, mode and modification time; fails when the name is taken. `known` is what an
  * earlier look at the source told.
  */
-export async function copyWithTime(source: string, copy: string, known?: { mtimeMs: number }) {
+export async function copyWithTime(
+  source: string,
+  copy: string,
+  known?: { mtimeMs: number; mode: number; atimeMs?: number },
+) {
   // the time from before the copy: a file that changes meanwhile must not pass for saved
-  const { mtimeMs, atimeMs = mtimeMs }: { mtimeMs: number; atimeMs?: number } = known ?? (await stat(source));
+  const { mtimeMs, mode, atimeMs = mtimeMs } = known ?? (await stat(source));
   await copyFile(source, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  if (mode & MARKS) await chmod(copy, mode & 0o7777).catch(whereUnsupported);
   await utimes(copy, atimeMs / 1000, mtimeMs / 1000);
 }
 

@@ -1,18 +1,31 @@
 // SHA-256 in lower-case hexadecimal: how log, restore points and executors tell one content from another.
 import { createHash } from 'node:crypto';
-import { readingStream, stat } from './exact-names.ts';
+import { readFile, readingStream, stat } from './exact-names.ts';
+
+/** Reading these at once takes a third of the time. */
+const SMALL = 64 * 1024;
 
 /** A text counts as its UTF-8 bytes. */
 export function sha256(data: string | Uint8Array): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Empty when it is no plain file or can't be read. Piece by piece, so a large file holds nobody up. */
-export async function sha256File(path: string): Promise<string> {
+/**
+ * Empty when it is no plain file or can't be read. Piece by piece, so a large file holds nobody up. With `length` only that
+ * much of its beginning counts.
+ */
+export async function sha256File(path: string, length = Infinity): Promise<string> {
   try {
-    if (!(await stat(path)).isFile()) return ''; // a pipe or a device would never end
+    const found = await stat(path);
+    if (!found.isFile()) return ''; // a pipe or a device would never end
+    if (found.size <= SMALL) return sha256((await readFile(path)).subarray(0, length));
     const hash = createHash('sha256');
-    for await (const piece of readingStream(path, { highWaterMark: 256 * 1024 })) hash.update(piece);
+    let left = length;
+    for await (const piece of readingStream(path, { highWaterMark: 256 * 1024 })) {
+      hash.update((piece as Buffer).subarray(0, left));
+      left -= (piece as Buffer).length;
+      if (left <= 0) break;
+    }
     return hash.digest('hex');
   } catch {
     return '';

@@ -5,8 +5,8 @@ import { randomBytes } from 'node:crypto';
 import { lstat as lookAt } from 'node:fs/promises';
 import { link, lstat, onDisk, open, rename, rm } from './exact-names.ts';
 import { sha256File } from './file-digest.ts';
+import { ATTRIBUTES, inHex, setAttributeCall, systemsPerl } from './file-attributes.ts';
 import { errorCode, unlessMissing } from './file-errors.ts';
-import { findProgram } from './find-program.ts';
 import { leftovers } from './leftovers.ts';
 import { writersOf } from './programs-there.ts';
 
@@ -38,8 +38,8 @@ const EXCHANGE: Partial<Record<NodeJS.Architecture, number>> = {
  * what came out is looked at: is it another version, they change back, until nothing newer comes out. A lease tells
  * whether anybody is still writing into a file. Node has no call for either, but Perl, which nearly every Linux has.
  */
-const SCRIPT = `
-my ($call, $new, $place, $kept) = ($ARGV[0], map { pack 'H*', $_ } @ARGV[1 .. 3]);
+const SCRIPT = `${ATTRIBUTES}
+my ($call, $set, $new, $place, $kept) = (@ARGV[0, 1], map { pack 'H*', $_ } @ARGV[2 .. 4]);
 $SIG{IO} = 'IGNORE';
 sub look { open my $file, '<', $_[0]; local $/; join ' ', (lstat $_[0])[0, 1], <$file> }
 sub swap { syscall($call + 0, -100, $new, -100, $place, 2) == 0 }
@@ -63,6 +63,7 @@ sub idle {
 my $out = look($new);
 exit 4 if !idle($place);
 exit 3 if !same($place);
+equip($set, $new, attributes($set, $place));
 swap() or exit 5;
 my $idle = idle($new);
 exit 0 if $idle and same($new);
@@ -105,21 +106,18 @@ export async function replaceKnown(temporary: string, place: string, kept: strin
   if (outcome === 'unsupported') await replaceByStepping(temporary, place, kept);
 }
 
-/** A name may be no text, and no program can be given such a one as it is. */
-const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
-
 type Outcome = 'done' | 'changed' | 'in use' | 'unsupported';
 const OUTCOMES: Partial<Record<number, Outcome>> = { 0: 'done', 3: 'changed', 4: 'in use', 5: 'unsupported' };
 
 function exchangeKnown(files: string[]): Promise<Outcome> {
   const call = process.platform === 'linux' ? EXCHANGE[process.arch] : undefined;
-  const perl = call && findProgram('perl', '/usr/bin:/bin'); // the system's own, which no agent can write
+  const perl = call && systemsPerl();
   if (!perl) return Promise.resolve('unsupported');
   return new Promise((resolve, reject) => {
     // nothing of the owner's surroundings may load code into it
     const child = execFile(
       perl,
-      ['-e', SCRIPT, String(call), ...files.map(inHex)],
+      ['-e', SCRIPT, String(call), String(setAttributeCall), ...files.map(inHex)],
       { env: {} },
       (failure) => {
         const outcome = OUTCOMES[child.exitCode ?? -1];

@@ -12,6 +12,7 @@ const WRITABLE = 0o3;
 const APPENDING = 0o2000;
 /** How the system marks a file that is open and has no name any more. */
 const DELETED = / \(deleted\)$/;
+const TERMINAL = /^\/dev\/(pts\/|tty)\d/;
 
 interface OpenFile {
   path: string;
@@ -38,9 +39,12 @@ export async function holdersOf(files: Iterable<string>): Promise<Map<string, Ho
     for (const { path: open, facts } of openFilesOf(pid)) {
       const path = wanted.has(open) ? open : open.replace(DELETED, '');
       if (!wanted.has(path)) continue;
-      const flags = parseInt(/flags:\s*(\d+)/.exec(facts())?.[1] ?? '0', 8);
-      const program = readQuietly(`/proc/${pid}/comm`).trim();
-      const holder = { program, writes: (flags & WRITABLE) > 0, appends: (flags & APPENDING) > 0 };
+      const flags = flagsOf(facts());
+      const holder = {
+        program: nameOf(pid),
+        writes: (flags & WRITABLE) > 0,
+        appends: (flags & APPENDING) > 0,
+      };
       holders.set(path, [...(holders.get(path) ?? []), { ...holder, hasOld: path !== open }]);
     }
   }
@@ -53,6 +57,31 @@ export async function writersOf(file: string): Promise<string[]> {
   const writers = holders.filter(({ writes, hasOld }) => writes && !hasOld);
   return [...new Set(writers.map(({ program }) => program))];
 }
+
+/** The names of the programs that have the folder itself as their place. */
+export async function programsIn(folder: string): Promise<string[]> {
+  const programs = new Set<string>();
+  for await (const pid of runningPrograms()) if (placeOf(pid) === folder) programs.add(nameOf(pid));
+  return [...programs];
+}
+
+/** The names of those that write anywhere in the folder. A terminal that stands there doesn't. */
+export async function writersBelow(folder: string): Promise<string[]> {
+  const programs = new Set<string>();
+  for await (const pid of runningPrograms()) {
+    if (Number(pid) === process.pid) continue;
+    const open = openFilesOf(pid);
+    const writes = ({ path, facts }: OpenFile) =>
+      path.startsWith(folder + sep) && (flagsOf(facts()) & WRITABLE) > 0;
+    const isItsPlace = placeOf(pid) === folder && !open.some(({ path }) => TERMINAL.test(path));
+    if (isItsPlace || open.some(writes)) programs.add(nameOf(pid));
+  }
+  return [...programs];
+}
+
+const flagsOf = (facts: string) => parseInt(/flags:\s*(\d+)/.exec(facts)?.[1] ?? '0', 8);
+const placeOf = (pid: string) => quietly(() => readlinkSync(`/proc/${pid}/cwd`), '');
+const nameOf = (pid: string) => readQuietly(`/proc/${pid}/comm`).trim();
 
 /**
  * Whether somebody else than this app and its agents may be changing files in the folder. True also where the system
@@ -123,13 +152,13 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
     path === 'anon_inode:inotify' &&
     [...facts().matchAll(/ ino:(\w+)/g)].some(([, inode = '']) => watched.has(String(parseInt(inode, 16))));
   const open = openFilesOf(pid);
-  const stands = isBelow(quietly(() => readlinkSync(`/proc/${pid}/cwd`), ''));
+  const stands = isBelow(placeOf(pid));
   const isWatching = open.some(watches);
   if (!isWatching && !stands && !open.some(({ path }) => isBelow(path))) return false;
   // an index of all files watches them too, and writes none
   if (readQuietly(`/proc/${pid}/cgroup`).includes('/background.slice/')) return false;
 
-  const terminal = open.find(({ path }) => /^\/dev\/(pts\/|tty)\d/.test(path))?.path;
+  const terminal = open.find(({ path }) => TERMINAL.test(path))?.path;
   const hasOtherInput = open.some(({ path }) => path.startsWith('socket:'));
   if (!terminal || hasOtherInput) return isWatching || hasWritten(pid);
   return quietly(() => statSync(terminal).atimeMs, Infinity) > since - TERMINAL_STEP_MS;

@@ -1,7 +1,7 @@
 /** Who may enter a folder, which group it belongs to, and its time: a restore brings these back too. */
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
-import { errorCode } from '../foundation/file-errors.ts';
+import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryOf, type SurveyedFolder } from './folder-survey.ts';
 import type { Checkpoint, Difference, Saved } from './point-store.ts';
 
@@ -31,6 +31,33 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
 /** With those above it. Until `settleFolders` a new one is open to nobody else. */
 export function makeFolder({ folders }: Checkpoint, path: string) {
   return mkdir(path, { recursive: true, ...(folders && { mode: 0o700 }) });
+}
+
+/** How many are at work in each folder that was opened for it, and the mode that it had. */
+const opened = new Map<string, { users: number; mode: number }>();
+
+/**
+ * In a folder in which its owner may not write, nothing could come or go: it is opened while `work` runs. Where the folder
+ * is missing that holds for the one in which it will be made.
+ */
+export async function inOpenFolder<Result>(wanted: string, work: () => Promise<Result>): Promise<Result> {
+  let path = wanted;
+  while (path !== dirname(path) && !(await isThere(path).catch(() => true))) path = dirname(path);
+  const found = await lstat(path).catch(() => undefined);
+  const isOwn = found?.isDirectory() && found.uid === process.getuid?.();
+  const known = opened.get(path) ?? { users: 0, mode: (found?.mode ?? 0) & MODE };
+  if (!isOwn || (known.mode & 0o300) === 0o300) return work();
+  opened.set(path, known);
+  known.users++;
+  try {
+    await chmod(path, known.mode | 0o700);
+    return await work();
+  } finally {
+    if (!--known.users) {
+      opened.delete(path);
+      await unlessMissing(chmod(path, known.mode));
+    }
+  }
 }
 
 /**

@@ -6,6 +6,7 @@ import type { Stats } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { entriesOf, lstatSync, readlink } from '../foundation/exact-names.ts';
+import { errorCode } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
 import { ignoredFolders } from './git.ts';
@@ -16,6 +17,12 @@ const MOST_FILES = 50_000;
 /** Asking for one file after the other takes a third of the time, as long as the windows get their turn. */
 const LONGEST_TURN_MS = 8;
 const HISTORY = ['.git', '.hg', '.svn'];
+/** Another program has it for itself, or it is another user's. */
+export const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
+/** At the top of a disk, where a restore itself sends files. */
+const RECYCLE_BIN = /^\.Trash(es|-\d+)?$/;
+/** At the top of a disk; nobody keeps anything there. */
+const SYSTEMS_OWN = 'lost+found';
 
 export interface SurveyedFile {
   /** With the system's separator, like every path here. */
@@ -51,6 +58,8 @@ export interface FolderSurvey {
   /** All that were looked into, also the empty ones and those of repositories. */
   folders: SurveyedFolder[];
   emptyFolders: string[];
+  /** Folders that this account can't look into, such as those of a server that has an account of its own. */
+  closed: string[];
   /** Folders that a tool can make again. Nothing in them is listed. */
   remade: string[];
 }
@@ -90,7 +99,7 @@ export function repositoryOf(rel: string): string {
   return at < 0 ? '' : names.slice(0, at + 1).join(sep);
 }
 
-/** `folder` is a real path. What can't be read is passed over. */
+/** `folder` is a real path. What can't be read is named, or passed over where it is gone. */
 export async function survey(
   folder: string,
   {
@@ -106,6 +115,7 @@ export async function survey(
     links: [],
     folders: [],
     emptyFolders: [],
+    closed: [],
     remade: [],
   };
   const walk = {
@@ -142,7 +152,9 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
   if (itself) found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
-  const entries = await entriesOf(join(folder, rel)).catch(() => undefined);
+  const entries = await entriesOf(join(folder, rel)).catch((failure: unknown) => {
+    if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
+  });
   if (!entries) return [];
   let turnBegan = performance.now();
   if (!entries.length && rel) found.emptyFolders.push(rel);
@@ -176,7 +188,8 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
   }));
   const remade = await remadeAmong(walk, below, names('others'));
   for (const place of remade) found.remade.push(place.rel);
-  const isWanted = (place: Place) => !remade.has(place) && (walk.entersHistory || !place.isHistory);
+  const isWanted = (place: Place) =>
+    !remade.has(place) && (walk.entersHistory || !place.isHistory) && !RECYCLE_BIN.test(basename(place.rel));
   return below.filter((place) => isWanted(place) && join(folder, place.rel) !== appDataFolder());
 }
 

@@ -7,9 +7,24 @@ import { pathBelow } from '../foundation/real-path.ts';
 import type { ActivityRow } from '../shared/records/activity.ts';
 import { newestRows } from './activity-log.ts';
 import { changesSince, isSameState, stateNow, type FileState } from './step-changes.ts';
+import type { SurveyedFile } from './folder-survey.ts';
 import { stepLooks } from './step-watch.ts';
 
 const MOST_ROWS = 5000;
+
+/** What the programs of agents made in the folder, and nobody has touched since. Unpacked and moved files have old times. */
+export async function madeByAgents(folder: string, since: number): Promise<(file: SurveyedFile) => boolean> {
+  await stepLooks.clear();
+  const made = new Map<string, FileState>();
+  for (const step of await changesSince(since, () => true))
+    for (const { rel, was, now } of step.files) {
+      const place = pathBelow(folder, join(step.folder, rel));
+      if (!was && step.conversation_id && !step.beside) made.set(place, now);
+      else if (!step.conversation_id || !now) made.delete(place);
+      else if (made.has(place)) made.set(place, now);
+    }
+  return (file) => isSameState(made.get(file.rel) ?? null, file);
+}
 
 /** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
 export async function ownersShare(folder: string, since: number) {

@@ -1,17 +1,20 @@
 /** Restore points on disk: for each a folder with its record and its copies. */
 import { randomUUID } from 'node:crypto';
 import { dirname, join, relative, sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { atomicWrite, copyWithTime } from '../foundation/atomic-write.ts';
 import { entriesOf, link, lstat, lstatSync, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { attributesOf, type Attributes } from '../foundation/file-attributes.ts';
+import { sha256File } from '../foundation/file-digest.ts';
 import { cut } from '../shared/cut.ts';
 import type { CheckpointSummary, PlannedFile, Uncovered } from '../shared/records/restore.ts';
 import { coverage, spareRoom, uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import {
+  CLOSED,
   isSameTime,
   repositoryOf,
   survey,
@@ -19,11 +22,13 @@ import {
   type SurveyedFolder,
   type SurveyedLink,
 } from './folder-survey.ts';
+import { serverFolderOf } from './server-folders.ts';
 
 const MOST_POINTS = 40;
+/** Of a copy of a file that somebody is writing. */
+const MOST_TRIES = 5;
+const PAUSE_MS = 50;
 const LONGEST_TURN_MS = 8;
-/** Another program has the file for itself, or it is another user's. */
-const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
 const KEPT_MS = 7 * 24 * 3600_000;
 const POINT_ID = /^cp_\w+$/;
 
@@ -40,6 +45,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   folders?: SurveyedFolder[];
   /** Of the copied files that belong to another group than the user's own, by their paths. */
   groups?: Record<string, number>;
+  /** Access lists and tags of the copied files that have any. */
+  attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
   /** Of an undo point: what its restore brought back. These carry their old times, and yet are new to this point. */
@@ -105,10 +112,7 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
 export async function uncoveredIn(folder: string): Promise<Uncovered | undefined> {
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder);
-  return uncoveredPart(
-    held.uncovered.map(({ rel }) => rel),
-    found.complete,
-  );
+  return uncoveredPart([...found.closed, ...held.uncovered.map(({ rel }) => rel)], found.complete);
 }
 
 /** The record comes last and whole: a point without one doesn't exist. */
@@ -144,6 +148,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
     empty_folders,
     folders,
     groups,
+    attributes,
     remade,
     brought_back,
     ...summary
@@ -267,7 +272,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
     await mkdir(savedCopy(id, parent), { recursive: true });
   }
   const gone = new Set<SurveyedFile>();
-  const closed: string[] = [];
+  const closed = [...found.closed];
   let written = 0;
   // two at a time, which leaves the other file threads to the windows
   await fewAtOnce(2, files, async (file) => {
@@ -292,12 +297,14 @@ async function copyFolder({ id, folder }: Checkpoint) {
     }
   });
 
-  const saved = await copyDatabasesAgain(
+  const saved = await copyWrittenAgain(
     folder,
     id,
     files.filter((file) => !gone.has(file)),
     closed,
   );
+  const places = new Map(saved.map(({ rel }) => [join(folder, rel), rel]));
+  const attributes = await attributesOf([...places.keys()]);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(excluded, found.complete);
   if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
@@ -315,15 +322,16 @@ async function copyFolder({ id, folder }: Checkpoint) {
     empty_folders: found.emptyFolders,
     folders: found.folders,
     groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
+    attributes: Object.fromEntries([...attributes].map(([place, own]) => [places.get(place)!, own])),
     remade: found.remade,
   };
 }
 
 /**
- * The copy of a database to which somebody wrote meanwhile is worth nothing, so it is made once more while nobody can.
- * Those that can't be held join the `closed`.
+ * A copy of what somebody wrote to meanwhile may be half of one version and half of the next, so it is made once more; that
+ * of a database while nobody can write to it. Those that never come to rest join the `closed`.
  */
-async function copyDatabasesAgain(folder: string, id: string, files: SurveyedFile[], closed: string[]) {
+async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[], closed: string[]) {
   const saved = new Map(files.map((file) => [file.rel, file]));
   const written = new Set<string>();
   let turnBegan = performance.now();
@@ -333,17 +341,48 @@ async function copyDatabasesAgain(folder: string, id: string, files: SurveyedFil
       turnBegan = performance.now();
     }
     const now = lstatSync(join(folder, rel), { throwIfNoEntry: false });
+    if (!now && !besideJournal(rel)) continue; // the copy is all that is left of it
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
+  const folderOf = serverFolderOf(saved.keys());
+  const busy = new Set([...written].map(folderOf));
+  for (const rel of saved.keys())
+    if (folderOf(rel) !== undefined && busy.has(folderOf(rel))) saved.delete(rel);
+  for (const top of busy) if (top !== undefined) closed.push(top || '.');
   for (const rel of written) {
-    if (!saved.has(rel) || !(await isDatabase(savedCopy(id, rel)))) continue;
-    const parts = ['', ...JOURNALS].map((ending) => rel + ending);
+    if (!saved.has(rel)) continue;
+    const isOne = await isDatabase(savedCopy(id, rel));
+    const parts = isOne ? ['', ...JOURNALS].map((ending) => rel + ending) : [rel];
     for (const part of parts) saved.delete(part);
-    const copied = await copyWhole(folder, id, rel, parts).catch(() => undefined);
+    const copied = await (isOne ? copyWhole(folder, id, rel, parts) : copyAtRest(folder, id, rel)).catch(
+      () => undefined,
+    );
     for (const file of copied ?? []) saved.set(file.rel, file);
     if (!copied) closed.push(rel);
   }
   return [...saved.values()];
+}
+
+/** Undefined where somebody writes to it all the time. One that only ever grows is whole at any moment. */
+async function copyAtRest(folder: string, id: string, rel: string): Promise<SurveyedFile[] | undefined> {
+  const [place, copy] = [join(folder, rel), savedCopy(id, rel)];
+  let largest = 0;
+  for (let tries = 1; tries <= MOST_TRIES; tries++) {
+    const { size, mtimeMs, mode, gid } = await lstat(place);
+    const file = { rel, size, mtimeMs, mode, gid };
+    largest = Math.max(largest, size);
+    await rm(copy, { force: true });
+    await copyWithTime(place, copy, file);
+    const now = await lstat(place);
+    if (now.size === size && isSameTime(now, file)) return [file];
+    const copied = (await lstat(copy)).size;
+    // a smaller one was emptied meanwhile, and is being written anew
+    if (tries === MOST_TRIES && copied >= largest && now.size > size)
+      return (await sha256File(place, copied)) === (await sha256File(copy)) ? [file] : undefined;
+    largest = Math.max(largest, now.size);
+    await sleep(PAUSE_MS);
+  }
+  return undefined;
 }
 
 /** Undefined where somebody wrote to it all the same. */

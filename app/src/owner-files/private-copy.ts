@@ -4,14 +4,14 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, sep } from 'node:path';
 import { copyWithTime } from '../foundation/atomic-write.ts';
 import { existsSync, isTextName, lstat, mkdir, rm, symlink } from '../foundation/exact-names.ts';
-import { isThere, unlessMissing } from '../foundation/file-errors.ts';
+import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { pathBelow, realPath } from '../foundation/real-path.ts';
 import { protectionOf } from '../permissions/protected-places.ts';
 import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts';
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
-import { repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { CLOSED, repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
@@ -46,10 +46,10 @@ export function openCopy(whose: Whose): Promise<WorkCopy> {
       changePlaces((record) => void (record.unfinished = { ...record.unfinished, [path]: folder }));
       const branch = (await isThere(join(folder, '.git'))) ? await checkOut(folder, path) : '';
       if (branch) await makeWayFor(files, uncovered, path);
-      await copyFiles(files, folder, path);
+      const closed = [...found.closed, ...(await copyFiles(files, folder, path))];
       await copyLinksAndEmptyFolders(found, folder, path);
       const start = (await fingerprint(path)).versions;
-      const left_out = await leftOut(uncovered, path);
+      const left_out = await leftOut([...closed, ...uncovered.map(({ rel }) => rel)], path);
       const copy = { path, branch, start, ...(left_out && { left_out }), at: Date.now() };
       changePlaces(({ places, unfinished }) => {
         places[placeKey(whose)] = { ...place, copy };
@@ -163,14 +163,18 @@ async function makeWayFor(files: SurveyedFile[], uncovered: UncoveredFile[], pat
 }
 
 /** Git may have written a large file all the same. */
-async function leftOut(uncovered: UncoveredFile[], path: string) {
+async function leftOut(uncovered: string[], path: string) {
   const missing: string[] = [];
-  for (const { rel } of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
+  for (const rel of uncovered) if (!(await isThere(join(path, rel)))) missing.push(rel);
   return uncoveredPart(missing);
 }
 
-/** Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. */
-async function copyFiles(files: SurveyedFile[], folder: string, path: string) {
+/**
+ * Keys and browser profiles inside the folder stay behind: in the copy nothing would guard them. Answers the files that this
+ * account can't read.
+ */
+async function copyFiles(files: SurveyedFile[], folder: string, path: string): Promise<string[]> {
+  const closed: string[] = [];
   const isOpen = new Map<string, boolean>();
   for (const { rel } of files) {
     const parent = dirname(rel);
@@ -179,8 +183,14 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string) {
       if (isOpen.get(parent)) await mkdir(join(path, parent), { recursive: true });
     }
     if (!isOpen.get(parent)) continue;
-    await copyWithTime(join(folder, rel), join(path, rel));
+    try {
+      await copyWithTime(join(folder, rel), join(path, rel));
+    } catch (failure) {
+      if (!CLOSED.includes(errorCode(failure))) throw failure;
+      closed.push(rel);
+    }
   }
+  return closed;
 }
 
 /** A link that leads out of the folder would lead an agent out of its copy. */

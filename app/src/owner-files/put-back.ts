@@ -2,6 +2,7 @@
 import { dirname, join } from 'node:path';
 import { atomicCopy, flushFile } from '../foundation/atomic-write.ts';
 import { chmod, lchown, lstat, rmdir, stat } from '../foundation/exact-names.ts';
+import { giveAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isInside } from '../foundation/real-path.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
@@ -10,7 +11,7 @@ import { bringBackBeside, differencesBesides, wasThere } from './besides-files.t
 import { dropJournals, JOURNALS, PARTS, restoreInUse } from './databases.ts';
 import { discard, recycle } from './discard.ts';
 import { waysBack, writeInPlace } from './files-in-use.ts';
-import { makeFolder, settleFolders } from './folder-looks.ts';
+import { inOpenFolder, makeFolder, settleFolders } from './folder-looks.ts';
 import { isSameTime } from './folder-survey.ts';
 import { groupOf, laterCopy, savedCopy, takePoint, writePoint, type Checkpoint } from './point-store.ts';
 import { makeRoom } from './make-room.ts';
@@ -22,6 +23,7 @@ import {
   versionMark,
   type Restorable,
 } from './restore-plan.ts';
+import { serverFolderOf } from './server-folders.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
 
@@ -63,8 +65,11 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       try {
         await refuseLinks(folder, rel);
         if (differs.has(rel) && !(await mayTouch(rel))) return;
+        const own = folderOf(rel);
+        if (differs.has(rel) && own !== undefined && keptFolders.has(own))
+          throw new Error('comes back only with all other files of its database');
         const was = await stateNow(join(folder, rel));
-        await work(rel);
+        await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
         await sawWrite(join(folder, rel));
         const now = await stateNow(join(folder, rel));
         if (differs.has(rel) && (was || now)) touched.push({ rel, was, now });
@@ -75,6 +80,14 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   }
 
   const differs = new Set(files.map(({ rel }) => rel));
+  const folderOf = serverFolderOf(point.manifest);
+  /** The folders of database servers of which the owner keeps something as it is. */
+  const keptFolders = new Set(
+    files.flatMap(({ rel, seen }) => {
+      const file = agreed?.get(rel);
+      return agreed && (file?.keep || file?.seen !== seen) ? (folderOf(rel) ?? []) : [];
+    }),
+  );
   const remove = files.flatMap(({ rel, does }) => (does === 'remove' ? rel : []));
   // New files go first: one of them may stand where a saved folder was, or fill a folder where a saved file was.
   await forEachFile(
@@ -161,7 +174,8 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
   if (!taken.covered) return undefined;
   const brought_back: string[] = [];
-  for (const rel of point.manifest) if (!(await isThere(join(folder, rel)))) brought_back.push(rel);
+  const held = new Set(taken.manifest); // something else may stand in a file's place
+  for (const rel of point.manifest) if (!held.has(rel)) brought_back.push(rel);
   return writePoint({ ...taken, brought_back });
 }
 
@@ -187,6 +201,8 @@ async function restoreFile({ point, folder }: Restorable, rel: string, undoCopy:
   await makeFolder(point, dirname(path));
   const whenReady = hasSameBytes ? undefined : () => recycleUnlessHeld(path, undoCopy);
   await atomicCopy(copy, path, whenReady, { flushes: false });
+  const attributes = point.attributes?.[rel];
+  if (attributes) await giveAttributes(path, attributes);
   if (group !== undefined && (await lstat(path)).gid !== group) await lchown(path, -1, group);
   if ((await lstat(path)).mode !== saved.mode) await chmod(path, saved.mode & 0o7777); // a new group takes marks off it
   return !hasSameBytes || !hasSameLooks;
@@ -219,7 +235,8 @@ async function removeEmptiedFolders({ point, folder }: Restorable, rel: string) 
     try {
       const isNew = isSince(point, (await stat(join(folder, parent))).birthtimeMs);
       if (!isNew && (await wasThere(point, parent))) return; // a renamed folder is as old as it was
-      await rmdir(join(folder, parent));
+      const path = join(folder, parent);
+      await inOpenFolder(dirname(path), () => rmdir(path));
     } catch {
       return;
     }

@@ -11,7 +11,8 @@ import { differencesBesides, wasThere } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, saySame } from './databases.ts';
 import { isSameTime, repositoryOf, survey, type SurveyedFile } from './folder-survey.ts';
-import { ownersShare } from './owners-share.ts';
+import { madeByAgents, ownersShare } from './owners-share.ts';
+import { serverFolderOf } from './server-folders.ts';
 import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
 
 /** "page 2" comes before "page 10". */
@@ -89,7 +90,21 @@ export async function planRestore(target: Restorable) {
     const yours = isUntold.has(rel) ? undefined : await isOwners(place);
     return { rel, does, seen, ...(yours && { yours }) };
   });
-  return { ...plan, files, databases };
+  return { ...plan, files: asChosenTogether(files, point.manifest), databases };
+}
+
+/** Of a database server's own files none is more the owner's than the others. */
+function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
+  const folderOf = serverFolderOf(saved);
+  const yours = new Map<string, PlannedFile['yours']>();
+  for (const file of files) {
+    const folder = folderOf(file.rel);
+    if (folder !== undefined && file.yours && yours.get(folder) !== 'yes') yours.set(folder, file.yours);
+  }
+  return files.map((file) => {
+    const shared = yours.get(folderOf(file.rel) ?? '\0');
+    return shared ? { ...file, yours: shared } : file;
+  });
 }
 
 /** By the paths of journals: the saved databases to which they belong. */
@@ -142,8 +157,14 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   }
   const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
-  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel));
-  const isNew = ({ rel, mtimeMs }: SurveyedFile) => isSince(point, mtimeMs) || broughtBack.has(rel);
+  // what was in a folder that nobody could look into may be anybody's
+  const unseen = new Set(excluded);
+  const wasUnseen = (rel: string): boolean =>
+    dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
+  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel));
+  const isAgents = await madeByAgents(folder, point.at_ms);
+  const isNew = (file: SurveyedFile) =>
+    isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
   const renamed = await renamedAmong(
     candidates.filter((file) => !isNew(file)),
     target,

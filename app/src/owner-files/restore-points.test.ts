@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   lutimesSync,
@@ -16,8 +17,11 @@ import {
 } from 'node:fs';
 import { copyFile, statfs } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
+import { atomicWrite } from '../foundation/atomic-write.ts';
+import { attributesOf, giveAttributes } from '../foundation/file-attributes.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { set } from '../settings/capability-switches.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
@@ -190,6 +194,76 @@ test('files and folders that swapped kinds come back, and nothing is written thr
   expect([readdirSync(outside), readFolder(outside)]).toEqual([['secret'], { secret: 'secret' }]);
 });
 
+test('folders come back that are closed to their owner, with the marks of their files', async () => {
+  const { folder, at, take, restore } = await setUp({
+    'kept/a': 'old',
+    'kept/deep/b': 'gone',
+    shared: 'same',
+  });
+  chmodSync(at('shared'), 0o2775);
+  const modes = () =>
+    ['kept', 'kept/deep', 'kept/a', 'shared'].map((name) => statSync(at(name)).mode & 0o7777);
+  chmodSync(at('kept/deep'), 0o500);
+  chmodSync(at('kept'), 0o500);
+  onTestFinished(() => void execFileSync('chmod', ['-R', 'u+w', folder]));
+  const [before, { id }] = [modes(), await take()];
+  execFileSync(
+    'sh',
+    ['-c', 'chmod -R u+w kept; echo new > kept/a; rm kept/deep/b; echo > kept/new; chmod -R a-w kept'],
+    {
+      cwd: folder,
+    },
+  );
+  expect(await restore(id)).toMatchObject({ ok: true, came_back: 2, removed: 1 });
+  expect(readFolder(folder)).toEqual({ 'kept/a': 'old', 'kept/deep/b': 'gone', shared: 'same' });
+  expect(modes()).toEqual(before);
+});
+
+test('a file keeps its tags when it is edited, and gets them back when it was deleted', async (context) => {
+  const { computer, at, take, restore } = await setUp({ a: 'old' });
+  const tags = { 'user.note': '6869' };
+  const tagsNow = async () => (await attributesOf([at('a')])).get(at('a'));
+  await giveAttributes(at('a'), tags);
+  if (!(await tagsNow())) return context.skip(); // not every disk has any
+  const { id } = await take();
+  computer.file('kept', 'old');
+  await atomicWrite(at('a'), 'edited', { overwrite: true, kept: computer.at('kept') });
+  expect([readFileSync(at('a'), 'utf8'), await tagsNow()]).toEqual(['edited', tags]);
+  rmSync(at('a'));
+  await restore(id);
+  expect([readFileSync(at('a'), 'utf8'), await tagsNow()]).toEqual(['old', tags]);
+});
+
+test('a file that somebody writes all the time is named, and one that only grows is held', async () => {
+  const { at, take } = await setUp({ busy: 'x', log: 'x' });
+  const writing = setInterval(() => {
+    writeFileSync(at('busy'), String(Math.random()));
+    appendFileSync(at('log'), 'more');
+  }, 0);
+  onTestFinished(() => clearInterval(writing));
+  vi.mocked(copyFile).mockImplementation(async (from, to) => {
+    writeFileSync(String(to), readFileSync(String(from)));
+    await sleep(20);
+  });
+  onTestFinished(() => void vi.mocked(copyFile).mockReset());
+  expect(await take()).toMatchObject({ files: 1, uncovered: { names: ['busy'] } });
+});
+
+test('the files of a database server come back all or none', async () => {
+  const saved = { 'data/PG_VERSION': '15', 'data/base/1': 'rows', 'data/wal': 'log', page: 'old' };
+  const { folder, take } = await setUp(saved);
+  const { id } = await take();
+  const now = { ...saved, 'data/base/1': 'ROWS', 'data/wal': 'LOG', page: 'new' };
+  fillFolder(folder, now);
+  const plan = await points.preview(id);
+  const files = plan.ok ? plan.files : [];
+  const one = files.map((file) => ({ ...file, ...(file.rel === 'data/wal' && { keep: true as const }) }));
+  expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
+  expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
+  expect(await points.restore(id, files)).toMatchObject({ ok: true });
+  expect(readFolder(folder)).toEqual(saved);
+});
+
 test('what there is no room for is named, and neither removed nor lost', async () => {
   const { folder, at, take, restore, trashed } = await setUp({ film: 'x'.repeat(99), grows: 'small' });
   freeSpace(500);
@@ -237,10 +311,11 @@ test('what the owner saves while a restore is under way is not lost', async () =
   const { folder, take, restore, trashed } = await setUp({ a: 'saved' });
   const { id } = await take();
   fillFolder(folder, { a: 'before the undo point' });
-  vi.mocked(copyFile).mockImplementationOnce(async (from, to) => {
-    await copyFile(from, to);
-    fillFolder(folder, { a: 'after the undo point' });
+  vi.mocked(copyFile).mockImplementation(async (from, to) => {
+    writeFileSync(String(to), readFileSync(String(from)));
+    if (String(to).startsWith(folder)) fillFolder(folder, { a: 'after the undo point' });
   });
+  onTestFinished(() => void vi.mocked(copyFile).mockReset());
   await restore(id);
   expect([readFolder(folder), trashed()]).toEqual([{ a: 'saved' }, ['a']]);
 });

@@ -16,7 +16,7 @@ import { errorCode, isThere } from '../../foundation/file-errors.ts';
 export async function moveToBin(given: string) {
   const path = join(await realpath(dirname(resolve(given))), basename(resolve(given))); // a link goes itself
   const { bin, noted } = await binFor(path);
-  for (const part of ['files', 'info']) await mkdir(join(bin, part), { recursive: true, mode: 0o700 });
+  for (const part of ['files', 'info']) await makeOnce(join(bin, part));
   const { place, note } = await reserve(bin, basename(path), noteFor(noted));
   try {
     await rename(path, place);
@@ -30,17 +30,22 @@ export async function moveToBin(given: string) {
 async function binFor(path: string): Promise<{ bin: string; noted: string }> {
   const { dev } = await stat(dirname(path));
   const data = process.env['XDG_DATA_HOME'] || join(homedir(), '.local', 'share');
-  await mkdir(data, { recursive: true, mode: 0o700 });
+  await makeOnce(data);
   if ((await stat(data)).dev === dev) return { bin: join(data, 'Trash'), noted: path };
 
   let top = dirname(path);
   while (top !== dirname(top) && (await stat(dirname(top))).dev === dev) top = dirname(top);
   const user = process.getuid?.();
   const bin = join(top, `.Trash-${user}`);
-  await mkdir(bin, { recursive: true, mode: 0o700 });
+  await makeOnce(bin);
   const found = await lstat(bin); // on a shared volume somebody else may have laid it there
   if (!found.isDirectory() || found.uid !== user) throw new Error(`${bin} is not this user's recycle bin`);
   return { bin, noted: relative(top, path) };
+}
+
+/** A restore sends thousands of files there, and a look takes far less time. */
+async function makeOnce(folder: string) {
+  if (!(await isThere(folder))) await mkdir(folder, { recursive: true, mode: 0o700 });
 }
 
 function noteFor(path: string): string {

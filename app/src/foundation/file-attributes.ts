@@ -1,0 +1,112 @@
+// What a file carries besides its text and mode on Linux: an access list, and the tags that programs gave it. Node has no
+// call for them, but Perl, which nearly every Linux has.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { onDisk } from './exact-names.ts';
+import { findProgram } from './find-program.ts';
+
+/** By their names, in hexadecimal. */
+export type Attributes = Record<string, string>;
+
+/**
+ * How the call is numbered that sets one. Those that read, list and remove one come three, six and nine later.
+ */
+const SET: Partial<Record<NodeJS.Architecture, number>> = {
+  x64: 188,
+  arm64: 5,
+  arm: 226,
+  ia32: 226,
+  riscv64: 5,
+  loong64: 5,
+  ppc64: 209,
+  s390x: 224,
+};
+export const setAttributeCall = SET[process.arch] ?? 0;
+
+/** What the system itself notes on a file is left to it. */
+export const ATTRIBUTES = `
+my $most = 65536;
+my $access = 'system.posix_acl_access';
+sub attributes {
+  my ($set, $file) = @_;
+  my $names = "\\0" x $most;
+  my $length = $set ? syscall($set + 6, $file, $names, $most) : -1;
+  my %found;
+  for my $name ($length > 0 ? split /\\0/, substr $names, 0, $length : ()) {
+    next if $name !~ /^user\\./ and $name ne $access;
+    my $value = "\\0" x $most;
+    my $size = syscall($set + 3, $file, $name, $value, $most);
+    $found{$name} = substr $value, 0, $size if $size >= 0;
+  }
+  return \\%found;
+}
+sub equip {
+  my ($set, $file, $wanted) = @_;
+  return if !$set;
+  my $mode = (stat $file)[2] & 07777;
+  chmod $mode | 0200, $file;
+  syscall($set + 9, $file, my $name = $access) if !$wanted->{$access};
+  for my $name (keys %$wanted) {
+    my ($key, $value) = ($name, $wanted->{$name});
+    syscall($set + 0, $file, $key, $value, length $value, 0);
+  }
+  chmod $mode, $file;
+}
+`;
+
+const READ = `${ATTRIBUTES}
+my $set = $ARGV[0];
+while (my $line = <STDIN>) {
+  chomp $line;
+  my $found = attributes($set, pack 'H*', $line);
+  print join(' ', $line, map { unpack('H*', $_), unpack('H*', $found->{$_}) } sort keys %$found), "\\n" if %$found;
+}
+`;
+const WRITE = `${ATTRIBUTES}
+my ($set, $file, %wanted) = ($ARGV[0], map { pack 'H*', $_ } @ARGV[1 .. $#ARGV]);
+equip($set, $file, \\%wanted);
+`;
+
+/** Of those files that have any. None where the system doesn't tell. */
+export async function attributesOf(paths: string[]): Promise<Map<string, Attributes>> {
+  const byName = new Map(paths.map((path) => [inHex(path), path]));
+  const found = new Map<string, Attributes>();
+  for (const line of (await run(READ, [], [...byName.keys()].join('\n'))).split('\n').filter(Boolean)) {
+    const [file = '', ...parts] = line.split(' ');
+    const own: Attributes = {};
+    for (let at = 0; at < parts.length; at += 2)
+      own[Buffer.from(parts[at]!, 'hex').toString('latin1')] = parts[at + 1]!;
+    found.set(byName.get(file)!, own);
+  }
+  return found;
+}
+
+export async function giveAttributes(path: string, wanted: Attributes) {
+  const parts = Object.entries(wanted).flatMap(([name, value]) => [
+    Buffer.from(name, 'latin1').toString('hex'),
+    value,
+  ]);
+  await run(WRITE, [inHex(path), ...parts]);
+}
+
+/** A name may be no text, and no program can be given such a one as it is. */
+export const inHex = (path: string) => Buffer.from(onDisk(path)).toString('hex');
+
+/** The system's own, which no agent can write. */
+export const systemsPerl = () =>
+  process.platform === 'linux' ? findProgram('perl', '/usr/bin:/bin') : undefined;
+
+async function run(script: string, values: string[], input = ''): Promise<string> {
+  const perl = setAttributeCall && systemsPerl();
+  if (!perl) return '';
+  // nothing of the owner's surroundings may load code into it
+  const child = spawn(perl, ['-e', script, String(setAttributeCall), ...values], { env: {} });
+  child.on('error', () => {});
+  child.stdin.on('error', () => {});
+  child.stderr.resume();
+  let said = '';
+  child.stdout.setEncoding('latin1').on('data', (text: string) => (said += text));
+  child.stdin.end(input);
+  await once(child, 'close');
+  return said;
+}
