@@ -1,5 +1,13 @@
 import { memo, useRef, useState } from 'react';
-import { Field, numberText, ParsedInput, readNumber, TextInput } from '../kit/index.ts';
+import {
+  Field,
+  numberText,
+  ParsedInput,
+  readNumber,
+  RecordAround,
+  TextInput,
+  useCopyOf,
+} from '../kit/index.ts';
 import { CompactSelect } from '../messages/compact-select.tsx';
 import { MessageContentEditor } from '../messages/message-content-editor.tsx';
 import type { MessageForm } from '../messages/message-form.ts';
@@ -119,6 +127,7 @@ const Send = memo(function Send({ step, at, channel, templates, edits }: SendPro
   // an interval of 0 lies on neither side
   const [isBefore, setBefore] = useState(offset < 0);
   const hasOwn = !!Object.keys(content).length;
+  const around = useCopyOf()('send', String(at + 1));
   const set = (changes: Partial<CampaignStep>) => edits.patch(at, changes);
   const signed = (size: number, before = isBefore) => (before && size ? -size : size);
 
@@ -211,13 +220,15 @@ const Send = memo(function Send({ step, at, channel, templates, edits }: SendPro
             />
           </Field>
         ) : (
-          <MessageContentEditor<MessageForm>
-            value={{ ...content, channel }}
-            onChange={({ channel: _, ...next }) => set({ content: next })}
-            hasSender={false}
-            templates={templates}
-            messageAuthoring={edits.authoring()}
-          />
+          <RecordAround value={around}>
+            <MessageContentEditor<MessageForm>
+              value={{ ...content, channel }}
+              onChange={({ channel: _, ...next }) => set({ content: next })}
+              hasSender={false}
+              templates={templates}
+              messageAuthoring={edits.authoring()}
+            />
+          </RecordAround>
         ))}
       <button
         type="button"

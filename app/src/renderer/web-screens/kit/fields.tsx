@@ -92,7 +92,7 @@ export function readNumber(text: string): number | undefined {
 export const numberText = (value: number) =>
   formatNumber(1.5).includes(',') ? String(value).replace('.', ',') : String(value);
 
-interface ParsedInputProps<Value> extends InputProps {
+export interface ParsedInputProps<Value> extends InputProps {
   value: Value;
   /** Nothing for a text that can't be read. It stays in the field, and the value as it was. */
   parse(text: string): Value | undefined;
@@ -128,34 +128,6 @@ export function ParsedInput<Value>({
         if (whenLeft && typed !== undefined) take(typed);
         setTyped(undefined);
       }}
-    />
-  );
-}
-
-interface ParsedTextProps<Value> extends Pick<
-  ParsedInputProps<Value>,
-  'value' | 'parse' | 'format' | 'onChange'
-> {
-  rows?: number;
-  className?: string;
-}
-
-/** The same over several lines, for JSON and the like. A text that can't be read stays, marked, until it can. */
-export function ParsedText<Value>({ value, parse, format, onChange, ...rest }: ParsedTextProps<Value>) {
-  const [typed, setTyped] = useState<string>();
-  const isWrong = typed !== undefined && parse(typed) === undefined;
-  return (
-    <textarea
-      dir="auto"
-      {...rest}
-      aria-invalid={isWrong || undefined}
-      value={typed ?? format(value)}
-      onChange={({ target }) => {
-        setTyped(target.value);
-        const read = parse(target.value);
-        if (read !== undefined) onChange(read);
-      }}
-      onBlur={() => !isWrong && setTyped(undefined)}
     />
   );
 }

@@ -11,16 +11,7 @@ export { ColumnPreferencesProvider, ColumnsPicker, type ColumnViews } from './co
 export { useConfirmDialog } from './confirm.ts';
 export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
-export {
-  Field,
-  NumberInput,
-  numberText,
-  ParsedInput,
-  ParsedText,
-  readNumber,
-  Switch,
-  TextInput,
-} from './fields.tsx';
+export { Field, NumberInput, numberText, ParsedInput, readNumber, Switch, TextInput } from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
 export { Guard } from './guard.tsx';
 export { HeldFields } from './held-fields.tsx';
@@ -30,6 +21,7 @@ export { KeptLine } from './kept-line.tsx';
 export { Loaded, type LoadedProps } from './loaded.tsx';
 export * from './marks.tsx';
 export { ErrorLine, Outcome, Placeholder } from './notes.tsx';
+export { ParsedText } from './parsed-text.tsx';
 export { useInSight, useOneAction, type RunAction } from './one-action.ts';
 export { useOpened } from './opened.ts';
 export { useOwnPosition } from './own-position.ts';

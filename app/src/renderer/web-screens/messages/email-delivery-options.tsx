@@ -1,5 +1,5 @@
 import './messages.css';
-import { deferredFeature, Field, ParsedInput, readNumber } from '../kit/index.ts';
+import { deferredFeature, Field, ParsedInput, readNumber, RecordAround, useCopyOf } from '../kit/index.ts';
 import { useI18n, useRead } from '../runtime/index.ts';
 import { EmailContentEditor } from './email-editor.tsx';
 import type { EmailExperiment, EmailOptions, MessageForm, MessageProps } from './message-form.ts';
@@ -82,6 +82,7 @@ interface ExperimentProps {
 
 function Experiment({ experiment, onChange, api }: ExperimentProps) {
   const { say } = useI18n();
+  const around = useCopyOf()('version', 'b');
   const { sample_percent, wait_hours, metric, variant_b } = experiment;
   return (
     <section className="msg-group" aria-label={say('A/B test')}>
@@ -128,7 +129,9 @@ function Experiment({ experiment, onChange, api }: ExperimentProps) {
         )}
       </p>
       <h3>{say('Version B')}</h3>
-      <EmailContentEditor value={variant_b} onChange={(next) => onChange({ variant_b: next })} />
+      <RecordAround value={around}>
+        <EmailContentEditor value={variant_b} onChange={(next) => onChange({ variant_b: next })} />
+      </RecordAround>
       {api && <EmailPreview value={variant_b} api={api} />}
     </section>
   );

@@ -1,3 +1,4 @@
+import { RecordAround, useCopyOf } from '../../kit/index.ts';
 import type { MessageTemplate } from '../../messages/templates.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useJourneyCopy } from '../copy.ts';
@@ -36,6 +37,7 @@ export function SelectionPanel(props: Props) {
   const { api, doc, simple, templates, workflows, isLocked, apply, cleanUp } = props;
   const { say } = useI18n();
   const tx = useJourneyCopy();
+  const copyOf = useCopyOf();
   const { graph, selected } = doc;
   const node = graph.nodes.find(({ id }) => id === selected.node);
   const edge = graph.edges.find(({ id }) => id === selected.edge);
@@ -44,20 +46,21 @@ export function SelectionPanel(props: Props) {
   return (
     <fieldset className="journey-lock" disabled={isLocked}>
       {node ? (
-        <JourneyNodeInspector
-          key={node.id}
-          {...{ api, node, simple, templates, workflows }}
-          patchNode={(patch, typing) =>
-            doc.changeGraph((now) => patchNode(now, node.id, patch), typing && `${node.id} ${typing}`)
-          }
-          patchNodeData={(patch, how) => {
-            if (isLocked) return;
-            const change = (now: typeof graph) => patchNodeData(now, node.id, patch);
-            if (how?.isDefault) doc.amend(change);
-            else doc.changeGraph(change, `${node.id} ${Object.keys(patch).join()}`);
-          }}
-          deleteNode={remove}
-        />
+        <RecordAround key={node.id} value={copyOf('step', node.id)}>
+          <JourneyNodeInspector
+            {...{ api, node, simple, templates, workflows }}
+            patchNode={(patch, typing) =>
+              doc.changeGraph((now) => patchNode(now, node.id, patch), typing && `${node.id} ${typing}`)
+            }
+            patchNodeData={(patch, how) => {
+              if (isLocked) return;
+              const change = (now: typeof graph) => patchNodeData(now, node.id, patch);
+              if (how?.isDefault) doc.amend(change);
+              else doc.changeGraph(change, `${node.id} ${Object.keys(patch).join()}`);
+            }}
+            deleteNode={remove}
+          />
+        </RecordAround>
       ) : edge ? (
         <JourneyEdgeInspector
           key={edge.id}

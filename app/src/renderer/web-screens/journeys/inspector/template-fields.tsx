@@ -24,16 +24,19 @@ const parseList = (text: string): unknown[] | undefined => {
 };
 
 const JsonList = ({
+  name,
   label,
   value,
   onChange,
 }: {
+  name: string;
   label: string;
   value: unknown;
   onChange(list: unknown[]): void;
 }) => (
   <Field label={label}>
     <ParsedText
+      name={name}
       className="ns-code"
       rows={5}
       value={asList(value)}
@@ -111,6 +114,7 @@ export function TemplateFields({
       </Field>
       {plain('header_media_url', tx('field.headerMediaUrl'))}
       <JsonList
+        name="template_params"
         label={tx('workflow.templateParamsJson')}
         value={data.template_params}
         onChange={(template_params) => patch({ template_params })}
@@ -154,6 +158,7 @@ export function MessageFields({ data, patch }: Props) {
         />
       </Field>
       <JsonList
+        name="buttons"
         label={tx('workflow.buttonsJson')}
         value={data.buttons}
         onChange={(buttons) => patch({ buttons })}

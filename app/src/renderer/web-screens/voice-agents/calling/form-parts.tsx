@@ -100,6 +100,7 @@ interface LinesProps {
 export const LinesSetting = ({ value, onChange, ...rest }: LinesProps) => (
   <Setting {...rest}>
     <ParsedText
+      name={rest.path}
       rows={3}
       value={value}
       parse={linesOf}

@@ -1,0 +1,37 @@
+import { useState } from 'react';
+import type { ParsedInputProps } from './fields.tsx';
+import { useCopyOf, useWorkingCopy } from './working-copy.ts';
+
+interface Props<Value> extends Pick<ParsedInputProps<Value>, 'value' | 'parse' | 'format' | 'onChange'> {
+  /** Of its field within the record: a text that can't be read waits under it. */
+  name: string;
+  rows?: number;
+  className?: string;
+}
+
+interface Written {
+  typed?: string;
+}
+
+/** `ParsedInput` over several lines, for JSON and the like. A text that can't be read stays, marked, until it can. */
+export function ParsedText<Value>({ name, value, parse, format, onChange, ...rest }: Props<Value>) {
+  const unread = useWorkingCopy(useCopyOf()('unread', name), (): Written => ({}));
+  const [typed, setTyped] = useState(unread.value.typed);
+  const isWrong = typed !== undefined && parse(typed) === undefined;
+  return (
+    <textarea
+      dir="auto"
+      {...rest}
+      aria-invalid={isWrong || undefined}
+      value={typed ?? format(value)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        const read = parse(target.value);
+        if (read === undefined) return unread.set({ typed: target.value });
+        unread.end();
+        onChange(read);
+      }}
+      onBlur={() => !isWrong && setTyped(undefined)}
+    />
+  );
+}
