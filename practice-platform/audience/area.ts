@@ -318,8 +318,10 @@ export function open(ground: Ground) {
     },
     suppressTests: () => void (audienceFor(FIRST_OWNER).sends.isSuppressed = true),
     /** A planned send is changed by somebody else. */
-    changeSend: (id: string) =>
-      void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).updated = Date.now()),
+    changeSend(id: string, name?: string) {
+      const send = found(audienceFor(FIRST_OWNER).sends.campaigns, id);
+      Object.assign(send, { updated: Date.now(), ...(name && { name }) });
+    },
     /** A planned send is due now. */
     bringForward: (id: string) =>
       void (found(audienceFor(FIRST_OWNER).sends.campaigns, id).starts = Date.now()),

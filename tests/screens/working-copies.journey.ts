@@ -168,6 +168,16 @@ test(
     await name.fill('We close for good');
     await reloadPage(app);
     expect(await edit('More actions: Good morning, Haifa')).toBe(before);
+
+    (await app.platform.area('audience')).changeSend('campaign-morning', 'Good evening, Haifa');
+    await reloadPage(app);
+    expect(await edit('Edit: Good evening, Haifa')).toBe('We close for good');
+    await page.locator('.cmp-steps').getByRole('button', { name: 'Review' }).click();
+    await press(app, 'Save changes');
+    await app.text('dialog.confirm-dialog h2').toBe('This was changed elsewhere');
+    await press(app, 'Keep editing', 'dialog[open]');
+    await press(app, 'Discard', '.kept-line');
+    await expect.poll(() => kept(app)).toEqual([]);
   },
 );
 

@@ -28,6 +28,7 @@ import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.t
 import type { Request } from '../messages/requests.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
+import { t } from '../../words/lookup.ts';
 import {
   campaignAudienceFilters,
   campaignFormDefaults,
@@ -189,7 +190,20 @@ export default function CampaignComposer(props: Props) {
     onTemplateCreated: templates.add,
   };
 
-  const confirm = () => copy.send(send);
+  /** A change that waited since before somebody else changed the same doesn't replace theirs unseen. */
+  const isMineMeant = async () =>
+    !copy.clashes().length ||
+    ask({
+      title: t('clash_title'),
+      message: t('clash_body'),
+      confirmLabel: t('clash_mine'),
+      cancelLabel: t('unsaved_stay'),
+    });
+  async function confirm() {
+    if (!(await isMineMeant())) return;
+    copy.keepMine();
+    await copy.send(send);
+  }
   async function send() {
     const outcome = await confirmCampaign(
       form,
