@@ -83,11 +83,14 @@ test('a bypass also ends by the time that the computer has run, whatever the pla
   };
   expect(modeWith([0, running - 1])).toBe('accept_edits');
   expect(modeWith([running + 600, running + 4200])).toBe('accept_edits'); // the computer was started anew
+  const startOfYesterday = Date.now() / 1000 - running - 86_400;
+  expect(modeWith([0, running + 60, startOfYesterday])).toBe('accept_edits'); // and has run as long as then
   expect(modeWith([0, running + 60])).toBe('bypass');
   expect(policyView().bypass_until).toBeLessThanOrEqual(Date.now() + 61_000);
 
   const { bypass_uptime } = setMode('bypass', { hours: 1 });
   expect(bypass_uptime?.[1]).toBeCloseTo(running + 3600, -2);
+  expect(modeWith(bypass_uptime)).toBe('bypass');
   expect(setMode('ask').bypass_uptime).toBeUndefined();
 });
 

@@ -11,7 +11,7 @@ import {
   type PolicyRule,
   type WorkFolder,
 } from '../shared/records/permission.ts';
-import { bypassLeft, changePolicy, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
+import { bypassLeft, changePolicy, computerStart, effectiveMode, isMode, loadPolicy } from './policy-file.ts';
 import { protectionOf } from './protected-places.ts';
 
 const HOUR = 3_600_000;
@@ -29,7 +29,7 @@ export function setMode(mode: string, { hours = 0, agentId = '' } = {}) {
       mode,
       previous_mode: policy.mode === 'bypass' ? policy.previous_mode : policy.mode,
       bypass_until: hours > 0 ? platformNow() + hours * HOUR : 0,
-      bypass_uptime: hours > 0 ? [uptime(), uptime() + (hours * HOUR) / 1000] : undefined,
+      bypass_uptime: hours > 0 ? [uptime(), uptime() + (hours * HOUR) / 1000, computerStart] : undefined,
     };
   });
 }

@@ -21,6 +21,11 @@ import {
 } from '../shared/records/permission.ts';
 import { protectProfile } from './protected-places.ts';
 
+/** In seconds, by the clock that this launch found: a later one tells by it whether the computer was started anew. */
+export const computerStart = Date.now() / 1000 - uptime();
+/** Clocks are put right a little all the time. */
+const SAME_START_S = 60;
+
 let file = '';
 
 /** The profile folder holds the policy, and is closed to agents from now on. */
@@ -79,9 +84,10 @@ export function effectiveMode(policy: PermissionPolicy, agentId = '', now = plat
  */
 export function bypassLeft({ bypass_until, bypass_uptime }: PermissionPolicy, now = platformNow()): number {
   if (!bypass_until) return Infinity;
-  const [from = 0, until = Infinity] = asList(bypass_uptime).map(Number);
+  const [from = 0, until = Infinity, start = computerStart] = asList(bypass_uptime).map(Number);
   const running = uptime();
-  return running < from ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
+  const isAnotherStart = running < from || Math.abs(start - computerStart) > SAME_START_S;
+  return isAnotherStart ? -1 : Math.min(bypass_until - now, (until - running) * 1000);
 }
 
 /** Fails when the file can't be read: that must not look like a policy without rules. */

@@ -60,8 +60,8 @@ export interface PermissionPolicy {
   previous_mode: PermissionMode;
   /** Epoch milliseconds; 0 is no end. */
   bypass_until: number;
-  /** The same in seconds since the computer's start, which nobody can set: from when, and until when. */
-  bypass_uptime?: [from: number, until: number];
+  /** The same in seconds since the computer's start, which nobody can set: from when, until when, and which start. */
+  bypass_uptime?: [from: number, until: number, start?: number];
   /** An agent that has work folders must stay inside them. */
   confine: boolean;
   folders: WorkFolder[];
