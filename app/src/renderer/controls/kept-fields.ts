@@ -3,6 +3,9 @@ import { isSame, openCopy, type CopyPlace } from './working-copy.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
+/** What stands in a form, by the names of its fields. */
+export type Values = Record<string, unknown>;
+
 /** What isn't a field of the browser's, such as a row of buttons. */
 interface Choice {
   get(): unknown;
@@ -41,17 +44,24 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
   /** As the fields were last seen. */
   let noted = stood;
   let isFilling = false;
-  const copy = openCopy<Record<string, unknown>>(place, stood, (value) => {
+  const copy = openCopy<Values>(place, stood, (value) => {
     if (form.isConnected) fill(value);
     else copy.leave();
   });
   fill(copy.value());
 
-  function fill(value: Record<string, unknown>) {
+  function fill(value: Values) {
     isFilling = true;
     for (const [key, field] of all) write(field, value[key]);
     isFilling = false;
     noted = now();
+  }
+  /** The record was read again, or a choice has its options now: what the owner has begun stays over it. */
+  function over(record: Values = {}) {
+    stood = { ...stood, ...record };
+    const value = copy.over(stood);
+    fill(value);
+    return value;
   }
   /** Only what has changed since: a press of "Cancel" ends the copy, and a choice may wait for its options. */
   function note() {
@@ -61,15 +71,23 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     noted = next;
     if (changed.length) copy.change({ ...copy.value(), ...Object.fromEntries(changed) });
   }
+  copy.onEnd(() => (noted = now()));
   for (const type of ['input', 'change', 'click']) form.addEventListener(type, note);
   form.dataset.kept = '';
   return {
     ...copy,
     fill,
-    /** The record was read again, or a choice has its options now: what the owner has begun stays over it. */
-    follow(record: Record<string, unknown> = {}) {
-      stood = { ...stood, ...record };
-      fill(copy.over(stood));
+    change(value: Values) {
+      copy.change(value);
+      fill(value);
+    },
+    over,
+    follow: over,
+    /** For one that is empty at once for the next. What isn't sent stands there again, unless that is begun. */
+    sendAway(send: () => Promise<boolean>): Promise<boolean> {
+      const sent = copy.sendAway(send);
+      fill(copy.value());
+      return sent;
     },
     /** For a form that stays: once `save` answers true, what it sent is stored, whether it still stands there or not. */
     async save(save: () => Promise<boolean>): Promise<boolean> {

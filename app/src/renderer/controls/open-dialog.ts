@@ -43,7 +43,9 @@ export interface OpenDialog {
   /** However it went: by `close`, its cross, Escape or the signal. */
   closed: Promise<void>;
   /** Of what it `keeps`. */
-  kept?: KeptFields;
+  readonly kept?: KeptFields;
+  /** For a form that is drawn once its record was read. */
+  keep(keeps: Kept): KeptFields;
 }
 
 /** The focus goes to what is marked `autofocus`, else to its first field or button. */
@@ -82,16 +84,23 @@ export function openDialog({
       ? h('form.ns-dialog-content', { noValidate: true, onsubmit }, parts)
       : h('.ns-dialog-content', parts),
   );
-  kept = keeps && keepFields(node, keeps);
-  const line = kept && keptLine(kept, kept.fill);
-  if (line) node.querySelector('.ns-dialog-body')!.prepend(line);
+  function keep(fields: Kept) {
+    kept = keepFields(node, fields);
+    const line = keptLine(kept, kept.fill);
+    if (line) node.querySelector('.ns-dialog-body')!.prepend(line);
+    return kept;
+  }
+  if (keeps) keep(keeps);
   if (back) node.prepend(backButton(back, leave));
   else node.append(cross);
   return {
     node,
     heading,
     close,
-    kept,
+    get kept() {
+      return kept;
+    },
+    keep,
     closed: showDialog(node, signal, over && (() => showOver(over, node, leave))),
   };
 }

@@ -20,6 +20,7 @@ interface Form {
   submit: Words;
   /** The field that keeps the form from being sent, and what it allows. */
   check?(): [Field, Words] | false;
+  /** False when the owner would rather not. */
   send(): Promise<unknown>;
   /** The sentence for a failure, where the usual one says too little. */
   explain?(failure: unknown): string;
@@ -56,7 +57,8 @@ export function panelForm({
 
   const kept = keeps && keepFields(form, keeps);
   const line = kept && keptLine(kept, kept.fill);
-  if (line) actions.before(line);
+  if (line && heading) actions.before(line);
+  else if (line) form.append(line);
 
   function forgetRefusal() {
     const refused = form.querySelector('[aria-invalid]');
@@ -79,7 +81,11 @@ export function panelForm({
   };
 
   async function sendOnce() {
-    const write = () => oneWrite(go, send, { marks, explain });
+    async function write() {
+      let isSent = true;
+      const isDone = await oneWrite(go, async () => (isSent = (await send()) !== false), { marks, explain });
+      return isDone && isSent;
+    }
     const hold = async () => (opener ? whileHeld(form, write) : write());
     const done = await (kept ? kept.save(hold) : hold());
     // nothing but the sentence stands below the button, so that no other one moves under the pointer

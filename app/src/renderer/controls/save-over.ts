@@ -42,9 +42,11 @@ export async function saveOver<Value extends object, Saved>(
     }
     copy.keepMine();
   }
-  const saved = await copy.send(() => write(value));
-  copy.over(value); // what the owner has changed while it was being saved stays theirs
-  return { value, saved };
+  return copy.send(async () => {
+    const saved = await write(value);
+    copy.over(value); // what the owner has changed while it was being saved stays theirs
+    return { value, saved };
+  });
 }
 
 type Question = Pick<Save<object, unknown>, 'nameOf' | 'sayValue' | 'signal'>;

@@ -23,6 +23,8 @@ interface Draft {
 /** In this window. Mostly there is one; the next one is begun while the one before is being sent. */
 interface Held extends Draft {
   isSending?: boolean;
+  /** What went out last. Where its answer was lost, the platform may have it: that is nobody else's change. */
+  sent?: Fields;
 }
 
 const held = new Map<string, Held[]>();
@@ -98,12 +100,19 @@ export function openCopy<Value extends object>(
     return value as Value;
   }
 
-  const stop = returned.add((at) => {
+  function hear(at: string) {
     if (at !== id || draft.isSending || begun().length) return;
     drop(draft);
     draft = take();
     if (begun().length) onReturn?.(merged());
-  });
+  }
+  // a form that nothing can return to is free once it has gone
+  let stop = () => {};
+  function listen() {
+    stop();
+    stop = returned.add(hear);
+  }
+  if (draftsAt(id).some(({ isSending }) => isSending)) listen();
 
   return {
     place,
@@ -115,7 +124,10 @@ export function openCopy<Value extends object>(
     value: merged,
     isBegun: () => begun().length > 0,
     /** The fields that somebody else has changed as well since the owner did. */
-    clashes: () => begun().filter((key) => !isSame(there[key], draft.base[key])),
+    clashes: () =>
+      begun().filter(
+        (key) => ![draft.base, draft.sent ?? draft.base].some((known) => isSame(there[key], known[key])),
+      ),
     /** With each change, all of the form. */
     change(value: Value) {
       const next = value as Fields;
@@ -147,16 +159,36 @@ export function openCopy<Value extends object>(
      */
     async send<Answer>(send: () => Answer): Promise<Awaited<Answer>> {
       const own = draft;
+      const sent = { ...own.value };
       own.isSending = true;
       try {
         return await send();
       } finally {
-        own.isSending = false;
+        Object.assign(own, { isSending: false, sent });
         if (changedIn(own).length && draftsAt(id).includes(own)) returned.tell(id);
       }
     },
+    /**
+     * The same for a form that empties itself at once, such as a message box: the next one is begun meanwhile. `send`
+     * answers whether it went out.
+     */
+    async sendAway(send: () => Promise<boolean>): Promise<boolean> {
+      const own = draft;
+      own.isSending = true;
+      draft = take();
+      listen();
+      let isSent = false;
+      try {
+        isSent = await send();
+      } finally {
+        own.isSending = false;
+        if (isSent) drop(own);
+        else returned.tell(id);
+      }
+      return isSent;
+    },
     /** The form has gone; what was begun in it stays. */
-    leave: stop,
+    leave: () => stop(),
   };
 }
 
