@@ -8,3 +8,9 @@ export const panelCopy = (title: WordKey, kind: string, id = ''): CopyPlace => (
   id: [state.user?.id, businesses.selected, title, kind, id].join('|'),
   ...{ isRecord: !!id, name: title },
 });
+
+/** Of something new on a record, such as the next step of a flow. It goes with the record. */
+export const panelPartCopy = (title: WordKey, kind: string, id: string, part: string): CopyPlace => ({
+  ...panelCopy(title, kind, `${id}/${part}`),
+  isRecord: false,
+});

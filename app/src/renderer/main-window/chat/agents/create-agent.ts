@@ -9,6 +9,7 @@ import { isolated } from '../../../words/isolated.ts';
 import { isDialogOpen } from '../../ground/layout/index.ts';
 import { stillHere } from '../../ground/place/index.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { selectAgent } from '../conversations/index.ts';
 import { enterPresses, formDialog } from './form-dialog.ts';
 import { loadSidebar } from './roster.ts';
@@ -20,7 +21,7 @@ export { words } from './wizard/words.ts';
 /** With `managerId` the new agent reports to that one. Resolves when the dialog has closed. */
 export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
   if (isDialogOpen()) return;
-  const { dialog, fields, actions, say, action } = formDialog(
+  const { dialog, fields, actions, say, action, holds } = formDialog(
     { title: () => t('create_agent_title') },
     'create-agent',
   );
@@ -38,9 +39,18 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     ),
     ...wizard.nodes,
   );
-  const go = action('primary', () => t('create_agent_go'), create, { sends: true });
+  const go = action(
+    'primary',
+    () => t('create_agent_go'),
+    () => kept.send(create),
+    { sends: true },
+  );
   actions.append(go);
   enterPresses(name, go);
+  const kept = holds({
+    ...panelCopy('create_agent_title', 'agent'),
+    fields: { name, role, persona: wizard.persona },
+  });
 
   async function create() {
     if (!name.value.trim()) {
@@ -51,9 +61,10 @@ export async function openCreateAgent({ managerId = '' } = {}): Promise<void> {
     const own = qv2Here();
     localize(go, () => t('creating'));
     const { id } = await own
-      .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona() })
+      .createAgent({ name: name.value.trim(), role: role.value.trim(), persona: wizard.persona.get() })
       .finally(() => localize(go, () => t('create_agent_go')));
     const refusal = id && managerId && (await putUnder(own, managerId, id));
+    kept.end();
     const isAwaited = dialog.open;
     dialog.close();
     if (here()) await loadSidebar({ quiet: true });

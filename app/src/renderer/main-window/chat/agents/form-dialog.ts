@@ -4,18 +4,22 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { dialogActions, makeDialog } from '../../../controls/dialogs.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { guardLeave } from '../../../controls/open-dialog.ts';
+import { keepFields, type Kept, type KeptFields } from '../../../controls/kept-fields.ts';
 import { button, el, type Words } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 
+/** What it `keeps` is named by `holds`, once its fields are there. */
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
+  let kept: KeptFields | undefined;
   const dialog = makeDialog(message, `form-dialog ${className}`);
-  guardLeave(dialog);
+  guardLeave(dialog, undefined, () => kept);
   const fields = el('div');
   const line = el('p', 'form-line');
   line.role = 'alert';
   const { actions, cancel } = dialogActions(dialog);
+  cancel.addEventListener('click', () => kept?.end());
   dialog.append(fields, line, actions);
 
   function say(words: () => string, tone: 'failure' | 'muted' = 'failure') {
@@ -37,7 +41,9 @@ export function formDialog(message: { title: Words; body?: Words }, className: s
     return control;
   }
 
-  return { dialog, fields, line, actions, cancel, say, action };
+  const holds = (keeps: Kept) => (kept = keepFields(dialog, keeps));
+
+  return { dialog, fields, line, actions, cancel, say, action, holds };
 }
 
 export function enterPresses(field: HTMLInputElement, control: HTMLElement) {

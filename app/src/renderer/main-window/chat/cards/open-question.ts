@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { $ } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
-import { keepWork, storedWork } from '../../../controls/stored-work.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { t } from '../../../words/lookup.ts';
 import { isOverlayOpen } from '../../ground/layout/index.ts';
 import { isOpen, keptFor, place, whenOpened, whenSettled } from '../../ground/place/index.ts';
@@ -30,7 +30,7 @@ const endings = {
 const catchingUpMs = 400;
 
 /** By the question's key, for as long as the page lives. */
-const views = new Map<string, QuestionView>();
+const views = new Map<string, QuestionView & { copy: WorkingCopy<{ draft: string }> }>();
 const visit = keptFor(
   'conversation',
   (): { open?: { asked: Question; card: QuestionCard }; askedInStream?: Question } => ({}),
@@ -63,18 +63,21 @@ export function answerQuestion(answer: string, inputRequestId = ''): Promise<Sen
 
 const metHere = () => ({ agent_id: place.agentId, conversation_id: place.conversationId });
 
-function viewOf(asked: Question): QuestionView {
+function viewOf(asked: Question) {
   const key = questionKey(asked);
-  const draft = storedWork<string>(key) ?? '';
-  const fresh = { draft, picked: '', sending: false, resolved: false, error: '' };
-  const view = views.get(key) ?? { ...fresh, collapsed: !asked.choices.length };
+  const known = views.get(key);
+  if (known) return known;
+  const copy = openCopy({ id: key, isRecord: false, name: 'needs_reply' }, { draft: '' });
+  const fresh = { ...copy.value(), picked: '', sending: false, resolved: false, error: '' };
+  const view = { ...fresh, collapsed: !asked.choices.length, copy };
   views.set(key, view);
   return view;
 }
 
 function write(asked: Question, draft: string) {
-  viewOf(asked).draft = draft;
-  keepWork(questionKey(asked), 'needs_reply', draft.trim() ? draft : undefined);
+  const view = viewOf(asked);
+  view.draft = draft;
+  view.copy.change({ draft: draft.trim() && draft });
 }
 
 function cardOf(asked: Question): QuestionCard | undefined {

@@ -6,9 +6,9 @@ import { el } from '../../../shared/element.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { sidePane } from '../../ground/layout/index.ts';
-import { place } from '../../ground/place/index.ts';
+import { onPlace, place } from '../../ground/place/index.ts';
 import { fileRow, type FileRow } from './file-row.ts';
-import { forgetRemarks, remarksBar } from './line-remarks.ts';
+import { leaveRemarks, remarksBar, renameRemarks } from './line-remarks.ts';
 import { onWorkChanged, onWorkLeft, refresh, workChanges, workView } from './place.ts';
 import { paintTabBy, showTab } from './work-tabs.ts';
 import { lineCounts } from './work-words.ts';
@@ -21,11 +21,12 @@ let copy: CopyBox | undefined;
 export function startChangedFilesPane() {
   onWorkChanged(paintTabBy('changes', paintChanges));
   onWorkLeft(() => {
-    forgetRemarks();
+    leaveRemarks();
     rows.clear();
     copy = undefined;
     sidePane.bodyOf('changes')?.replaceChildren();
   });
+  onPlace('named', renameRemarks);
 }
 
 export function openChanges() {

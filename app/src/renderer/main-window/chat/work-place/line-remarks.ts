@@ -1,30 +1,68 @@
 // The owner's remarks on changed lines: written under the line, and sent to the agent as one message.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { openCopy, type CopyPlace, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t, tf } from '../../../words/lookup.ts';
+import { openKeys } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sendText, steerLiveRun } from '../composer/index.ts';
 import { remarksText, type Remark } from './remarks-text.ts';
 
 export type RemarkedLine = Omit<Remark, 'words'>;
 
-/** In the order in which they were added. */
-const remarks = new Map<string, Remark>();
+/** Those of one conversation wait there until they were sent or cleared. */
+interface Remarks {
+  copy: WorkingCopy<{ remarks: Remark[] }>;
+  /** In the order in which they were added. */
+  byLine: Map<string, Remark>;
+}
+
+let open: Remarks | undefined;
 let bar: { element: HTMLElement; send: HTMLElement } | undefined;
 
 const keyOf = ({ path, line, side }: RemarkedLine) => `${side}${line} ${path}`;
 const inPane = <Found extends HTMLElement>(selector: string) =>
   document.querySelectorAll<Found>(`.side-body[data-tab='changes'] ${selector}`);
 
-export function forgetRemarks() {
-  drop([...remarks.values()]);
+/** Of the open conversation. */
+function here(): Remarks {
+  if (open) return open;
+  const { agentId, conversationId } = openKeys();
+  const place: CopyPlace = {
+    id: ['remarks', agentId, conversationId].join('|'),
+    ...{ isRecord: false, name: 'work_changes' },
+  };
+  const byLine = new Map<string, Remark>();
+  const take = ({ remarks }: { remarks: Remark[] }) =>
+    remarks.forEach((remark) => byLine.set(keyOf(remark), remark));
+  const copy = openCopy(place, { remarks: [] as Remark[] }, (returned) => {
+    take(returned);
+    if (open?.byLine === byLine) paintBar();
+  });
+  take(copy.value());
+  open = { copy, byLine };
+  return open;
+}
+
+/** Another conversation is open. */
+export function leaveRemarks() {
+  open = undefined;
+}
+
+/** The open conversation has another id by now. */
+export function renameRemarks() {
+  if (!open?.byLine.size) return leaveRemarks();
+  const { byLine, copy } = open;
+  copy.end();
+  leaveRemarks();
+  for (const remark of byLine.values()) keep(remark);
 }
 
 /** The line's remark as it stands under its row, when it has one. */
 export function keptRemark(row: HTMLElement, line: RemarkedLine): HTMLElement[] {
-  const remark = remarks.get(keyOf(line));
+  const remark = here().byLine.get(keyOf(line));
   if (!remark) return [];
   const note = button('wd-kept', remark.words, () => editRemark(row, line));
   note.dir = 'auto';
@@ -38,9 +76,12 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
   if (under?.matches('.wd-kept')) under.remove();
 
   const field = Object.assign(el('textarea'), { rows: 2, dir: 'auto' });
-  field.value = remarks.get(keyOf(line))?.words ?? '';
+  const before = here().byLine.get(keyOf(line))?.words ?? '';
+  field.value = before;
   localize(field, () => t('work_remark_placeholder'), 'placeholder');
   const form = el('form', 'wd-remark');
+  form.dataset.kept = '';
+  field.oninput = () => keep({ ...line, words: field.value.trim() });
   form.append(
     field,
     el('button', 'tiny-btn', () => t('work_remark_keep')),
@@ -58,8 +99,10 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
   field.onkeydown = (event) => {
     if (isComposing(event)) return;
     if (event.key === 'Enter' && !event.shiftKey) form.requestSubmit();
-    else if (event.key === 'Escape') close();
-    else return;
+    else if (event.key === 'Escape') {
+      keep({ ...line, words: before });
+      close();
+    } else return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -69,43 +112,61 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
 
 /** Hidden while there are no remarks. */
 export function remarksBar(): HTMLElement {
-  if (bar) return bar.element;
+  if (bar) {
+    paintBar();
+    return bar.element;
+  }
   const send: HTMLElement = button('primary', undefined, () => whileBusy(send, sendRemarks));
   const element = el('footer', 'wd-bar hidden');
   element.append(
     send,
-    button('ghost', () => t('work_remarks_clear'), forgetRemarks),
+    button(
+      'ghost',
+      () => t('work_remarks_clear'),
+      () => drop(here(), [...here().byLine.values()]),
+    ),
   );
   bar = { element, send };
+  paintBar();
   return element;
 }
 
 function paintBar() {
   if (!bar) return;
-  const n = remarks.size;
+  const n = here().byLine.size;
   bar.element.classList.toggle('hidden', !n);
   localize(bar.send, () => (n === 1 ? t('work_remark_send') : tf('work_remarks_send', { n })));
 }
 
 /** Without words the line has none any more. */
 function keep(remark: Remark) {
-  remarks.delete(keyOf(remark));
-  if (remark.words) remarks.set(keyOf(remark), remark);
+  const { byLine } = here();
+  byLine.delete(keyOf(remark));
+  if (remark.words) byLine.set(keyOf(remark), remark);
+  store(here());
   paintBar();
 }
 
+const store = ({ copy, byLine }: Remarks) => copy.change({ remarks: [...byLine.values()] });
+
 /** One that was written anew meanwhile stays. */
-function drop(some: Remark[]) {
-  for (const remark of some) if (remarks.get(keyOf(remark)) === remark) remarks.delete(keyOf(remark));
-  for (const note of inPane('.wd-kept')) if (!remarks.has(note.dataset.remark ?? '')) note.remove();
+function drop(from: Remarks, some: Remark[]) {
+  const { byLine } = from;
+  for (const remark of some) if (byLine.get(keyOf(remark)) === remark) byLine.delete(keyOf(remark));
+  store(from);
+  if (from !== open) return;
+  for (const note of inPane('.wd-kept')) if (!byLine.has(note.dataset.remark ?? '')) note.remove();
   paintBar();
 }
 
 async function sendRemarks() {
   for (const unfinished of inPane<HTMLFormElement>('.wd-remark')) unfinished.requestSubmit();
-  const leaving = [...remarks.values()];
+  const from = here();
+  const leaving = [...from.byLine.values()];
   if (!leaving.length) return;
   const message = remarksText(leaving, t('work_deleted'));
-  const taken = state.run.busy ? await steerLiveRun(message) : (await sendText(message, message)).ok;
-  if (taken) drop(leaving);
+  await from.copy.send(async () => {
+    const taken = state.run.busy ? await steerLiveRun(message) : (await sendText(message, message)).ok;
+    if (taken) drop(from, leaving);
+  });
 }

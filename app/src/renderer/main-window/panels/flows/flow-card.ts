@@ -1,12 +1,14 @@
 import type { Flow, FlowStep } from '../../../../shared/records/panel.ts';
 import { actionButton, askingButton, panelCard, startOf } from '../../../controls/panel-card.ts';
 import { panelForm, sendAndClear } from '../../../controls/panel-form.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { h } from '../../../shared/h.ts';
 import { localize, nameControl } from '../../../shared/localized-nodes.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { joined } from '../../../words/figures.ts';
 import { runStatusText } from '../../../words/run-words.ts';
+import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { t } from './words.ts';
 
 /** One text serves as a step's name and as what the agent is told. */
@@ -26,6 +28,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     className: 'flow-add',
     fields: next,
     submit: () => t('add'),
+    keeps: { ...panelPartCopy('flows_title', 'flow', flow.id, 'step'), fields: { next } },
     check: () => !next.value.trim() && [next, () => t('flow_needs_step')],
     send: () => sendAndClear([next], () => own.addFlowStep(flow.id, stepOf(next.value))).then(readAgain),
   });
@@ -36,7 +39,11 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       'ghost',
       () => t('flow_archive'),
       () => t('flow_archive_ask'),
-      () => own.updateFlow(flow.id, { status: 'archived' }).then(readAgain),
+      async () => {
+        await own.updateFlow(flow.id, { status: 'archived' });
+        endCopies(panelCopy('flows_title', 'flow', flow.id));
+        await readAgain();
+      },
     ),
   );
 

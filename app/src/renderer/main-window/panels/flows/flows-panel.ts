@@ -10,6 +10,7 @@ import { h } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { flowCard, stepOf } from './flow-card.ts';
@@ -59,12 +60,16 @@ function showFlows() {
 
 function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
   const own = qv2Here();
+  const { agentId } = place;
   const title = h('input', { dir: 'auto' });
   const objective = h('textarea', { dir: 'auto', rows: 2 });
   const firstStep = h('input', { dir: 'auto' });
   const { form, close } = panelForm({
     className: 'flow-composer',
-    heading: () => (agentName() ? t('new_flow_for', { agent: isolated(agentName()) }) : t('new_flow')),
+    heading: () => {
+      const agent = agentName(agentId);
+      return agent ? t('new_flow_for', { agent: isolated(agent) }) : t('new_flow');
+    },
     fields: [
       labelled(() => t('flow_title'), title),
       labelled(() => t('flow_objective'), objective),
@@ -72,9 +77,13 @@ function flowComposer(opener: HTMLElement, readAgain: () => Promise<void>) {
     ],
     submit: () => t('create'),
     opener,
+    keeps: {
+      ...panelCopy('flows_title', `flow of ${agentId}`),
+      fields: { title, objective, firstStep },
+    },
     check: () => !title.value.trim() && [title, () => t('flow_needs_title')],
     async send() {
-      await own.createFlow(place.agentId, {
+      await own.createFlow(agentId, {
         title: title.value.trim(),
         objective: objective.value.trim(),
         steps: firstStep.value.trim() ? [stepOf(firstStep.value)] : [],

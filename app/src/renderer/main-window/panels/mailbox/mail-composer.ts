@@ -8,7 +8,15 @@ import { qv2Here } from '../../ground/businesses/index.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { mailButton, type Reading } from './mail-parts.ts';
 import type { MailFields } from './mail-prefill.ts';
-import { changeMail, leavingDraft, mailEvents, mailSenders, mailState, type Compose } from './mail-state.ts';
+import {
+  changeMail,
+  leavingDraft,
+  mailEvents,
+  mailSenders,
+  mailState,
+  noteMail,
+  type Compose,
+} from './mail-state.ts';
 import { attachedNames, mailIsolate } from './mail-text.ts';
 import { t } from './words.ts';
 
@@ -23,7 +31,10 @@ export function mailComposer(compose: Compose): Reading {
     dir,
     value: fields[key],
     autocomplete: 'off',
-    oninput: ({ target }: Event) => (fields[key] = (target as HTMLInputElement).value),
+    oninput({ target }: Event) {
+      fields[key] = (target as HTMLInputElement).value;
+      noteMail(compose);
+    },
   });
   const to = h('input', kept('to', 'ltr'));
   const subject = h('input', { ...kept('subject', 'auto'), placeholder: ' ' });
@@ -36,7 +47,10 @@ export function mailComposer(compose: Compose): Reading {
   const status = failureLine();
   // only the button sends: Enter in a field would let a half-written email go
   const send = mailButton('primary', 'send', () => t('send'), submit);
-  const close = () => changeMail({ compose: null });
+  function close() {
+    compose.copy.end();
+    changeMail({ compose: null });
+  }
   const discard = button('ghost', () => t('mail_discard'), close);
 
   function submit() {
@@ -59,7 +73,7 @@ export function mailComposer(compose: Compose): Reading {
     {
       role: 'form',
       ariaLabel: () => t(TITLES[kind]),
-      dataset: { record: `${kind} ${message?.id ?? ''}` },
+      dataset: { kept: '' },
     },
     h(
       '.mail-toolbar',
@@ -96,7 +110,10 @@ export function mailComposer(compose: Compose): Reading {
 /** A listing may bring more senders, or their addresses, while the form is open. */
 function senderChoice(compose: Compose) {
   const node = h('select', { name: 'from' });
-  node.onchange = () => (compose.agentId = node.value);
+  node.onchange = () => {
+    compose.agentId = node.value;
+    noteMail(compose);
+  };
   let drawn = '';
   function update() {
     const senders = mailSenders();
@@ -120,7 +137,11 @@ async function sendMail(compose: Compose) {
   Object.assign(compose, { isSending: true, failure: undefined });
   mailEvents.changed.tell();
   try {
-    await qv2Here().sendMail(compose.agentId, { ...compose.fields });
+    const send = () => qv2Here().sendMail(compose.agentId, { ...compose.fields });
+    await compose.copy.send(async () => {
+      await send();
+      compose.copy.end();
+    });
   } catch (failure) {
     Object.assign(compose, { isSending: false, failure });
     // the owner has gone on, believing it sent

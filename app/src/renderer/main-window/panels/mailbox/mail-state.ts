@@ -1,7 +1,9 @@
 // What the mailbox shows and what is being written in it. Both outlive the panel.
 import type { MailFolder, MailMessage } from '../../../../shared/records/panel.ts';
 import { confirmDialog } from '../../../controls/dialogs.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { panelPartCopy } from '../../ground/panel-copy.ts';
 import { keptFor } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { prefill, type MailFields, type MailKind } from './mail-prefill.ts';
@@ -15,6 +17,7 @@ export interface Compose {
   fields: MailFields;
   /** As the form began. */
   prefilled: MailFields;
+  copy: WorkingCopy<MailFields & { agentId: string }>;
   isSending?: boolean;
   failure?: unknown;
 }
@@ -59,13 +62,19 @@ export const openMail = () => mailState().messages.find(({ id }) => id === mailS
 
 export function startWriting(kind: MailKind, message?: MailMessage) {
   const prefilled = prefill(kind, message);
-  const agentId = message ? (message.agent_id ?? '') : mailState().agent;
+  const sender = message ? (message.agent_id ?? '') : mailState().agent;
+  const place = panelPartCopy('mailbox_title', 'email', message?.id ?? '', kind);
+  const copy = openCopy(place, { ...prefilled, agentId: sender });
+  const { agentId, ...fields } = copy.value();
   changeMail({
-    compose: { kind, message, agentId, prefilled, fields: { ...prefilled } },
+    compose: { kind, message, agentId, prefilled, fields, copy },
     openId: message?.id ?? '',
     flashUntil: 0,
   });
 }
+
+/** With each change. */
+export const noteMail = ({ copy, fields, agentId }: Compose) => copy.change({ ...fields, agentId });
 
 export function hasDraft() {
   const { compose } = mailState();
@@ -86,6 +95,7 @@ export async function leavingDraft(goOn: () => unknown) {
     });
     if (!agrees || own !== mailState()) return;
   }
+  own.compose?.copy.end();
   own.compose = null;
   goOn();
 }

@@ -9,6 +9,7 @@ import { fill, h } from '../../../shared/h.ts';
 import { isolate } from '../../../words/isolated.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { loginCard, namesOf, readLogins } from './login-card.ts';
 import { handlesOf, madeElsewhere, namespaceOf, VAULT_SUFFIXES, type VaultLogin } from './login-rules.ts';
 import { t } from './words.ts';
@@ -58,7 +59,7 @@ function loginForm(readAgain: () => Promise<void>) {
   async function send() {
     const [namespace, name, secret] = [namespaceOf(site.value), user.value.trim(), password.value];
     const own = qv2Here();
-    if (!(await mayBeWritten(own, namespace, left.signal))) return;
+    if (!(await mayBeWritten(own, namespace, left.signal))) return false;
     try {
       await sendAndClear([site, user, password], async () => {
         await own.saveSecret(namespace + VAULT_SUFFIXES.user, name, `login for ${namespace}`);
@@ -68,6 +69,7 @@ function loginForm(readAgain: () => Promise<void>) {
       await readAgain(); // also after a failure: the username may be stored
     }
     fill(status, () => `${t('vault_saved')}  ${t('vault_handles')}: `, literal(handlesOf(namespace)));
+    return true;
   }
 
   const { form, actions } = panelForm({
@@ -83,6 +85,7 @@ function loginForm(readAgain: () => Promise<void>) {
       h('p.panel-hint', () => t('vault_name_hint')),
     ],
     submit: () => t('vault_save'),
+    keeps: { ...panelCopy('vault_title', 'login'), fields: { site, user } }, // never the password
     check() {
       const first = missing();
       return first && [first, () => t('vault_name_hint')];

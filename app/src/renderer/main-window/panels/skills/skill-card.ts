@@ -12,6 +12,8 @@ import { isolated } from '../../../words/isolated.ts';
 import { state } from '../../ground/window-state.ts';
 import { runSkillForm, skillForm } from './skill-forms.ts';
 import { recipeOf } from './skill-rules.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { t } from './words.ts';
 
 export function skillCard(
@@ -57,7 +59,11 @@ export function skillCard(
     'ghost',
     () => t('remove'),
     () => t('skill_remove_ask'),
-    () => own.deleteSkill(skill.id).then(readAgain),
+    async () => {
+      await own.deleteSkill(skill.id);
+      endCopies(panelCopy('skills_title', 'skill', skill.id));
+      await readAgain();
+    },
   );
   actions.append(run, share, edit, remove);
 

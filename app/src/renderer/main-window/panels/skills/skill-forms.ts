@@ -1,11 +1,14 @@
 // Writing a skill, and running one.
 import type { Skill } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
+import type { Values } from '../../../controls/kept-fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
+import { panelCopy, panelPartCopy } from '../../ground/panel-copy.ts';
 import { place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { inputsOf } from './skill-rules.ts';
@@ -14,12 +17,13 @@ import { t } from './words.ts';
 /** Without `edited` it creates one. */
 export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, edited?: () => Skill) {
   const own = qv2Here();
-  const before = edited?.();
-  const title = h('input', { dir: 'auto', value: before?.title || before?.name });
-  const description = h('input', { dir: 'auto', value: before?.description });
-  const instruction = h('textarea', { dir: 'auto', rows: 3, value: before?.instruction });
-  const inputs = h('input', { dir: 'ltr', value: before?.inputs?.map(({ name }) => name).join(', ') });
-  const { form, close } = panelForm({
+  const skill = edited?.();
+  const before = fieldsOf(skill);
+  const title = h('input', { dir: 'auto', value: before.title });
+  const description = h('input', { dir: 'auto', value: before.description });
+  const instruction = h('textarea', { dir: 'auto', rows: 3, value: before.instruction });
+  const inputs = h('input', { dir: 'ltr', value: before.inputs });
+  const { form, close, kept } = panelForm({
     className: 'skill-form',
     heading: () => t(edited ? 'edit_skill' : 'new_skill'),
     fields: [
@@ -31,23 +35,48 @@ export function skillForm(opener: HTMLElement, readAgain: () => Promise<void>, e
     ],
     submit: () => t('save'),
     opener,
+    keeps: {
+      ...panelCopy('skills_title', 'skill', skill?.id),
+      fields: { title, description, instruction, inputs },
+    },
     check: () => !title.value.trim() && [title, () => t('skill_needs_title')],
     async send() {
-      const skill = edited?.();
-      const written = {
-        title: title.value.trim(),
-        description: description.value.trim(),
-        instruction: instruction.value,
-        inputs: inputsOf(inputs.value, skill?.inputs),
-        visibility: skill?.visibility || 'private',
-      };
-      await (skill ? own.updateSkill(skill.id, written) : own.createSkill(written));
+      if (!skill) await own.createSkill(written(kept!.value()));
+      else if (!(await saveChanges(skill.id))) return false;
       await readAgain();
       close();
+      return true;
     },
   });
+  /** All of it goes out: what an agent has changed meanwhile stays. */
+  async function saveChanges(id: string) {
+    let latest: Skill | undefined;
+    return saveOver<Values, unknown>(kept!, {
+      async read(): Promise<Values> {
+        latest = (await own.listSkills()).skills?.find((one) => one.id === id) ?? edited?.();
+        return fieldsOf(latest);
+      },
+      write: (value) => own.updateSkill(id, written(value, latest)),
+      nameOf: (field) => t(`skill_${field as keyof typeof before}`),
+    });
+  }
   return form;
 }
+
+const fieldsOf = (skill?: Skill) => ({
+  title: skill?.title || skill?.name || '',
+  description: skill?.description ?? '',
+  instruction: skill?.instruction ?? '',
+  inputs: skill?.inputs?.map(({ name }) => name).join(', ') ?? '',
+});
+
+const written = (typed: Values, skill?: Skill) => ({
+  title: String(typed.title).trim(),
+  description: String(typed.description).trim(),
+  instruction: String(typed.instruction),
+  inputs: inputsOf(String(typed.inputs), skill?.inputs),
+  visibility: skill?.visibility || 'private',
+});
 
 /** It starts one run. `follow` gives it the inputs of a skill that was edited meanwhile. */
 export function runSkillForm(skill: Skill, opener: HTMLElement) {
@@ -58,6 +87,16 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
     row: labelled(id, h('input', { dir: 'auto', placeholder: description || id, dataset: { input: id } })),
   }));
   const status = h('p.skill-started', { role: 'status' });
+  const follow = (latest: Skill) =>
+    fields.show((latest.inputs ?? []).map(({ name, description }) => ({ id: name, description })));
+  follow(skill);
+  const entries = () => [...inputs.querySelectorAll('input')];
+  const typed = {
+    get: () => Object.fromEntries(entries().map(({ dataset, value }) => [dataset.input, value])),
+    set(values: Record<string, string>) {
+      for (const field of entries()) field.value = values[field.dataset.input ?? ''] ?? '';
+    },
+  };
   let hasStarted = false;
   const { form, go, actions } = panelForm({
     className: 'skill-run',
@@ -65,9 +104,9 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
     fields: [labelled(() => t('skill_agent'), picker), inputs],
     submit: () => t('run_skill'),
     opener,
+    keeps: { ...panelPartCopy('skills_title', 'skill', skill.id, 'run'), fields: { picker, typed } },
     async send() {
-      const typed = [...inputs.querySelectorAll('input')].map(({ dataset, value }) => [dataset.input, value]);
-      await own.runSkill(skill.id, picker.value, Object.fromEntries(typed));
+      await own.runSkill(skill.id, picker.value, typed.get());
       hasStarted = true;
       localize(status, () => t('skill_started'));
       // there is nothing left to cancel
@@ -76,13 +115,10 @@ export function runSkillForm(skill: Skill, opener: HTMLElement) {
     },
   });
   const showReadiness = () => (go.ariaDisabled = hasStarted || !picker.value ? 'true' : null);
-  const follow = (latest: Skill) =>
-    fields.show((latest.inputs ?? []).map(({ name, description }) => ({ id: name, description })));
 
   picker.onchange = showReadiness;
   actions.prepend(status);
   showReadiness();
-  follow(skill);
   return { form, follow };
 }
 

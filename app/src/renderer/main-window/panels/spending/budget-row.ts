@@ -6,6 +6,7 @@ import { h, type Props } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { formatNumber, readAmount } from '../../../words/figures.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { t } from './words.ts';
 
 /** The business or an agent. Without `use` it has no cap. */
@@ -23,7 +24,7 @@ const LEAST_FILL = 2;
 export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promise<void>): LiveRow<Budgeted> {
   const own = qv2Here();
   const bar = meter(() => t('budget_bar', { name }));
-  const cap = storedNumber({
+  const cap = wholeNumber({
     placeholder: () => t('budget_placeholder'),
     ariaLabel: () => t('budget_field', { name }),
   });
@@ -33,7 +34,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     other.ariaDisabled = 'true';
     try {
       await own.budgetSet(scope, id, credits);
-      cap.field.value = credits ? String(credits) : '';
+      if (!credits) kept!.end();
       await readAgain();
     } finally {
       other.ariaDisabled = null;
@@ -44,10 +45,11 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     () => t('budget_clear'),
     () => setCap(0, go),
   );
-  const { form, go, actions } = panelForm({
+  const { form, go, actions, kept } = panelForm({
     className: 'budget-form',
     fields: cap.field,
     submit: () => t('budget_save'),
+    keeps: { ...panelCopy('budgets_title', 'budget', `${scope} ${id}`), fields: { cap: cap.field } },
     check: () => !(cap.typed() > 0) && [cap.field, () => t('budget_range')],
     send: () => setCap(cap.typed(), clear),
   });
@@ -70,22 +72,14 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     bar.element.dataset.level = percent === 100 ? 'full' : percent >= warnAt ? 'warning' : 'fine';
     if (!use && clear === document.activeElement) cap.field.focus({ preventScroll: true });
     bar.element.hidden = clear.hidden = !use;
-    cap.show(use?.limit);
+    kept!.over({ cap: String(use?.limit ?? '') });
   }
   return { row, update };
 }
 
-/** A field for a whole number that the platform holds. A reading that brings nothing new leaves what is typed. */
-export function storedNumber(props: Props) {
+/** A field for a whole number. */
+export function wholeNumber(props: Props) {
   // the browser's own number field would make 250 of "2,50"
   const field = h('input', { dir: 'ltr', inputMode: 'numeric', autocomplete: 'off', ...props });
-  let stored: number | undefined;
-  return {
-    field,
-    typed: () => Math.round(readAmount(field.value) ?? NaN),
-    show(value: number | undefined) {
-      if (value !== stored) field.value = String(value ?? '');
-      stored = value;
-    },
-  };
+  return { field, typed: () => Math.round(readAmount(field.value) ?? NaN) };
 }

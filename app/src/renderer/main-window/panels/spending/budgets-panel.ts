@@ -10,9 +10,10 @@ import { fmtDate } from '../../../words/relative-time.ts';
 import { managerDisplayName } from '../../chat/agents/index.ts';
 import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { state } from '../../ground/window-state.ts';
 import { openWithTeam } from '../team-first/index.ts';
-import { budgetRow, storedNumber, type Budgeted } from './budget-row.ts';
+import { budgetRow, wholeNumber, type Budgeted } from './budget-row.ts';
 import { t } from './words.ts';
 
 export { words } from './words.ts';
@@ -77,13 +78,17 @@ function carrierOf(budgets: Budgets, id?: string) {
 }
 
 function thresholdForm(readAgain: () => Promise<void>) {
-  const percent = storedNumber({});
+  const percent = wholeNumber({});
   let hasCap = false;
-  const { form } = panelForm({
+  const { form, kept } = panelForm({
     className: 'budget-threshold',
     fields: h('label', () => t('budget_warn_label'), percent.field),
     submit: () => t('budget_save'),
     marks: true,
+    keeps: {
+      ...panelCopy('budgets_title', 'warning', businesses.selected),
+      fields: { percent: percent.field },
+    },
     check() {
       if (!(percent.typed() >= 10 && percent.typed() <= 99))
         return [percent.field, () => t('budget_warn_range')];
@@ -104,7 +109,7 @@ function thresholdForm(readAgain: () => Promise<void>) {
     form,
     show(budgets: Budgets) {
       hasCap = Boolean(carrierOf(budgets));
-      percent.show(budgets.warn_pct || USUAL_WARNING);
+      kept!.over({ percent: String(budgets.warn_pct || USUAL_WARNING) });
     },
   };
 }

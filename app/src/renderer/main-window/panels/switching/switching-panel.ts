@@ -2,13 +2,14 @@
 import './switching.css';
 import { captureFailureWord, pauseFailure } from '../../../../shared/capture-failure.ts';
 import type { CaptureStatus } from '../../../../shared/records/capture.ts';
-import { takeTyped } from '../../../controls/typed-texts.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, el } from '../../../shared/element.ts';
 import { fill, h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { t, type CaptureWord } from '../../../words/capture-words.ts';
 import { openPanel, refreshWith, untilPanelLeaves } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { createSwitchingLiveView } from './live-view.ts';
 
 export { words } from '../../../words/capture-words.ts';
@@ -51,11 +52,12 @@ function showPanel() {
     h('label', { htmlFor: 'sw-address' }, () => t('sw_url')),
     h('.sw-form-row', address, openButton),
   );
+  const kept = keepFields(form, { ...panelCopy('sw_title', 'address'), fields: { address } });
   form.onsubmit = (event) => {
     event.preventDefault();
     void act(async () => {
       await switching.open(address.value.trim());
-      takeTyped(address); // nothing is lost with it any more
+      kept.end();
     });
   };
   const status = h('p.sw-status', { role: 'status' });

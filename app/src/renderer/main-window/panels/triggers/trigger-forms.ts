@@ -2,6 +2,7 @@
 import type { Trigger, Written } from '../../../../shared/records/panel.ts';
 import { labelled } from '../../../controls/fields.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
+import type { CopyPlace } from '../../../controls/working-copy.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
@@ -17,7 +18,7 @@ type Preset = keyof typeof WATCH_PRESETS;
 
 const field = (key: Parameters<typeof t>[0], control: HTMLElement) => labelled(() => t(key), control);
 
-export function webhookForm(opener: HTMLElement, create: Create) {
+export function webhookForm(opener: HTMLElement, create: Create, next: CopyPlace) {
   const name = h('input', { dir: 'auto' });
   const instructions = h('textarea', { dir: 'auto', rows: 2 });
   const { form, close } = panelForm({
@@ -26,6 +27,7 @@ export function webhookForm(opener: HTMLElement, create: Create) {
     fields: [field('trigger_name', name), field('trigger_instructions', instructions)],
     submit: () => t('create'),
     opener,
+    keeps: { ...next, fields: { name, instructions } },
     check: () => !name.value.trim() && [name, () => t('trigger_needs_name')],
     async send() {
       await create({
@@ -40,7 +42,7 @@ export function webhookForm(opener: HTMLElement, create: Create) {
   return form;
 }
 
-export function watchForm(opener: HTMLElement, create: Create) {
+export function watchForm(opener: HTMLElement, create: Create, next: CopyPlace) {
   const technical = () => h('input', { dir: 'ltr', spellcheck: 'false', autocomplete: 'off' });
   const choice = (value: string, key: 'fire_when_new' | 'fire_when_time') =>
     localize(h('option', { value }), () => t(key));
@@ -90,6 +92,7 @@ export function watchForm(opener: HTMLElement, create: Create) {
     form.dispatchEvent(new Event('input')); // a field that was refused is filled now
   }
 
+  write(BLANK_WATCH);
   const { form, close } = panelForm({
     className: 'watch-form',
     heading: () => t('new_watch'),
@@ -116,6 +119,7 @@ export function watchForm(opener: HTMLElement, create: Create) {
     ],
     submit: () => t('create'),
     opener,
+    keeps: { ...next, fields },
     check() {
       const missing = [fields.provider, fields.path].find(({ value }) => !value.trim());
       return missing ? [missing, () => t('watch_needs_source')] : false;
@@ -126,7 +130,6 @@ export function watchForm(opener: HTMLElement, create: Create) {
       close();
     },
   });
-  write(BLANK_WATCH);
   return form;
 }
 

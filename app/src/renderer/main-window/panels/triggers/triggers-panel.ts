@@ -14,6 +14,7 @@ import { joined } from '../../../words/figures.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { runStatusText } from '../../../words/run-words.ts';
 import { openPanel, refreshWith } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { agentName, place } from '../../ground/place/index.ts';
 import { openWithTeam } from '../team-first/index.ts';
 import { watchForm, webhookForm } from './trigger-forms.ts';
@@ -33,13 +34,14 @@ async function showTriggers() {
 
   const readAgain = (): Promise<void> => reading.read();
   const create = (trigger: Written<Trigger>) => own.createTrigger(agentId, trigger).then(readAgain);
-  const forms = h('div', { dataset: { record: agentId } }); // what was typed for one agent is no other's
+  const forms = h('div');
   function adder(key: 'add_watch' | 'add_webhook', makeForm: typeof watchForm) {
     const add = button(
       '',
       () => t(key),
       () => {
-        forms.prepend(makeForm(add, create));
+        // what was typed for one agent is no other's
+        forms.prepend(makeForm(add, create, panelCopy('triggers_title', `${key} for ${agentId}`)));
         forms.querySelector('input')?.focus();
       },
     );

@@ -8,12 +8,15 @@ import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
+import { keepFields } from '../../../../controls/kept-fields.ts';
+import { keptLine } from '../../../../controls/kept-line.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { localize } from '../../../../words/bound-texts.ts';
 import { t } from '../../../../words/lookup.ts';
+import { panelCopy } from '../../../ground/panel-copy.ts';
 import { state } from '../../../ground/window-state.ts';
 import { loadSidebar } from '../roster.ts';
 import { section } from './section.ts';
@@ -39,7 +42,7 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const control = button(
     'primary wide',
     () => t('save'),
-    () => oneWrite(control, save, { marks: false }),
+    () => kept.save(() => oneWrite(control, save, { marks: false })),
   );
 
   async function save() {
@@ -60,6 +63,12 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
     control,
   );
   form.dataset.writeRow = '';
+  const kept = keepFields(form, {
+    ...panelCopy('profile_section', 'agent', agent.id),
+    fields: { name, role, persona },
+  });
+  const line = keptLine(kept, kept.fill);
+  if (line) control.before(line);
   return form;
 }
 

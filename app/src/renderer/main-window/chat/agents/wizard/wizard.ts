@@ -56,11 +56,15 @@ export function createWizard({ say, action }: Form, name: HTMLInputElement, role
     if (!name.value.trim()) name.value = agent.name ?? '';
     role.value = agent.role || agent.description || role.value;
     persona = agent.persona ?? '';
+    role.dispatchEvent(new Event('input', { bubbles: true })); // so that it is kept
     if (questions.contains(document.activeElement)) name.focus();
     asked = [];
     fill(questions).hidden = true;
     say(() => t('wizard_done'), 'muted');
   }
 
-  return { nodes: [h('.wizard-offer', suggest, help), questions], persona: () => persona };
+  return {
+    nodes: [h('.wizard-offer', suggest, help), questions],
+    persona: { get: () => persona, set: (kept: string) => void (persona = kept) },
+  };
 }

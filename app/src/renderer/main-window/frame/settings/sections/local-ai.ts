@@ -1,5 +1,6 @@
 // Other AI programs and MCP servers on this computer: the switch over them, and what was found.
 import type { LocalAgent, McpServer } from '../../../../../shared/records/local-ai.ts';
+import { keepFields } from '../../../../controls/kept-fields.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
 import { settingRow } from '../../../../controls/setting-row.ts';
 import { button, el } from '../../../../shared/element.ts';
@@ -103,6 +104,10 @@ function addingRow(readAgain: () => Promise<void>) {
   const add = action('set_local_ai_add', addProgram, 'set_local_ai_add_failed');
   const fields = el('div', 'local-ai-fields');
   fields.append(name, command, add);
+  const kept = keepFields(fields, {
+    id: 'local-ai|program', // of this computer, whichever business is open
+    ...{ isRecord: false, name: 'set_local_ai_add', fields: { name, command } },
+  });
   slot.append(fields);
   element.classList.add('wide');
   return element;
@@ -124,6 +129,7 @@ function addingRow(readAgain: () => Promise<void>) {
     if (blank) return blank.focus();
     await qv2.localAiAdd({ name: name.value, command: command.value });
     name.value = command.value = '';
+    kept.end();
     await readAgain();
   }
 }

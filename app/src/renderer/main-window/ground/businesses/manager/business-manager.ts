@@ -4,6 +4,7 @@ import type { Business } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { openDialog } from '../../../../controls/open-dialog.ts';
 import { panelForm, sendAndClear } from '../../../../controls/panel-form.ts';
+import type { CopyPlace } from '../../../../controls/working-copy.ts';
 import { fill, h } from '../../../../shared/h.ts';
 import { localize } from '../../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../../shared/qv2.ts';
@@ -24,7 +25,12 @@ export interface ManagerOptions {
 
 export function openBusinessManager({ onMoved }: ManagerOptions) {
   const list = h('ul');
-  const rows = rowsById(list, (business: Business) => ({ row: h('li', renameForm(business, save)) }));
+  const renames: ReturnType<typeof renameForm>[] = [];
+  const rows = rowsById(list, (business: Business) => {
+    const rename = renameForm(business, save);
+    renames.push(rename);
+    return { row: h('li', rename.form) };
+  });
   const move = moveForm(onMoved);
 
   function paint() {
@@ -43,16 +49,25 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
     className: 'business-add',
     fields: name,
     submit: () => t('manage_add'),
+    keeps: { ...copyAt('new'), fields: { name } },
     check: () => lacksName(name),
     send: () => sendAndClear([name], () => save(name.value.trim())),
   });
   paint();
-  openDialog({
+  const { closed } = openDialog({
     title: () => t('manage_title'),
     class: 'business-manager',
     body: [list, add.form, move.node],
   });
+  // the owner was asked
+  void closed.then(() => [add, ...renames].forEach(({ kept }) => kept!.end()));
 }
+
+/** They are the account's, whichever business is open. */
+const copyAt = (id: string): CopyPlace => ({
+  id: [state.user?.id, 'businesses', id].join('|'),
+  ...{ isRecord: false, name: () => t('manage_title') },
+});
 
 const nameField = (label: () => string) => h('input', { dir: 'auto', ariaLabel: label, placeholder: label });
 
@@ -67,9 +82,10 @@ function renameForm(business: Business, save: (name: string, id: string) => Prom
     fields: name,
     submit: () => t('manage_rename'),
     marks: true,
+    keeps: { ...copyAt(business.id), fields: { name } },
     check: () => lacksName(name),
     send: () => save(name.value.trim(), business.id),
-  }).form;
+  });
 }
 
 function moveForm(onMoved: ManagerOptions['onMoved']) {
