@@ -1,6 +1,5 @@
 // Two people may change the same record. Whoever saves second says whose version stays.
-import { takeTyped } from '../../controls/typed-texts.ts';
-import { codeOf } from './errors.ts';
+import { codeOf, problem } from './errors.ts';
 import type { Shell } from './shell.ts';
 import { t } from './words.ts';
 
@@ -8,8 +7,8 @@ interface Ways<Answer, Newer> {
   newer(): Promise<Newer>;
   /** Saves over the newer version. */
   mine(newer: Newer): Promise<Answer>;
-  /** What is written there goes with the edited version. */
-  form?: HTMLElement;
+  /** What the owner has begun: it goes with the edited version. */
+  copy?: { clashes(): string[]; end(): void };
   /** Takes it in place of what was edited. */
   theirs(newer: Newer): unknown;
 }
@@ -22,9 +21,11 @@ export const isChanged = (failure: unknown) =>
 export async function orChosen<Answer, Newer>(
   { ctx }: Shell,
   save: () => Promise<Answer>,
-  { newer, mine, theirs, form }: Ways<Answer, Newer>,
+  { newer, mine, theirs, copy }: Ways<Answer, Newer>,
 ): Promise<Answer | undefined> {
   try {
+    // begun on an earlier visit, it may be older than what was read by now
+    if (copy?.clashes().length) throw problem('draft_changed_reload');
     return await save();
   } catch (failure) {
     if (!isChanged(failure)) throw failure;
@@ -41,7 +42,7 @@ export async function orChosen<Answer, Newer>(
   if (!choice) return undefined;
   const found = await newer();
   if (choice === 'mine') return mine(found);
-  form?.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea').forEach(takeTyped);
+  copy?.end();
   await theirs(found);
   return undefined;
 }

@@ -1,5 +1,7 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
 import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
@@ -88,7 +90,15 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
-    await making.place(async () => ({ key: await api.createKey(wid, text), text }));
+    await kept.save(async () => {
+      let isMade = false;
+      await making.place(async () => {
+        const key = await api.createKey(wid, text);
+        isMade = true;
+        return { key, text };
+      });
+      return isMade;
+    });
   }
   async function revoke({ id }: AccessKey) {
     const word = t('Revoke');
@@ -114,7 +124,9 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
         ),
       ),
   );
-  return h('.ns-stack', h('.ct-inline', field(t('Key name'), name), submit), reveal.node, list.node);
+  const adding = h('.ct-inline', field(t('Key name'), name), submit);
+  const kept = keepFields(adding, { ...life.copyOf(`key of ${wid}`), fields: { name } });
+  return h('.ns-stack', adding, reveal.node, list.node);
 }
 
 function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
@@ -170,16 +182,19 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       const next = { ...settings, rotate_secret: false };
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
       const save = () =>
-        saving.place(async () => {
-          const secret = await api.saveWebhook(wid, { ...next, url: url.value.trim() });
-          toast(t('Integration saved'), 'ok');
-          return secret;
+        kept.save(async () => {
+          let isSaved = false;
+          await saving.place(async () => {
+            const secret = await api.saveWebhook(wid, { ...next, url: url.value.trim() });
+            isSaved = true;
+            toast(t('Integration saved'), 'ok');
+            return secret;
+          });
+          return isSaved;
         });
       submit = button(t('Save integration'), save, { kind: 'primary' });
       lock();
-      return h(
-        '.ns-stack',
-        field(t('Webhook URL'), url),
+      const ticks = [
         check(settings.enabled === true, t('Enable integration'), keep('enabled')),
         check(
           settings.include_values === true,
@@ -187,8 +202,15 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
           keep('include_values'),
         ),
         check(false, t('Generate a new verification secret'), keep('rotate_secret')),
-        h('div', submit),
-      );
+      ];
+      const [enabled, values, rotate] = ticks.map((tick) => tick.querySelector('input')!);
+      const form = h('.ns-stack', field(t('Webhook URL'), url), ticks, h('div', submit));
+      const kept = keepFields(form, {
+        ...life.copyOf('webhook', wid),
+        fields: { url, enabled: enabled!, values: values!, rotate: rotate! },
+      });
+      form.prepend(keptLine(kept, kept.fill) ?? '');
+      return form;
     },
   );
   return h(

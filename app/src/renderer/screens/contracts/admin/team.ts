@@ -1,3 +1,4 @@
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, select, toast } from '../../kits/making/index.ts';
 import { validEmail } from '../libraries/valid-email.ts';
 import { codeOf } from '../errors.ts';
@@ -50,19 +51,30 @@ export function teamView(shell: Shell): View {
     const email = address.value.trim();
     if (!validEmail(email)) {
       toast(t('Enter a valid email address.'), 'error');
-      return address.focus();
+      address.focus();
+      return false;
     }
     try {
       await api.setMember(wid, email, role.value);
     } catch (failure) {
       // the address is valid, so it's its account that is missing
-      if (codeOf(failure) !== 'invalid_email') return shell.fail(failure);
-      toast(t('This address has no account yet. Ask them to sign up first.'), 'error');
-      return address.focus();
+      if (codeOf(failure) === 'invalid_email') {
+        toast(t('This address has no account yet. Ask them to sign up first.'), 'error');
+        address.focus();
+      } else shell.fail(failure);
+      return false;
     }
     address.value = '';
     await load();
+    return true;
   }
+  const adding = h(
+    '.ct-inline',
+    address,
+    role,
+    button(t('Add / update access'), () => kept.save(add), { kind: 'primary' }),
+  );
+  const kept = keepFields(adding, { ...ctx.host.copyOf(`member of ${wid}`), fields: { address, role } });
   shell.readings.add(load);
   void load();
   return {
@@ -74,7 +86,7 @@ export function teamView(shell: Shell): View {
           'Admins manage permissions; editors prepare documents; senders authorize sending; viewers have read-only access. The business owner retains all permissions.',
         ),
       ),
-      h('.ct-inline', address, role, button(t('Add / update access'), add, { kind: 'primary' })),
+      adding,
       members,
     ),
   };

@@ -1,3 +1,4 @@
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, livePart, select } from '../../kits/making/index.ts';
 import { muted, textInput, type View } from '../parts.ts';
 import type { Shell } from '../shell.ts';
@@ -21,11 +22,13 @@ export function workspacesView(shell: Shell): View {
   async function create() {
     const text = name.value.trim();
     if (!text) return name.focus();
-    await shell.attempt(async () => {
-      const { id } = await api.createWorkspace(chosen || (state.businesses[0]?.id ?? ''), text);
-      state.workspaces = await api.workspaces();
-      shell.chooseWorkspace(id);
-    });
+    await kept.save(() =>
+      shell.attempt(async () => {
+        const { id } = await api.createWorkspace(chosen || (state.businesses[0]?.id ?? ''), text);
+        state.workspaces = await api.workspaces();
+        shell.chooseWorkspace(id);
+      }),
+    );
   }
   const list = livePart(
     '',
@@ -47,6 +50,12 @@ export function workspacesView(shell: Shell): View {
         }),
       ),
   );
+  const adding = h(
+    '.ct-fields',
+    field(t('Existing business'), business.node),
+    field(t('Workspace name'), name),
+  );
+  const kept = keepFields(adding, { ...shell.ctx.host.copyOf('workspace'), fields: { name } });
   return {
     node: h(
       '.ns-stack',
@@ -58,7 +67,7 @@ export function workspacesView(shell: Shell): View {
             'Each business has its own documents and access permissions. Invite team members after creating the workspace.',
           ),
         ),
-        h('.ct-fields', field(t('Existing business'), business.node), field(t('Workspace name'), name)),
+        adding,
         h('div', button(t('Create workspace'), create, { kind: 'primary' })),
       ),
       list.node,

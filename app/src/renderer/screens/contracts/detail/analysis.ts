@@ -1,4 +1,5 @@
 // Questions to the document, answered with the page and the words that the answer rests on.
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, note, textarea, type Child } from '../../kits/making/index.ts';
 import { errNote, muted, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
@@ -17,11 +18,16 @@ export function analysisSection(shell: Shell, shown: () => Contract): HTMLElemen
       result.replaceChildren(note(t('Reading and reviewing the document…')));
       try {
         const analysis = await shell.api.analyze(shown().id, question.value);
+        kept.end();
         if (isWanted()) result.replaceChildren(h('.ns-stack', findings(analysis)));
       } catch (failure) {
         if (isWanted()) result.replaceChildren(errNote(failure));
       }
     }
+    const kept = keepFields(body, {
+      ...shell.ctx.host.copyOf('contract', `${shown().id}/question`),
+      ...{ isRecord: false, fields: { question } },
+    });
     body.append(
       muted(
         t(

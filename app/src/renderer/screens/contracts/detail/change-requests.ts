@@ -1,4 +1,5 @@
 // A signer may ask for a correction without declining; the business answers here.
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, fill, h, livePart, textarea } from '../../kits/making/index.ts';
 import { liveRows, muted, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
@@ -29,12 +30,19 @@ export function changeRequests(shell: Shell, shown: () => Contract) {
                 field(t('Reply to the signer'), box),
                 h(
                   'div',
-                  button(t('Save reply'), () => reply(id, box.value), { kind: 'primary', small: true }),
+                  button(t('Save reply'), () => box.value.trim() && kept.save(() => reply(id, box.value)), {
+                    kind: 'primary',
+                    small: true,
+                  }),
                 ),
               ],
           ];
         },
       );
+      const kept = keepFields(part.node, {
+        ...shell.ctx.host.copyOf('contract', `${shown().id}/reply to ${id}`),
+        ...{ isRecord: false, fields: { reply: box } },
+      });
       return { row: part.node, update: part.update };
     });
 
@@ -42,13 +50,11 @@ export function changeRequests(shell: Shell, shown: () => Contract) {
       requests = await api.requests(shown().id);
       rows.show(requests);
     }
-    async function reply(id: string, text: string) {
-      if (!text.trim()) return;
-      await shell.attempt(async () => {
+    const reply = (id: string, text: string) =>
+      shell.attempt(async () => {
         await api.reply(shown().id, id, text);
         await load();
       });
-    }
     await load();
     fill(
       body,

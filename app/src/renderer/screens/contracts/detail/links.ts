@@ -1,5 +1,6 @@
 // Everyone who takes part, and for those who have yet to sign the ways to hand them their link.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
@@ -66,6 +67,10 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
     });
 
   const message = textarea({ rows: 3, maxLength: 2000, value: shown().spec.title });
+  const kept = keepFields(row, {
+    ...shell.ctx.host.copyOf('contract', `${shown().id}/message to ${id}`),
+    ...{ isRecord: false, fields: { message } },
+  });
 
   function drawActs(link: string | undefined, canBeReminded: boolean) {
     const more = h(
@@ -114,7 +119,8 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
       const isShared = await qv2
         .shareMessage(target, { to: recipient().email, subject: title, body: text() })
         .catch(() => false);
-      if (!isShared) toast(errorWords(problem('')), 'error');
+      if (isShared) kept.end();
+      else toast(errorWords(problem('')), 'error');
     }
     return h(
       '.ct-share',

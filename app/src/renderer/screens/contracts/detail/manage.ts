@@ -1,4 +1,5 @@
 // What the team does with a contract beyond its signing: it is voided, archived, copied, followed and asked about.
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, field, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
 import { muted, pill, section } from '../parts.ts';
@@ -55,13 +56,15 @@ export function manageSection(shell: Shell, shown: () => Contract) {
   async function saveTemplate() {
     const title = name.value.trim();
     if (!title) return name.focus();
-    await shell.attempt(async () => {
-      // the contract's own title may name its customer
-      await api.createTemplate(shell.state.wid, title, { ...withoutPeople(shown().spec), title });
-      name.value = '';
-      shell.notice(t('Template saved'));
-      await shell.reload();
-    });
+    await keptName.save(() =>
+      shell.attempt(async () => {
+        // the contract's own title may name its customer
+        await api.createTemplate(shell.state.wid, title, { ...withoutPeople(shown().spec), title });
+        name.value = '';
+        shell.notice(t('Template saved'));
+        await shell.reload();
+      }),
+    );
   }
   const template = livePart('', shell.canEdit, () =>
     shell.canEdit()
@@ -73,6 +76,10 @@ export function manageSection(shell: Shell, shown: () => Contract) {
       : null,
   );
 
+  const keptName = keepFields(template.node, {
+    ...shell.ctx.host.copyOf('contract', `${shown().id}/template`),
+    ...{ isRecord: false, fields: { name } },
+  });
   const password = passwordSection(shell, shown);
   const management = managementSection(shell, shown);
   const tracking = trackingSection(shell, shown);
@@ -118,6 +125,10 @@ function voidContract(shell: Shell, id: string) {
       button(t('Cancel'), () => dialog.close(), { kind: 'plain' }),
       button(t('Confirm void'), confirm, { kind: 'danger' }),
     ],
+    keeps: {
+      ...shell.ctx.host.copyOf('contract', `${id}/void`),
+      ...{ isRecord: false, fields: { reason } },
+    },
   });
 }
 

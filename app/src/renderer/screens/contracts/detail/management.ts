@@ -1,4 +1,6 @@
 // Who looks after a contract, and what the team notes about it. What is being typed outlives every new reading.
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { dateInput, muted, numberInput, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
@@ -18,20 +20,13 @@ export function assigneeChoices(people: readonly Assignee[], present: string) {
   ];
 }
 
-interface Details {
-  folder: string;
-  tags: string[];
-  notes: string;
-  follow_up: string;
-  assignee_id: string;
-}
-
-const detailsOf = ({ folder, tags, management: { notes, follow_up, assignee_id } }: Contract): Details => ({
+/** As the form shows them. */
+const fieldsOf = ({ folder, tags, management: { notes, follow_up, assignee_id } }: Contract) => ({
+  owner: assignee_id,
   folder,
-  tags,
+  tags: tags.join(', '),
+  followUp: follow_up,
   notes,
-  follow_up,
-  assignee_id,
 });
 
 const wordsIn = (text: string) =>
@@ -46,15 +41,13 @@ export function managementSection(shell: Shell, shown: () => Contract) {
 
   function buildForm(people: Assignee[]) {
     const disabled = !shell.canEdit();
-    const owner = select(assigneeChoices(people, shown().management.assignee_id), '', { disabled });
-    const folder = input({ maxLength: 120, disabled });
-    const tags = input({ disabled });
-    const followUp = dateInput('', () => {}, { disabled });
-    const notes = textarea({ maxLength: 20_000, disabled });
-    let revision = 0;
-    /** What the platform has, as far as this form knows. */
-    let known = '';
-    const given = (): Details => ({
+    const before = fieldsOf(shown());
+    const owner = select(assigneeChoices(people, before.owner), before.owner, { disabled });
+    const folder = input({ value: before.folder, maxLength: 120, disabled });
+    const tags = input({ value: before.tags, disabled });
+    const followUp = dateInput(before.followUp, () => {}, { disabled });
+    const notes = textarea({ value: before.notes, maxLength: 20_000, disabled });
+    const given = () => ({
       folder: folder.value.trim(),
       tags: wordsIn(tags.value),
       notes: notes.value,
@@ -62,47 +55,31 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       assignee_id: owner.value,
     });
 
-    /**
-     * Edits stay. So does the revision that they began with, if a colleague has changed something since: saving then
-     * asks whose version stays. What came from this very form is no such change, also when its answer was lost.
-     */
-    function fillIn() {
-      if (revision === shown().management_revision) return;
-      const [there, here] = [detailsOf(shown()), JSON.stringify(given())];
-      const isEdited = !!known && here !== known;
-      if (isEdited && ![known, here].includes(JSON.stringify(there))) return;
-      if (!isEdited) show(there);
-      revision = shown().management_revision;
-      known = JSON.stringify(there);
-    }
-    function show(details: Details) {
-      owner.value = details.assignee_id;
-      folder.value = details.folder;
-      tags.value = details.tags.join(', ');
-      followUp.value = details.follow_up;
-      notes.value = details.notes;
-    }
-    fillIn();
+    /** Also where a colleague has changed something since: what the owner has begun stays, and the rest follows. */
+    const fillIn = () => kept.over(fieldsOf(shown()));
 
     const save = () =>
-      shell.attempt(async () => {
-        const { id } = shown();
-        const sent = given();
-        async function write(over: number) {
-          await api.saveManagement(id, { ...sent, revision: over });
-          known = JSON.stringify(sent);
-          toast(t('Changes saved'), 'ok');
-        }
-        await orChosen(shell, () => write(revision), {
-          newer: () => api.contract(id),
-          mine: ({ management_revision }) => write(management_revision),
-          form: node,
-          theirs(newer) {
-            show(detailsOf(newer));
-            known = JSON.stringify(given());
-          },
+      kept.save(async () => {
+        let isSaved = false;
+        await shell.attempt(async () => {
+          const { id, management_revision } = shown();
+          async function write(revision: number) {
+            await api.saveManagement(id, { ...given(), revision });
+            isSaved = true;
+            toast(t('Changes saved'), 'ok');
+          }
+          await orChosen(shell, () => write(management_revision), {
+            newer: () => api.contract(id),
+            mine(newer) {
+              kept.over(fieldsOf(newer));
+              return write(newer.management_revision);
+            },
+            copy: kept,
+            theirs: (newer) => kept.over(fieldsOf(newer)),
+          });
+          await shell.refreshDetail();
         });
-        await shell.refreshDetail();
+        return isSaved;
       });
     const node = h(
       '.ns-stack',
@@ -116,35 +93,45 @@ export function managementSection(shell: Shell, shown: () => Contract) {
       field(t('Internal notes'), notes),
       !disabled && h('div', button(t('Save management details'), save, { kind: 'primary', small: true })),
     );
+    const kept = keepFields(node, {
+      ...shell.ctx.host.copyOf('contract', `${shown().id}/management`),
+      fields: { owner, folder, tags, followUp, notes },
+    });
+    node.prepend(keptLine(kept, kept.fill) ?? '');
     return { node, fillIn };
   }
 
-  let days = shown().reminder_days;
-  let known = days;
+  let known = shown().reminder_days;
+  const days = numberInput(known, 0, 30, () => {});
   const saveReminders = () =>
-    shell.attempt(async () => {
-      await api.setReminders(shown().id, days);
-      toast(t('Changes saved'), 'ok');
-      await shell.refreshDetail();
-    });
+    keptDays.save(() =>
+      shell.attempt(async () => {
+        await api.setReminders(shown().id, Number(days.value));
+        toast(t('Changes saved'), 'ok');
+        await shell.refreshDetail();
+      }),
+    );
 
   const reminders = livePart(
     '',
     () => [isActive(shown()) && shell.canSend(), known],
     () => {
       if (!isActive(shown()) || !shell.canSend()) return null;
-      const box = numberInput(days, 0, 30, (value) => (days = value));
       return h(
         '.ct-inline',
         field(
           t('Automatic reminder interval in days (0 to pause)'),
-          box,
+          days,
           t('Changes apply to future reminders. A message already queued may still be sent.'),
         ),
         button(t('Update reminders'), saveReminders, { kind: 'plain', small: true }),
       );
     },
   );
+  const keptDays = keepFields(reminders.node, {
+    ...shell.ctx.host.copyOf('contract', `${shown().id}/reminders`),
+    fields: { days },
+  });
   const node = section(t('Organization and internal follow-up'), async (body) => {
     const people = shell.canEdit() ? await api.assignees(shown().workspace_id).catch(() => []) : [];
     form = buildForm(people);
@@ -163,7 +150,7 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     update() {
       form?.fillIn();
       const now = shown().reminder_days;
-      if (now !== known) days = known = now;
+      if (now !== known) keptDays.over({ days: String((known = now)) });
       reminders.update();
     },
   };

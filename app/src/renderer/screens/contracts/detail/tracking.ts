@@ -1,4 +1,6 @@
 // The term that a document sets, and what it obliges to. Only tracked here: nothing of it reaches the other side.
+import { keptLine } from '../../../controls/kept-line.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
 import { newId } from '../editor/state.ts';
@@ -68,7 +70,12 @@ function trackingForm(
   showNewer: (record: Tracking) => void,
 ): HTMLElement {
   let record = first;
-  const settings: TrackingSettings = { ...defaults(), ...structuredClone(record.settings) };
+  const copy = openCopy<TrackingSettings>(shell.ctx.host.copyOf('contract', `${id}/tracking`), {
+    ...defaults(),
+    ...record.settings,
+  });
+  const settings = structuredClone(copy.value());
+  const note = () => copy.change(structuredClone(settings));
   const disabled = !shell.canEdit();
 
   const term = livePart(
@@ -181,27 +188,29 @@ function trackingForm(
   }
   showObligations();
 
-  const save = () =>
-    shell.attempt(async () => {
-      const sent = structuredClone(settings);
-      const write = ({ revision }: Tracking) => shell.api.saveTracking(id, sent, revision);
-      const newer = () => shell.api.tracking(id);
-      const saved = await orChosen(shell, () => write(record), {
-        newer,
-        mine: write,
-        form,
-        theirs: showNewer,
-      });
-      if (!saved) return;
-      record = saved;
-      toast(t('Tracking details saved'), 'ok');
-      term.update();
+  const save = () => copy.send(() => shell.attempt(write));
+  async function write() {
+    const sent = structuredClone(settings);
+    const over = ({ revision }: Tracking) => shell.api.saveTracking(id, sent, revision);
+    const newer = () => shell.api.tracking(id);
+    const saved = await orChosen(shell, () => over(record), {
+      newer,
+      mine: over,
+      copy,
+      theirs: showNewer,
     });
+    if (!saved) return;
+    record = saved;
+    copy.over(sent);
+    toast(t('Tracking details saved'), 'ok');
+    term.update();
+  }
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });
   zone.oninput = () => (settings.timezone = zone.value);
   const form = h(
     '.ns-stack',
+    { 'data-kept': '', oninput: note, onchange: note, onclick: note },
     term.node,
     h(
       '.ct-fields.ct-tracking',
@@ -222,5 +231,9 @@ function trackingForm(
     !disabled &&
       h('.ns-row', add, button(t('Save contract tracking'), save, { kind: 'primary', small: true })),
   );
-  return form;
+  return h(
+    '.ns-stack',
+    keptLine(copy, () => showNewer(record)),
+    form,
+  );
 }

@@ -1,11 +1,17 @@
 // Where the contract that is being edited waits: in front, or for this business until the owner comes back to it.
+import { openCopy } from '../../../controls/working-copy.ts';
 import type { MakingContext } from '../../kits/making/index.ts';
 import type { ShellState } from '../shell-state.ts';
 import { t } from '../words.ts';
-import { earlierWork, endWork, noteWork } from './held-work.ts';
 import { isDirty, type Editor } from './state.ts';
 
 const EDITOR = 'editor';
+
+/** For the next window too. Each business has one, which is kept whole: its pages and fields only fit together. */
+function copyIn(ctx: MakingContext, title = '') {
+  const place = { ...ctx.host.copyOf('edited contract'), ...(title && { name: () => title }) };
+  return openCopy<{ editor?: Editor }>(place, {});
+}
 
 export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => void) {
   /** Unsaved edits wait here, for this business, until the owner comes back to them. */
@@ -13,7 +19,9 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
     const waiting = ctx.cached<Editor>(EDITOR);
     if (!ctx.alive && waiting && waiting !== editor) return; // another has taken its place
     ctx.keep(EDITOR, isDirty(editor) ? editor : undefined);
-    noteWork(ctx, editor);
+    // what was only read for it is read again
+    const work = isDirty(editor) ? { ...editor, contacts: null, waChoices: null } : undefined;
+    copyIn(ctx, editor.spec.title.trim()).change({ editor: work });
   }
 
   /** What it held is saved, or may go. */
@@ -21,7 +29,7 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
     const { editor } = state;
     state.editor = undefined;
     if (!editor || ctx.cached(EDITOR) !== editor) return;
-    endWork(ctx);
+    copyIn(ctx).end();
     ctx.keep(EDITOR, undefined);
   }
 
@@ -45,6 +53,6 @@ export function editorPlace(ctx: MakingContext, state: ShellState, draw: () => v
     showEditor,
     mayLeaveEditor,
     /** The edited contract that was left behind. */
-    waitingEditor: () => ctx.cached<Editor>(EDITOR) ?? earlierWork(ctx),
+    waitingEditor: () => ctx.cached<Editor>(EDITOR) ?? copyIn(ctx).value().editor,
   };
 }

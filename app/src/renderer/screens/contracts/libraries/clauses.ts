@@ -1,4 +1,6 @@
 // Reusable wording with its revisions. Documents that were made with it stay as they are.
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { isAsSent } from '../../../shared/unanswered.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, textInput, type View } from '../parts.ts';
@@ -81,20 +83,22 @@ export function clausesView(shell: Shell): View {
     async function save() {
       if (!clause.title.trim() || !clause.content.trim())
         return toast(t('Complete all required fields.'), 'error');
-      await shell.attempt(async () => {
-        const sent = { ...clause };
-        await api.saveClause(wid, sent);
-        const isTypedOn = !isAsSent(clause, sent);
-        if (own.isConnected && !isTypedOn) fill(form); // another may have been opened meanwhile
-        await load();
-        if (!own.isConnected || !isTypedOn) return;
-        const { id, revision, title: name, category: kind, content: text } = sent;
-        const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
-        // who has typed on goes on, over what was just saved
-        if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
-          clause.revision = saved.revision;
-        else fill(form);
-      });
+      await kept.save(() =>
+        shell.attempt(async () => {
+          const sent = { ...clause };
+          await api.saveClause(wid, sent);
+          const isTypedOn = !isAsSent(clause, sent);
+          if (own.isConnected && !isTypedOn) fill(form); // another may have been opened meanwhile
+          await load();
+          if (!own.isConnected || !isTypedOn) return;
+          const { id, revision, title: name, category: kind, content: text } = sent;
+          const saved = state.answer?.find((one) => one.id === id && one.revision > revision);
+          // who has typed on goes on, over what was just saved
+          if (saved && isAsSent(saved, { title: name, category: kind, content: text }))
+            clause.revision = saved.revision;
+          else fill(form);
+        }),
+      );
     }
     function take({ title: name, category: kind, content: text }: Clause) {
       Object.assign(clause, { title: name, category: kind, content: text });
@@ -103,12 +107,15 @@ export function clausesView(shell: Shell): View {
       content.value = text;
       title.focus();
     }
+    const archived = check(clause.archived, t('Archive (place)'), (on) => (clause.archived = on), {
+      disabled: readOnly,
+    });
     const own = h(
       '.ns-card.ns-stack',
       field(t('Clause title'), title),
       field(t('Category'), category),
       field(t('Content'), content),
-      check(clause.archived, t('Archive (place)'), (on) => (clause.archived = on), { disabled: readOnly }),
+      archived,
       h(
         '.ns-row',
         !readOnly && button(t('Save new revision'), save, { kind: 'primary' }),
@@ -127,6 +134,11 @@ export function clausesView(shell: Shell): View {
         ),
       ),
     );
+    const kept = keepFields(own, {
+      ...ctx.host.copyOf('clause', clause.id),
+      fields: { title, category, content, archived: archived.querySelector('input')! },
+    });
+    own.prepend(keptLine(kept, kept.fill) ?? '');
     fill(form, own);
     title.focus();
   }

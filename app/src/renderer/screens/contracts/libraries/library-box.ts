@@ -1,4 +1,5 @@
 // What the workspace's team shares: a choice to apply, and a name to save the present state under.
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button, fill, h, input, livePart, select } from '../../kits/making/index.ts';
 import { muted } from '../parts.ts';
 import type { LibraryItem } from '../records.ts';
@@ -65,20 +66,24 @@ export async function libraryBox(shell: Shell, body: HTMLElement, { kind, curren
   async function save() {
     const title = name.value.trim();
     if (!title) return name.focus();
-    await shell.attempt(async () => {
-      const added = await api.addToLibrary(wid, kind, title, current());
-      name.value = '';
-      items = await api.library(wid, kind);
-      chosen = added.id;
-      choice.update();
-    });
+    await kept.save(() =>
+      shell.attempt(async () => {
+        const added = await api.addToLibrary(wid, kind, title, current());
+        name.value = '';
+        items = await api.library(wid, kind);
+        chosen = added.id;
+        choice.update();
+      }),
+    );
   }
 
+  const adding = h('.ns-row', name, button(t('Save to library'), save, { kind: 'plain' }));
+  const kept = keepFields(adding, { ...shell.ctx.host.copyOf(`${kind} of ${wid}`), fields: { name } });
   fill(
     body,
     muted(t('Shared with this workspace team. Applying an item creates an editable copy.')),
     choice.node,
-    shell.canEdit() && h('.ns-row', name, button(t('Save to library'), save, { kind: 'plain' })),
+    shell.canEdit() && adding,
   );
 }
 

@@ -1,4 +1,6 @@
 // The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { button, field, fill, h, livePart, pickFiles, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, numberInput, textInput, type View } from '../parts.ts';
 import { readingOf } from '../reading.ts';
@@ -99,21 +101,20 @@ function openList(
     options.focus();
   });
 
-  const save = (body: object) =>
-    shell.attempt(async () => {
-      const [name, lines] = [title.value, options.value];
-      const answer = await api.saveOptionList(wid, list.id, body);
-      // what was typed meanwhile stays
-      if (title.value === name) title.value = answer.title;
-      if (options.value === lines) options.value = answer.options.join('\n');
-      list = { ...answer, title: title.value, options: options.value.split('\n') };
-      importing.clear();
-      toast(t('Saved'), 'ok');
-      versions = await api.optionListVersions(wid, list.id).catch(() => []);
-      acts.update();
-      history.update();
-      void saved();
-    });
+  const save = (body: object) => kept.save(() => shell.attempt(() => write(body)));
+  async function write(body: object) {
+    const answer = await api.saveOptionList(wid, list.id, body);
+    if ('restore_revision' in body) kept.end();
+    // what was typed meanwhile stays
+    kept.over({ title: answer.title, options: answer.options.join('\n') });
+    list = { ...answer, title: title.value, options: options.value.split('\n') };
+    importing.clear();
+    toast(t('Saved'), 'ok');
+    versions = await api.optionListVersions(wid, list.id).catch(() => []);
+    acts.update();
+    history.update();
+    void saved();
+  }
 
   const acts = livePart(
     'ns-row',
@@ -163,7 +164,7 @@ function openList(
       ),
   );
 
-  return h(
+  const node = h(
     '.ns-stack',
     h('div', button(t('Back'), back, { small: true })),
     h('h3', t('Option library')),
@@ -177,6 +178,12 @@ function openList(
     acts.node,
     history.node,
   );
+  const kept = keepFields(node, {
+    ...shell.ctx.host.copyOf('option list', first.id),
+    fields: { title, options },
+  });
+  node.firstElementChild!.after(keptLine(kept, kept.fill) ?? '');
+  return node;
 }
 
 function importPart(shell: Shell, take: (options: string[]) => void) {

@@ -50,6 +50,7 @@ export function filtersPanel(shell: Shell, change: (changes: { filters: Filters 
     body.append(
       h(
         '.ct-fields',
+        { 'data-passing': '' },
         date('created_from', 'Created from'),
         date('created_to', 'Created through'),
         date('completed_from', 'Completed from'),

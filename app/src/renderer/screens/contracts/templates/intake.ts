@@ -1,11 +1,13 @@
 // The public link of a template, where anyone can ask for a contract of their own.
+import { keepFields } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { button, copyText, field, h, input, livePart, toast } from '../../kits/making/index.ts';
 import { check, muted, textInput } from '../parts.ts';
 import type { Template } from '../records.ts';
 import type { Shell } from '../shell.ts';
 import { t } from '../words.ts';
 
-export async function intakeForm({ api, attempt }: Shell, template: () => Template, body: HTMLElement) {
+export async function intakeForm({ api, attempt, ctx }: Shell, template: () => Template, body: HTMLElement) {
   const { id, name } = template();
   let saved = await api.intake(id);
   let { enabled } = saved;
@@ -25,24 +27,29 @@ export async function intakeForm({ api, attempt }: Shell, template: () => Templa
       );
     },
   );
-  const save = () =>
-    attempt(async () => {
-      saved = await api.saveIntake(id, {
-        enabled,
-        revision: saved.revision,
-        template_revision: template().revision,
-        public_title: title.value,
-      });
-      toast(t('Saved'), 'ok');
-      link.update();
+  const save = () => kept.save(() => attempt(write));
+  async function write() {
+    saved = await api.saveIntake(id, {
+      enabled,
+      revision: saved.revision,
+      template_revision: template().revision,
+      public_title: title.value,
     });
+    toast(t('Saved'), 'ok');
+    link.update();
+  }
+  const open = check(
+    enabled,
+    t('Allow anyone with the link to request a signing contract'),
+    (on) => (enabled = on),
+  );
   body.append(
     muted(
       t(
         'Each applicant receives a separate contract and verifies their email before viewing it. Disabling stops new requests without cancelling existing contracts.',
       ),
     ),
-    check(enabled, t('Allow anyone with the link to request a signing contract'), (on) => (enabled = on)),
+    open,
     field(
       t('Public title'),
       title,
@@ -53,4 +60,9 @@ export async function intakeForm({ api, attempt }: Shell, template: () => Templa
     h('div', button(t('Save link settings'), save, { kind: 'primary' })),
     link.node,
   );
+  const kept = keepFields(body, {
+    ...ctx.host.copyOf('template', `${id}/intake`),
+    fields: { open: open.querySelector('input')!, title },
+  });
+  body.prepend(keptLine(kept, kept.fill) ?? '');
 }
