@@ -1,4 +1,5 @@
 // Where the owner writes: a line that grows with its text.
+import { keepFields } from '../../controls/kept-fields.ts';
 import { iconEl } from '../../look/icons.ts';
 import { isComposing } from '../../shared/keys.ts';
 import { h, type GhostHandle, type ScreenContext } from '../host/index.ts';
@@ -19,16 +20,11 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<b
     event.preventDefault();
     node.requestSubmit();
   };
-  function put(text: string) {
-    box.value = text;
-    box.dispatchEvent(new Event('input', { bubbles: true })); // as if it were typed: it is kept too
-  }
-  node.onsubmit = async (event) => {
+  const kept = keepFields(node, { ...ctx.copyOf('message'), fields: { box } });
+  node.onsubmit = (event) => {
     event.preventDefault();
     const { value } = box;
-    if (!value.trim()) return;
-    put('');
-    if (!(await send(value)) && !box.value) put(value);
+    if (value.trim()) void kept.sendAway(() => send(value));
   };
 
   return {

@@ -48,6 +48,10 @@ export function openMasking(brain: Brain, book: Book, sources: Source[]) {
       h('.ns-row', busyButton('', t('find_by_instructions'), searchByInstructions)),
       result,
     ),
+    keeps: {
+      ...ctx.copyOf('masking', sources.map(({ id }) => id).join()),
+      ...{ isRecord: false, fields: { instructions, keepOriginal } },
+    },
   });
   const life = sheetLife(sheet);
   const begin = life.newest();

@@ -1,10 +1,24 @@
 // What is masked in every new source of a notebook, without being asked.
 import { button } from '../../../shared/element.ts';
+import type { Values } from '../../../controls/kept-fields.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import type { Policy } from '../routes/index.ts';
 import { t } from '../words.ts';
+
+const LABELS = {
+  enabled: 'policy_enabled',
+  mode: 'policy_mode',
+  instructions: 'redact_by_instructions',
+  keepOriginal: 'keep_original',
+  certainty: 'min_confidence',
+} as const;
+
+const fieldsOf = ({ enabled, mode, instructions, keep_original, min_confidence }: Policy) => ({
+  ...{ enabled, mode, instructions, keepOriginal: keep_original, certainty: String(min_confidence) },
+});
 
 export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: string) {
   const view = loadedView(ctx, {
@@ -33,15 +47,24 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
     certainty.value = String(policy.min_confidence);
     const save = h('button.primary', { type: 'submit' }, t('save'));
 
+    /** All of it goes out: what a colleague has changed meanwhile stays. */
     const send = () =>
       attempt(async () => {
-        await routes.savePolicy(notebook, {
-          enabled: enabled.checked,
-          mode: mode.value as Policy['mode'],
-          instructions: instructions.value.trim(),
-          keep_original: keepOriginal.checked,
-          min_confidence: Number(certainty.value) || 0.75,
+        const saved = await saveOver<Values, unknown>(kept, {
+          read: async (): Promise<Values> => fieldsOf(await routes.readPolicy(notebook)),
+          write: (now) =>
+            routes.savePolicy(notebook, {
+              enabled: now.enabled === true,
+              mode: now.mode as Policy['mode'],
+              instructions: String(now.instructions).trim(),
+              keep_original: now.keepOriginal === true,
+              min_confidence: Number(now.certainty) || 0.75,
+            }),
+          nameOf: (field) => t(LABELS[field as keyof typeof LABELS]),
+          sayValue: (_, value) => (typeof value === 'boolean' ? (value ? '✓' : '–') : String(value)),
+          signal: ctx.signal,
         });
+        if (!saved) return;
         ctx.toast(t('saved'), 'ok');
         sheet.close();
       });
@@ -51,7 +74,7 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
       void whileSent(save, send);
     }
 
-    return h(
+    const form = h(
       'form.ns-stack',
       { noValidate: true, onsubmit },
       h('p.muted', t('policy_intro')),
@@ -66,5 +89,10 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
         save,
       ),
     );
+    const kept = sheet.keep({
+      ...ctx.copyOf('masking policy', notebook),
+      fields: { enabled, keepOriginal, mode, instructions, certainty },
+    });
+    return form;
   }
 }

@@ -1,6 +1,7 @@
 // Bots that join the owner's calls, and what they brought back.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { panelRow } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
@@ -57,7 +58,10 @@ export function meetingsView(brain: Brain) {
 
   async function sendBot() {
     const address = link.value.trim();
-    if (!address) return link.focus();
+    if (!address) {
+      link.focus();
+      return false;
+    }
     fill(line);
     try {
       await routes.sendBot(address);
@@ -65,16 +69,19 @@ export function meetingsView(brain: Brain) {
       line.className = 'ns-faint';
       line.textContent = t('meeting_sent');
       await view.reload();
+      return true;
     } catch (failure) {
       line.className = 'write-why';
       if (isUnsure(failure)) {
         fill(line, ctx.errorText(failure));
-        return view.reload(); // it may have joined
+        await view.reload(); // it may have joined
+        return false;
       }
       const why = refusalOf(failure);
       const leadsToPlans = why === 'meeting_subscription';
       const seePlans = () => ctx.window.openScreen('upgrade');
       fill(line, t(why), ' ', leadsToPlans && button('tiny-btn', t('see_plans'), seePlans));
+      return false;
     }
   }
 
@@ -113,15 +120,17 @@ export function meetingsView(brain: Brain) {
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileSent(send, sendBot);
+    void whileSent(send, () => kept.save(sendBot));
   }
 
+  const form = h('form.brain-send', { noValidate: true, onsubmit }, link, send);
+  const kept = keepFields(form, { ...ctx.copyOf('bot'), fields: { link } });
   const node = h(
     '.ns-page',
     h('div', h('h2', t('meetings_title')), h('p.muted', t('meetings_sub'))),
     h(
       '.ns-stack',
-      h('form.brain-send', { noValidate: true, onsubmit }, link, send),
+      form,
       line,
       h(
         '.ns-row',

@@ -51,42 +51,34 @@ export function addSources(brain: Brain, book: Book) {
   const lines = h('div');
   const send = (given: GivenFiles) => sendInto(brain, book, given);
 
-  /** A text that was neither saved nor canceled waits here, and so does one that could not be sent. */
-  const begun = `text:${book.id}`;
-
   function pasteText() {
     const text = h('textarea', {
       rows: 8,
       dir: 'auto',
       ariaLabel: t('paste_text'),
       placeholder: t('paste_text_hint'),
-      value: ctx.kept<string>(begun) ?? '',
     });
     const name = h('input', { dir: 'auto', maxLength: 120 });
     const suggestName = () => (name.placeholder = nameOfText(text.value));
     suggestName();
-    text.oninput = () => {
-      ctx.keep(begun, text.value);
-      suggestName();
-    };
+    text.oninput = suggestName;
     const dialog = ctx.dialog({
       title: t('paste_text'),
       class: 'wide',
       body: [h('.field', text), h('label.field', h('span', t('source_name')), name)],
-      actions: [button('', t('cancel'), close), h('button.primary', { type: 'submit' }, t('save'))],
+      actions: [
+        button('', t('cancel'), () => dialog.close()),
+        h('button.primary', { type: 'submit' }, t('save')),
+      ],
       async onSubmit() {
         if (!text.value.trim()) return text.focus();
-        close();
+        dialog.node.close(); // its text is there again if it doesn't arrive
         const file = `${asFileName(name.value.trim() || nameOfText(text.value) || 'note')}.txt`;
         const written = new File([text.value.trim()], file, { type: 'text/plain' });
-        const hasArrived = await send({ files: [written], unreadable: 0 });
-        if (!hasArrived && !ctx.kept(begun)) ctx.keep(begun, text.value);
+        if (await send({ files: [written], unreadable: 0 })) dialog.kept!.end();
       },
+      keeps: { ...ctx.copyOf('notebook', `${book.id}/text`), isRecord: false, fields: { text, name } },
     });
-    function close() {
-      ctx.keep(begun, undefined);
-      dialog.close();
-    }
   }
 
   const way = (icon: string, text: string, open: () => unknown) =>

@@ -1,4 +1,5 @@
 // Where the owner asks the notebook.
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { button } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { h } from '../../host/index.ts';
@@ -43,8 +44,7 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
   function ask() {
     const question = box.value.trim();
     if (!question) return;
-    box.value = '';
-    void talk.ask(question);
+    void kept.sendAway(() => talk.ask(question));
   }
 
   function update() {
@@ -82,6 +82,10 @@ export function chatPanel({ brain, book, talk }: TabParts): TabView {
   }
 
   const form = h('form.brain-ask', { onsubmit }, box, h('button.primary', { type: 'submit' }, t('ask')));
+  const kept = keepFields(form, {
+    ...brain.ctx.copyOf('notebook', `${book.id}/question`),
+    ...{ isRecord: false, fields: { box } },
+  });
   const tools = h(
     '.ns-row',
     scope,

@@ -89,7 +89,13 @@ export function conversation(brain: Brain, book: Book) {
     tell();
   }
 
-  async function ask(query: string) {
+  /** Whether the question has arrived: its answer may take a while. */
+  const ask = (query: string) =>
+    new Promise<boolean>((resolve) => {
+      void follow(query, () => resolve(true)).then(() => resolve(false));
+    });
+
+  async function follow(query: string, hasArrived: () => void) {
     begin();
     const history = historyOf(state.said);
     const answer: Said = { isQuestion: false, state: 'pending', text: '', references: [] };
@@ -105,6 +111,7 @@ export function conversation(brain: Brain, book: Book) {
       if (isShown()) state.chat ||= chat;
       const sent = { chat_session_id: chat, ...options, conversation_history: history };
       const first = await routes.ask(book.id, { query, chat_session_id: chat, source_ids, options: sent });
+      hasArrived();
       const { text, references, chat: named } = first.job ? await later(first.job, answer) : first;
       Object.assign(answer, { state: 'done', text, references });
       if (isShown() && named) state.chat = named;

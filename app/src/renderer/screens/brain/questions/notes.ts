@@ -1,5 +1,6 @@
 // Short notes of the owner's own, and answers that were worth keeping.
 import { busyButton } from '../../../controls/busy-button.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { h } from '../../host/index.ts';
@@ -18,14 +19,26 @@ export function notesPanel({ brain, book }: TabParts): TabView {
   const list = h('.ns-stack');
   const empty = h('p.empty', t('no_notes'));
 
-  const add = () =>
-    attempt(async () => {
-      const content = text.value.trim();
-      if (!content) return text.focus();
-      await routes.addNote(book.id, content, book.data.notes);
-      if (text.value.trim() === content) text.value = '';
-      await book.reload();
-    });
+  const writing = h(
+    '.ns-stack',
+    text,
+    h(
+      '.ns-row.ns-end',
+      busyButton('primary', t('add_note'), () => add()),
+    ),
+  );
+  const kept = keepFields(writing, {
+    ...ctx.copyOf('notebook', `${book.id}/note`),
+    ...{ isRecord: false, fields: { text } },
+  });
+  const add = () => kept.save(() => attempt(send));
+  async function send() {
+    const content = text.value.trim();
+    if (!content) return text.focus();
+    await routes.addNote(book.id, content, book.data.notes);
+    if (text.value.trim() === content) text.value = '';
+    await book.reload();
+  }
 
   async function remove({ id }: Note) {
     if (!(await ctx.confirm(t('confirm_delete_note'), { ok: t('delete'), danger: true }))) return;
@@ -54,7 +67,7 @@ export function notesPanel({ brain, book }: TabParts): TabView {
 
   update();
   return {
-    node: h('.ns-stack', text, h('.ns-row.ns-end', busyButton('primary', t('add_note'), add)), list, empty),
+    node: h('.ns-stack', writing, list, empty),
     update,
   };
 }

@@ -1,6 +1,6 @@
 // Records a meeting with this computer's microphone and puts it into a notebook.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { takeTyped } from '../../../controls/typed-texts.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
@@ -42,7 +42,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       if (!recording || sound.state() === 'inactive') return;
       recording.title = title.value.trim() || title.placeholder;
       keepRecording(ctx, recording, { isOver: false });
-      takeTyped(title);
+      kept.end();
     },
   });
   const target = h(
@@ -119,7 +119,7 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
       recording = { sound: taken, ms: 0, title: name, notebook: into, isInHand: true };
       keepRecording(ctx); // the one before makes room, also on the disk
       keepRecording(ctx, recording, { isOver: false });
-      takeTyped(title);
+      kept.end(); // the recording has it now
       brain.offerRecording();
       fill(result);
       showState();
@@ -214,6 +214,10 @@ export function recorderPanel(brain: Brain, into?: NotebookLink, onSaved?: () =>
     controls,
     result,
   );
+  const kept = keepFields(form, {
+    ...ctx.copyOf('recording', into?.id),
+    ...{ isRecord: false, fields: { title, target } },
+  });
   const node = canRecord() ? form : h('p.empty', t('rec_unsupported'));
   showState();
   return {

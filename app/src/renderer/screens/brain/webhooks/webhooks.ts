@@ -2,6 +2,7 @@
 import { busyButton, whileBusy } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { makeToggle } from '../../../controls/fields.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { literal } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
@@ -89,10 +90,13 @@ export function openWebhooks(brain: Brain, changes: Changes) {
       target.onchange(new Event('change'));
     }
 
-    const send = () =>
-      attempt(async () => {
-        const isNew = target.value === 'create';
-        if (isNew && !title.value.trim()) return title.focus();
+    async function send() {
+      const isNew = target.value === 'create';
+      if (isNew && !title.value.trim()) {
+        title.focus();
+        return false;
+      }
+      return attempt(async () => {
         const webhook: NewWebhook = {
           name: name.value.trim() || t('webhook'),
           target_mode: isNew ? 'create' : 'notebook',
@@ -103,13 +107,14 @@ export function openWebhooks(brain: Brain, changes: Changes) {
         name.value = title.value = '';
         await view.reload();
       });
+    }
 
     function onsubmit(event: Event) {
       event.preventDefault();
-      void whileSent(create, send);
+      void whileSent(create, () => kept.save(send));
     }
 
-    return h(
+    const form = h(
       'form.ns-card.ns-stack',
       { noValidate: true, onsubmit },
       h('h3', t('new_webhook')),
@@ -119,6 +124,11 @@ export function openWebhooks(brain: Brain, changes: Changes) {
       title,
       h('.ns-row.ns-end', create),
     );
+    const kept = keepFields(form, {
+      ...ctx.copyOf('webhook'),
+      fields: { name, target, notebook, title },
+    });
+    return form;
   }
 
   ctx.sheet({

@@ -62,7 +62,11 @@ export function openConversation(parts: Parts, news: CoreNews) {
   const said = new Set<string>();
 
   const plans: Plans = openPlans(news.changed.tell);
-  const questions = openingQuestions(thread.questions, sayAnswers, thread.toEnd);
+  const questions = openingQuestions(thread.questions, {
+    say: sayAnswers,
+    shown: thread.toEnd,
+    copyOf: ctx.copyOf,
+  });
   const follower = runFollower(
     { ...parts, plans, manager: manager.now, conversation: () => stay.id },
     {
@@ -159,9 +163,9 @@ export function openConversation(parts: Parts, news: CoreNews) {
   }
 
   function sayAnswers(text: string) {
-    if (!voice.isReady()) return void send(text);
+    if (!voice.isReady()) return send(text);
     thread.add('you', text, { full: text });
-    void send(text, { isLive: true });
+    return send(text, { isLive: true });
   }
 
   /** Every answer reaches the conversation, whichever run wrote it. */

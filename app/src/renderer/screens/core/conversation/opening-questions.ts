@@ -1,5 +1,6 @@
 // What the agents ask before they build. The answer goes out as an ordinary message of the owner's.
-import { fill, h } from '../../host/index.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
+import { fill, h, type ScreenContext } from '../../host/index.ts';
 import type { Question } from '../routes.ts';
 import { plain } from '../text.ts';
 import { t } from '../words.ts';
@@ -9,8 +10,17 @@ interface Asked extends Question {
   own: string;
 }
 
-export function openingQuestions(node: HTMLElement, say: (text: string) => unknown, shown: () => void) {
+interface Around {
+  /** False when it hasn't been sent. */
+  say(text: string): Promise<boolean>;
+  shown(): void;
+  copyOf: ScreenContext['copyOf'];
+}
+
+export function openingQuestions(node: HTMLElement, { say, shown, copyOf }: Around) {
   let asked: Asked[] = [];
+  /** What the owner has answered so far. */
+  let copy: WorkingCopy<{ answers: Pick<Asked, 'picked' | 'own'>[] }> | undefined;
 
   function show(list: Question[]) {
     asked = list
@@ -23,10 +33,22 @@ export function openingQuestions(node: HTMLElement, say: (text: string) => unkno
       }))
       .filter(({ question }) => question);
     if (!asked.length) return void fill(node);
+    const place = { ...copyOf('answers', asked.map(({ question }) => question).join()), isRecord: false };
+    const answers = () => asked.map(({ picked, own }) => ({ picked, own }));
+    const own = openCopy(place, { answers: answers() });
+    copy = own;
+    for (const [at, answer] of own.value().answers.entries()) Object.assign(asked[at]!, answer);
 
-    const go = h('button.primary', { type: 'button', disabled: true, onclick: answer }, t('askGo'));
-    const alone = h('button', { type: 'button', onclick: () => say(t('askAloneSay')) }, t('askAlone'));
-    const changed = () => (go.disabled = !answersTo(asked));
+    const go = h(
+      'button.primary',
+      { type: 'button', disabled: !answersTo(asked), onclick: answer },
+      t('askGo'),
+    );
+    const alone = h('button', { type: 'button', onclick: () => tell(t('askAloneSay')) }, t('askAlone'));
+    function changed() {
+      go.disabled = !answersTo(asked);
+      own.change({ answers: answers() });
+    }
     fill(
       node,
       asked.map((one) => drawQuestion(one, changed, () => go.click())),
@@ -37,8 +59,14 @@ export function openingQuestions(node: HTMLElement, say: (text: string) => unkno
 
   function answer() {
     const words = answersTo(asked);
-    if (words) say(words);
+    if (words) void tell(words);
   }
+
+  const tell = (words: string) =>
+    copy?.send(async () => {
+      const own = copy;
+      if (await say(words)) own?.end();
+    });
 
   return {
     show,
@@ -69,7 +97,16 @@ function answersTo(asked: Pick<Asked, 'question' | 'picked' | 'own'>[]): string 
 
 function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
   const options = one.options.map((option) =>
-    h('button', { type: 'button', dir: 'auto', ariaPressed: 'false', onclick: () => pick(option) }, option),
+    h(
+      'button',
+      {
+        type: 'button',
+        dir: 'auto',
+        ariaPressed: String(one.picked.includes(option)),
+        onclick: () => pick(option),
+      },
+      option,
+    ),
   );
   function pick(option: string) {
     const isPicked = one.picked.includes(option);
@@ -83,6 +120,7 @@ function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
     type: 'text',
     maxLength: 400,
     dir: 'auto',
+    value: one.own,
     placeholder: t('askOwn'),
     ariaLabel: `${one.question} ${t('askOwn')}`,
     oninput() {
@@ -97,7 +135,7 @@ function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
   });
   return h(
     'div.core-question',
-    { role: 'group', ariaLabel: one.question },
+    { 'data-kept': '', role: 'group', ariaLabel: one.question },
     h('strong', { dir: 'auto' }, one.question),
     options.length ? h('div.core-options', options) : null,
     own,

@@ -67,6 +67,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         placeholder: t('numField'),
         ariaLabel: t('numField'),
         value,
+        'data-passing': '',
       });
 
     function askNumber(value = '', why = '') {
@@ -169,6 +170,7 @@ export function phoneCalls(ctx: ScreenContext, systemCalls: SystemCalls, systems
         maxLength: 120,
         placeholder: t('callName'),
         ariaLabel: t('callName'),
+        'data-passing': '',
       });
       const phone = phoneField();
       const send = async () => {
