@@ -1,6 +1,7 @@
 // Who may edit the chosen app: a form for one more, and a row for each who may, with its end.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
@@ -94,13 +95,18 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     which.value = all.some(({ id }) => id === chosen) ? chosen : '';
   }
 
+  const kept = keepFields(node, {
+    ...ctx.copyOf('editor'),
+    fields: { phone, name, scope: { get: () => scope, set: choose }, which },
+  });
+
   function setReady() {
     submit.disabled = !phone.value.trim();
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileSent(submit, grant);
+    void whileSent(submit, () => kept.save(grant));
   }
 
   async function grant() {
@@ -113,9 +119,14 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     };
     const missing = missingIn(wish);
     status(line);
-    if (missing) return status(line, t(missing), 'error');
+    if (missing) {
+      status(line, t(missing), 'error');
+      return false;
+    }
+    let isGranted = false;
     try {
       const hadIt = await calls.grant(wish);
+      isGranted = true;
       status(line, t(hadIt ? 'acc_perms_already' : 'acc_perms_granted'), 'ok');
       phone.value = name.value = '';
       setReady();
@@ -123,6 +134,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     } catch (failure) {
       status(line, errorText(failure, t('acc_perms_grant_failed')), 'error');
     }
+    return isGranted;
   }
 
   const readAgain = () => Promise.all([rights.reload(), changed()]);
@@ -172,9 +184,13 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
     node,
     show() {
       offerPlaces();
+      kept.over();
       status(line);
       void rights.show();
     },
-    offerPlaces,
+    offerPlaces() {
+      offerPlaces();
+      kept.over();
+    },
   };
 }

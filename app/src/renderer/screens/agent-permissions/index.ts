@@ -2,6 +2,7 @@
 import './agent-permissions.css';
 import { busyButton } from '../../controls/busy-button.ts';
 import { failedNote, loadingNote } from '../../controls/load-notes.ts';
+import { openCopy } from '../../controls/working-copy.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { button } from '../../shared/element.ts';
 import { errorText, fill, h, type MountedScreen, type ScreenContext } from '../host/index.ts';
@@ -20,7 +21,11 @@ type Topic = 'caps' | 'groups' | 'conns';
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   let matrix: Matrix | undefined;
-  let staged = nothingStaged();
+  const copy = openCopy(ctx.copyOf('permissions', 'all'), nothingStaged(), (returned) => {
+    staged = structuredClone(returned);
+    changed();
+  });
+  let staged = structuredClone(copy.value());
   let isSaving = false;
   let hasFailed = false;
   const trouble = h('div');
@@ -116,6 +121,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
 
   function paintBar() {
     const n = countOf(staged);
+    copy.change(structuredClone(staged));
     bar.hidden = !n;
     if (n) fill(count, t(n === 1 ? 'acc_perms_pending_one' : 'acc_perms_pending', { n }));
   }
@@ -141,6 +147,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     for (const { build } of shown.values()) build();
   }
 
+  ctx.onLeave(copy.leave);
   const begin = ctx.newest();
   async function load() {
     const isWanted = begin();
@@ -166,8 +173,9 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     fill(save, t('acc_perms_saving'));
     const part = { failing: '' };
     const sent = structuredClone(staged);
+    const before = matrix;
     try {
-      await saveStaged(ctx, matrix, sent, part);
+      await copy.send(() => saveStaged(ctx, before, sent, part).finally(() => copy.change(sent)));
       ctx.toast(t('acc_perms_saved'), 'ok');
     } catch (failure) {
       const words =

@@ -1,5 +1,6 @@
 // Makes a key. The form keeps its label until a key was made with it.
 import { whileBusy } from '../../controls/busy-button.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { fill, h, ofAccount, openOrder, type ScreenContext } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
@@ -38,7 +39,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileBusy(submit, generate);
+    void whileBusy(submit, () => kept.save(generate));
   }
 
   const making = openOrder<{ key: string; name: string }>(ofAccount(ctx), 'key', {
@@ -58,10 +59,16 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
   });
   const wished = () => label.value || 'Default';
 
-  function generate() {
+  async function generate() {
     status(line);
     const name = wished();
-    return making.place(async () => ({ key: await createKey(ctx, name), name }));
+    let isMade = false;
+    await making.place(async () => {
+      const key = await createKey(ctx, name);
+      isMade = true;
+      return { key, name };
+    });
+    return isMade;
   }
 
   function paintSubmit() {
@@ -75,6 +82,7 @@ export function keyForm(ctx: ScreenContext, { showKey, reloadList, onCancel }: A
     status(line, why, 'error');
   }
 
+  const kept = keepFields(node, { ...ctx.copyOf('key'), fields: { label } });
   paintSubmit();
   node.hidden = !making.isUnderWay();
   return { node, open };

@@ -1,6 +1,7 @@
 // The owner's answer to somebody else's tender. Only the price is read here: the platform judges the proposal.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileHeld } from '../../controls/held-form.ts';
+import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { fill, h } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
 import type { Hub } from './hub.ts';
@@ -18,13 +19,17 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     new Option(t('acc_hub_p_human'), 'user'),
     new Option(t('acc_hub_p_agent'), 'agent'),
   );
-  const app = appChoice(hub);
+  const app = appChoice(hub, () => kept?.over());
   const demo = h('input', { type: 'url', dir: 'ltr', placeholder: 'https://' });
   const line = statusLine();
+  let kept: KeptFields | undefined;
 
   async function send() {
     const amount = amountOf(price.value);
-    if (amount === undefined) return sayWrongAmount(line, price);
+    if (amount === undefined) {
+      sayWrongAmount(line, price);
+      return false;
+    }
     status(line);
     try {
       await routes.propose({
@@ -37,10 +42,13 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
         proposer_type: type.value,
       });
     } catch (failure) {
-      return title.checkVisibility() ? status(line, failure) : ctx.toast(ctx.errorText(failure), 'error');
+      if (title.checkVisibility()) status(line, failure);
+      else ctx.toast(ctx.errorText(failure), 'error');
+      return false;
     }
     ctx.toast(t('acc_hub_p_sent'), 'ok');
     onSent();
+    return true;
   }
 
   const node: HTMLElement = h(
@@ -52,14 +60,16 @@ export function proposalForm(hub: Hub, tenderId: string, onSent: () => void): HT
     h('.app-hub-pair', field(t('acc_hub_p_link'), app), field(t('acc_hub_p_demo'), demo)),
     h(
       '.ns-row',
-      busyButton('primary', t('acc_hub_p_submit'), () => whileHeld(node, send)),
+      busyButton('primary', t('acc_hub_p_submit'), () => whileHeld(node, () => kept!.save(send))),
       line,
     ),
   );
+  const fields = { title, description, price, type, app, demo };
+  kept = keepFields(node, { ...ctx.copyOf('proposal for', tenderId), isRecord: false, fields });
   return node;
 }
 
-function appChoice({ ctx, routes }: Hub) {
+function appChoice({ ctx, routes }: Hub, offered: () => unknown) {
   const none = new Option(t('acc_hub_p_no_app'), '');
   const choice = h('select', none);
   function paint(apps: { id: string; name: string }[]) {
@@ -70,6 +80,7 @@ function appChoice({ ctx, routes }: Hub) {
       apps.map(({ id, name }) => new Option(name, id)),
     );
     choice.value = apps.some(({ id }) => id === chosen) ? chosen : '';
+    offered();
   }
   ctx.cached('apps', routes.myApps, paint).catch(() => {}); // a proposal needs no app
   return choice;

@@ -1,6 +1,7 @@
 // A new tender. It goes out to everybody, so only its button posts it, never the Enter key in a box.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileHeld } from '../../controls/held-form.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { iconButton } from '../../controls/icon-button.ts';
 import { button } from '../../shared/element.ts';
 import { fill, h } from '../host/index.ts';
@@ -13,12 +14,10 @@ import { t } from './words.ts';
 export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
   const title = h('input', { dir: 'auto', placeholder: t('acc_hub_f_title_ph'), oninput: paintButton });
   const description = h('textarea', { dir: 'auto', rows: 5, placeholder: t('acc_hub_f_desc_ph') });
-  /** They are no text of a field, and wait here while the screen is left. */
-  const begun = ctx.begun('tender', { features: [] as string[] });
-  const features = featureList(begun.features);
+  const features = featureList();
   const budget = amountBox();
   const deadline = h('input', { type: 'date' });
-  const postButton = busyButton('primary', t('acc_hub_post'), () => whileHeld(node, post));
+  const postButton = busyButton('primary', t('acc_hub_post'), () => whileHeld(node, () => kept.save(post)));
   const line = statusLine();
 
   function paintButton() {
@@ -27,17 +26,22 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
 
   async function post() {
     const amount = amountOf(budget.value);
-    if (amount === undefined) return sayWrongAmount(line, budget);
+    if (amount === undefined) {
+      sayWrongAmount(line, budget);
+      return false;
+    }
+    let isPosted = false;
     status(line);
     features.takeTyped();
     try {
       await routes.post({
         title: title.value,
         description: description.value,
-        features: begun.features,
+        features: features.get(),
         budget: amount,
         deadline: deadline.value || null,
       });
+      isPosted = true;
       title.value = description.value = deadline.value = '';
       budget.value = '0';
       features.clear();
@@ -49,6 +53,7 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
       else ctx.toast(ctx.errorText(failure), 'error');
     }
     paintButton();
+    return isPosted;
   }
 
   paintButton();
@@ -62,12 +67,17 @@ export function tenderForm({ ctx, routes, changed, goTo }: Hub): HTMLElement {
     h('p.ns-faint', t('acc_hub_info')),
     h('.ns-row', postButton, line),
   );
+  const kept = keepFields(node, {
+    ...ctx.copyOf('tender'),
+    fields: { title, description, features, feature: features.box, budget, deadline },
+  });
   return node;
 }
 
-function featureList(features: string[]) {
+function featureList() {
+  let features: string[] = [];
   const box = h('input', { dir: 'auto', placeholder: t('acc_hub_f_feature_ph'), onkeydown: addOnEnter });
-  const chips = h('.app-hub-tags', features.map(chipOf));
+  const chips = h('.app-hub-tags');
 
   function addOnEnter({ key, isComposing }: KeyboardEvent) {
     if (key === 'Enter' && !isComposing) add();
@@ -82,8 +92,9 @@ function featureList(features: string[]) {
     const feature = box.value.trim();
     box.value = '';
     if (!feature) return;
-    features.push(feature);
+    features = [...features, feature];
     chips.append(chipOf(feature));
+    chips.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   function chipOf(feature: string) {
@@ -92,14 +103,22 @@ function featureList(features: string[]) {
       iconButton('close', () => `${t('acc_delete')}: ${feature}`, remove, 12),
     );
     function remove() {
-      features.splice(features.indexOf(feature), 1);
+      features = features.toSpliced(features.indexOf(feature), 1);
       chip.remove();
       box.focus();
     }
     return chip;
   }
 
+  function set(next: string[]) {
+    features = next;
+    fill(chips, features.map(chipOf));
+  }
+
   return {
+    box,
+    get: () => features,
+    set,
     node: h(
       '.ns-stack',
       h('.app-hub-adding', field(t('acc_hub_f_features'), box), button('', t('acc_add'), add)),
@@ -108,8 +127,7 @@ function featureList(features: string[]) {
     takeTyped,
     clear() {
       box.value = '';
-      features.length = 0;
-      fill(chips);
+      set([]);
     },
   };
 }

@@ -102,6 +102,7 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
       h('p.ns-faint', t('facebookCard.capabilityHint')),
     ],
     save,
+    keeps: { ...ctx.copyOf('connection', one?.id), fields: { name } },
     failed: t('facebookCard.errSave'),
     onSaved,
   });

@@ -1,6 +1,7 @@
 // Mailboxes that agents can read: connected with one click at Google, or by an address and an app password.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
@@ -252,7 +253,8 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     status(line);
     if (!email.checkValidity()) {
       email.focus();
-      return status(line, t('mailboxCard.badEmail'), 'error');
+      status(line, t('mailboxCard.badEmail'), 'error');
+      return false;
     }
     const isCustom = preset.value === CUSTOM;
     const request = {
@@ -268,10 +270,12 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
       const { instance, folders } = asRecord(await ctx.api('POST', '/api/connections/imap/connect', request));
       empty();
       await onConnected(asText(asRecord(instance).email) || request.email, asNumber(folders));
+      return true;
     } catch (failure) {
       password.value = '';
       status(line, failure);
       password.focus();
+      return false;
     } finally {
       fill(submit, t('mailboxCard.submit'));
     }
@@ -285,10 +289,11 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileSent(submit, send);
+    void whileSent(submit, () => kept.save(send));
   }
 
   function cancel() {
+    kept.end();
     empty();
     close();
   }
@@ -308,5 +313,13 @@ function connectForm({ ctx }: Tab, { close, onConnected }: Around) {
     h('p.ns-faint', t('mailboxCard.submitHint')),
   );
   offer(offered);
-  return { node, offer };
+  // never the password
+  const kept = keepFields(node, { ...ctx.copyOf('mailbox'), fields: { preset, host, port, email, label } });
+  return {
+    node,
+    offer(answer: typeof offered) {
+      offer(answer);
+      kept.over({ port: port.value });
+    },
+  };
 }

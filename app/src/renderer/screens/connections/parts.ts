@@ -1,5 +1,6 @@
 // Pieces of the tabs' pages.
 import { whileBusy } from '../../controls/busy-button.ts';
+import type { Kept } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { errorText, h, loadedView, type Child, type Fallback } from '../host/index.ts';
 import { grantPicker, status, statusLine } from '../kits/account/index.ts';
@@ -72,10 +73,11 @@ interface Saving {
   /** Replaces a failure that names no reason. */
   failed: Fallback;
   onSaved?(): unknown;
+  keeps?: Kept;
 }
 
 /** A sheet that is saved. A failure leaves it open, as it was. Answers its saving button, disabled until it is ready. */
-export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved }: Saving) {
+export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {
   const line = statusLine();
   const submit = h(
     'button.primary',
@@ -87,6 +89,7 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved }:
     body: h('.ns-stack', body, line),
     actions: [button('', t('common.cancel'), () => sheet.close()), submit],
     onSubmit: () => !submit.disabled && whileBusy(submit, send),
+    keeps,
   });
   async function send() {
     status(line);

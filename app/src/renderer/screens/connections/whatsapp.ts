@@ -2,6 +2,8 @@
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
+import { keptLine } from '../../controls/kept-line.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -167,19 +169,22 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
           { alias: name.value, description: about.value },
           () => editor?.account === account && (editor = undefined), // another may be open by now
         );
+        return true;
       } catch (failure) {
         status(failed, discreetText(failure, t('whatsappIdentity.errSave')), 'error');
+        return false;
       }
     }
     function onsubmit(event: Event) {
       event.preventDefault();
-      void whileSent(save, send);
+      void whileSent(save, () => kept.save(send));
     }
     function close() {
+      kept.end();
       editor = undefined;
       view.repaint();
     }
-    return h(
+    const form = h(
       'form.ns-card.ns-stack',
       { onsubmit },
       field(t('whatsappIdentity.aliasLabel'), name),
@@ -188,6 +193,9 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
       failed,
       h('.ns-row.ns-end', button('', t('common.cancel'), close), save),
     );
+    const kept = keepFields(form, { ...ctx.copyOf('number account', account), fields: { name, about } });
+    form.prepend(keptLine(kept, kept.fill) ?? '');
+    return form;
   }
 
   async function change(method: 'PATCH' | 'SET', path: string, body?: object, then?: () => unknown) {

@@ -1,6 +1,7 @@
 // Adds a secret. What was typed stays until it is saved or the owner cancels.
 import { isUnderWay } from '../../shared/under-way.ts';
 import { whileSent } from '../../controls/held-form.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { isolate } from '../../words/isolated.ts';
 import { discreetText, fill, h, type ScreenContext } from '../host/index.ts';
@@ -55,13 +56,14 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
   function close() {
     node.hidden = true;
     node.reset();
+    kept.end();
     status(line);
     onClose();
   }
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileSent(submit, save);
+    void whileSent(submit, () => kept.save(save));
   }
 
   /** The platform gives a secret of that name the new value, and nobody can read the old one back. */
@@ -80,17 +82,24 @@ export function secretForm(ctx: ScreenContext, { reloadList, onClose }: Around) 
   async function save() {
     const missing = [name, value].find((field) => !field.value.trim());
     status(line, missing && t('secretsCard.errRequired'), 'error');
-    if (missing) return missing.focus();
+    if (missing) {
+      missing.focus();
+      return false;
+    }
     const wanted = name.value.trim();
     try {
-      if (!(await mayTakeName(wanted))) return;
+      if (!(await mayTakeName(wanted))) return false;
       await addSecret(ctx, { name: wanted, value: value.value, description: description.value.trim() });
       close();
       reloadList();
+      return true;
     } catch (failure) {
       status(line, discreetText(failure, t('secretsCard.errSave')), 'error');
+      return false;
     }
   }
 
+  // never the value
+  const kept = keepFields(node, { ...ctx.copyOf('secret'), fields: { name, description } });
   return { node, open };
 }

@@ -3,6 +3,7 @@
 import { isUnderWay } from '../../shared/under-way.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
+import { keepFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { orFound } from '../../shared/unanswered.ts';
@@ -59,7 +60,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   const appField = h('div', field(t('mcp.app.label'), appChoice));
   const reachLine = h('span', { dir: 'auto' });
   const scopeLine = h('span.mcp-scopes');
-  const submit = busyButton('primary', t('mcp.create.button'), create);
+  const submit = busyButton('primary', t('mcp.create.button'), () => kept.save(create));
 
   const reaches = choiceButtons(
     { class: 'mcp-reach', name: () => t('mcp.receive.scope') },
@@ -152,8 +153,13 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
   async function create() {
     status(line);
     const [app, scopes, label] = [mode === 'app' ? chosenApp() : undefined, effective(), reach()];
-    if (mode === 'app' && !app) return status(line, t('mcp.msg.chooseApp'), 'error');
-    if (!scopes.length) return status(line, t('mcp.msg.choosePermission'), 'error');
+    const missing =
+      mode === 'app' && !app ? 'mcp.msg.chooseApp' : !scopes.length && 'mcp.msg.choosePermission';
+    if (missing) {
+      status(line, t(missing), 'error');
+      return false;
+    }
+    let isMade = false;
     const wish = {
       label: `Account MCP - ${app ? app.name : 'all owned apps'}`,
       app_id: app?.id ?? '',
@@ -167,11 +173,13 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
           async () => ({}),
         ),
       );
+      isMade = true;
       const token = asText(answer.token);
       const granted = asList(answer.scopes).map(asText);
       const text = token && connectionText(token, label, granted.length ? granted : scopes);
       return { text, name: label };
     });
+    return isMade;
   }
 
   /** Written for the AI client, in the language that all of them read. */
@@ -200,36 +208,54 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
 
   paint();
   reaches.node.ariaBusy = 'true'; // until the apps are known
-  return {
-    node: h(
-      '.ns-stack.mcp-create',
-      line,
-      reveal.node,
-      h('div', h('h2', t('mcp.create.title')), h('p.muted', t('mcp.create.text'))),
-      reaches.node,
-      appField,
-      appTrouble,
-      h('div', h('h3', t('mcp.perm.heading')), h('p.muted', t('mcp.perm.help'))),
-      presets.node,
-      h(
-        '.mcp-groups',
-        boxes.map(({ node }) => node),
-      ),
-      h(
-        'section.ns-card.ns-stack',
-        h('h3', t('mcp.receive.title')),
-        h(
-          '.ns-row',
-          h('span.muted', t('mcp.receive.endpoint')),
-          h('.ns-grow', literal(endpoint)),
-          copyButton(ctx, endpoint),
-        ),
-        h('p', h('span.muted', t('mcp.receive.scope')), ' ', reachLine),
-        h('p', h('span.muted', t('mcp.perm.heading')), ' ', scopeLine),
-        h('p.ns-faint', t('mcp.receive.note')),
-      ),
-      h('.ns-row.ns-end', submit),
+  const node = h(
+    '.ns-stack.mcp-create',
+    line,
+    reveal.node,
+    h('div', h('h2', t('mcp.create.title')), h('p.muted', t('mcp.create.text'))),
+    reaches.node,
+    appField,
+    appTrouble,
+    h('div', h('h3', t('mcp.perm.heading')), h('p.muted', t('mcp.perm.help'))),
+    presets.node,
+    h(
+      '.mcp-groups',
+      boxes.map(({ node }) => node),
     ),
+    h(
+      'section.ns-card.ns-stack',
+      h('h3', t('mcp.receive.title')),
+      h(
+        '.ns-row',
+        h('span.muted', t('mcp.receive.endpoint')),
+        h('.ns-grow', literal(endpoint)),
+        copyButton(ctx, endpoint),
+      ),
+      h('p', h('span.muted', t('mcp.receive.scope')), ' ', reachLine),
+      h('p', h('span.muted', t('mcp.perm.heading')), ' ', scopeLine),
+      h('p.ns-faint', t('mcp.receive.note')),
+    ),
+    h('.ns-row.ns-end', submit),
+  );
+  const kept = keepFields(node, {
+    ...ctx.copyOf('token'),
+    fields: {
+      mode: {
+        get: () => mode,
+        set(next: Mode) {
+          mode = next;
+          paint();
+        },
+      },
+      scopes: {
+        get: () => selected,
+        set: choose,
+      },
+      app: appChoice,
+    },
+  });
+  return {
+    node,
     /** A token for every app can be made all the same. */
     appsFailed(retry: () => Promise<void>) {
       reaches.node.ariaBusy = null;
@@ -252,6 +278,7 @@ export function newToken(ctx: ScreenContext, onMade: () => unknown) {
       );
       appChoice.disabled = !owned.length;
       appChoice.value = owned.some(({ id }) => id === chosen) ? chosen : (owned[0]?.id ?? '');
+      kept.over({ app: appChoice.value });
       paint();
     },
   };

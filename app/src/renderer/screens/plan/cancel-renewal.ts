@@ -36,7 +36,7 @@ export function cancelRenewal(ctx: ScreenContext, { say, onCanceled }: Around) {
 
   async function ask() {
     say('');
-    const reason = h('textarea', { rows: 3, maxLength: 500, dir: 'auto' });
+    const reason = h('textarea', { rows: 3, maxLength: 500, dir: 'auto', 'data-passing': '' });
     const content = [h('p', t('acc_plan_cx_explanation')), field(t('acc_plan_cx_reason'), reason)];
     const isSure = await ctx.confirm(content, {
       title: t('acc_plan_cx_title'),

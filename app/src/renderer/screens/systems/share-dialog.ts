@@ -106,6 +106,7 @@ export function openShareDialog(
     shareCall('systemsDashboard.errInvite', async ({ collaborators }) => {
       const { people, isSent } = await invite(ctx, id, email.value.trim(), role.value);
       email.value = '';
+      kept!.end();
       takePeople(people ?? collaborators);
       notice(t(isSent ? 'systemsDashboard.noticeEmailSent' : 'systemsDashboard.noticeAccessAdded'), 2600);
     }).then(() => email.focus()); // for the next one, or to mend this one
@@ -218,9 +219,10 @@ export function openShareDialog(
     );
   }
 
-  const { closed } = ctx.dialog({
+  const { closed, kept } = ctx.dialog({
     title: tNodes('acc_systems_share', { name: h('bdi', nameOf(system)) }),
     body: [h('.ns-stack', content, line)],
+    keeps: { ...ctx.copyOf('system', `${id}/invitation`), isRecord: false, fields: { email, role } },
   });
   void closed.then(() => {
     isOpen = false;

@@ -1,6 +1,7 @@
 // Makes a webhook. The form keeps what was typed, also while it is closed, until a webhook was made of it.
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
+import { keepFields, type KeptFields } from '../../controls/kept-fields.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
@@ -51,6 +52,7 @@ export function webhookForm(
     h('.ns-row.ns-end', button('', t('cancel'), close), submit),
   );
 
+  let kept: KeptFields | undefined;
   const ticked = () => [...events.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value);
 
   function offerAgents(agents: Named[]) {
@@ -61,6 +63,7 @@ export function webhookForm(
       choices.map(({ id, name }) => h('option', { value: id, selected: id === chosen }, name)),
     );
     agentsTrouble.hidden = true;
+    kept?.over();
   }
 
   function sayAgentsFailed() {
@@ -82,6 +85,7 @@ export function webhookForm(
       );
     });
     fill(events, rows);
+    kept?.over();
   }
 
   function toggle() {
@@ -97,14 +101,15 @@ export function webhookForm(
 
   function onsubmit(event: Event) {
     event.preventDefault();
-    void whileSent(submit, create);
+    void whileSent(submit, () => kept!.save(create));
   }
 
   async function create() {
     const target_url = address.value.trim();
     if (!target_url) {
       ctx.toast(t('acc_webhooks_url_needed'), 'error');
-      return address.focus();
+      address.focus();
+      return false;
     }
     const webhook = {
       target_url,
@@ -112,7 +117,13 @@ export function webhookForm(
       event_types: ticked(),
       description: description.value.trim(),
     };
-    await making.place(async () => ({ ...(await createWebhook(ctx, webhook, listed())), webhook }));
+    let isMade = false;
+    await making.place(async () => {
+      const made = await createWebhook(ctx, webhook, listed());
+      isMade = true;
+      return { ...made, webhook };
+    });
+    return isMade;
   }
 
   const making = openOrder<{ id: string; secret: string; webhook: NewWebhook }>(ctx, 'webhook', {
@@ -138,6 +149,13 @@ export function webhookForm(
   }
 
   offerAgents([]);
+  const ticks = {
+    get: ticked,
+    set(types: string[]) {
+      for (const box of events.querySelectorAll('input')) box.checked = types.includes(box.value);
+    },
+  };
+  kept = keepFields(node, { ...ctx.copyOf('webhook'), fields: { address, agent, ticks, description } });
   paintSubmit();
   node.hidden = !making.isUnderWay();
   const place = () => (node.hidden ? '' : joined(t('acc_webhooks_new'), address.value.trim()));

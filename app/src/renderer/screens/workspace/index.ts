@@ -1,8 +1,12 @@
 // The workspace's name, description and billing address, and the ways to what it costs.
 import { whileBusy } from '../../controls/busy-button.ts';
+import { keepFields, type KeptFields, type Values } from '../../controls/kept-fields.ts';
+import { keptLine } from '../../controls/kept-line.ts';
+import { saveOver } from '../../controls/save-over.ts';
 import {
   asRecord,
   asText,
+  fill,
   h,
   loadedView,
   openAddress,
@@ -18,7 +22,18 @@ export { words } from './words.ts';
 type AccountWorkspace = Record<string, unknown>;
 
 const SAVED_MS = 3000;
+const LABELS = {
+  name: 'workspacePage.nameLabel',
+  description: 'workspacePage.descriptionLabel',
+  billing_email: 'workspacePage.billingEmailLabel',
+} as const;
 const FIELDS = ['name', 'description', 'billing_email'] as const;
+
+const fieldsOf = ({ name, description, billing_email }: AccountWorkspace) => ({
+  name: asText(name),
+  description: asText(description),
+  billing_email: asText(billing_email),
+});
 
 export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   const boxes = {
@@ -30,32 +45,40 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     }),
     billing_email: h('input', { type: 'email', dir: 'ltr', placeholder: 'billing@company.com' }),
   };
-  const touched = new Set<string>();
+  let kept: KeptFields | undefined;
   const save = h('button.primary', { type: 'submit' }, t('workspacePage.save'));
   const line = statusLine();
-  let record: AccountWorkspace = {};
-
-  function take(answer: AccountWorkspace) {
-    record = answer;
-    for (const name of FIELDS) if (!touched.has(name)) boxes[name].value = asText(record[name]);
+  const begun = h('div');
+  function take(record: AccountWorkspace) {
+    const stored = fieldsOf(record);
+    if (kept) return void kept.over(stored);
+    for (const name of FIELDS) boxes[name].value = stored[name];
+    kept = keepFields(form, { ...ctx.copyOf('workspace', 'own'), fields: boxes });
+    fill(begun, keptLine(kept, kept.fill));
   }
 
+  /** All of it travels back: what was changed elsewhere meanwhile stays. */
   async function saveRecord() {
     status(line);
+    if (!kept) return;
+    let now: AccountWorkspace | undefined;
     try {
-      // the rest of the record goes back with the fields, so an old one would undo what was changed elsewhere
-      const now = await view.fresh().catch(() => undefined);
-      if (!now) return status(line, t('workspace_load_failed'), 'error');
-      const typed = Object.fromEntries(FIELDS.map((name) => [name, boxes[name].value]));
-      const saved = asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...now, ...typed }));
-      // what was written while it was being saved is still the owner's
-      for (const name of FIELDS) if (boxes[name].value === typed[name]) touched.delete(name);
+      const done = await saveOver<Values, AccountWorkspace>(kept, {
+        async read(): Promise<Values> {
+          now = await view.fresh();
+          return fieldsOf(now);
+        },
+        write: async (typed) => asRecord(await ctx.api('PUT', '/api/auth/workspace', { ...now, ...typed })),
+        nameOf: (name) => t(LABELS[name as keyof typeof LABELS]),
+        signal: ctx.signal,
+      });
+      if (!done) return;
       ctx.forget('workspace');
-      take({ ...now, ...typed, ...saved });
+      take({ ...now, ...done.value, ...done.saved });
       status(line, `✓ ${t('workspacePage.saved')}`, 'ok');
       ctx.later(SAVED_MS, () => status(line));
     } catch (failure) {
-      status(line, failure);
+      status(line, now ? failure : t('workspace_load_failed'), 'error');
     }
   }
 
@@ -63,12 +86,10 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     event.preventDefault();
     void whileBusy(save, saveRecord);
   }
-  function oninput({ target }: Event) {
-    for (const name of FIELDS) if (boxes[name] === target) touched.add(name);
-  }
   const form = h(
     'form.ns-card.ns-stack',
-    { noValidate: true, inert: true, onsubmit, oninput },
+    { noValidate: true, inert: true, onsubmit },
+    begun,
     h('h2', t('workspacePage.basicInfo')),
     field(t('workspacePage.nameLabel'), boxes.name),
     field(t('workspacePage.descriptionLabel'), boxes.description),
@@ -90,7 +111,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
 
   root.append(h('.ns-page', h('p.muted', t('workspacePage.subtitle')), view.node, links(ctx)));
-  return { refresh: () => (touched.size ? undefined : view.reload()) };
+  return { refresh: view.reload };
 }
 
 function links(ctx: ScreenContext) {

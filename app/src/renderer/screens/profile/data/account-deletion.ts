@@ -12,6 +12,7 @@ const READING_MS = 900;
 
 export function accountDeletion(ctx: ScreenContext): HTMLElement {
   const word = h('input', { dir: 'ltr', autocomplete: 'off', placeholder: WORD, oninput: () => enable() });
+  word.dataset.passing = '';
   const remove = h('button.danger', { type: 'submit' }, t('profile.32'));
   const line = statusLine();
   const enable = () => void (remove.disabled = word.value !== WORD);

@@ -1,6 +1,9 @@
 // Who the owner is, and how the AI talks to them.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
+import { keepFields, type KeptFields, type Values } from '../../../controls/kept-fields.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
 import { badge, discreetText, fill, h, type ScreenContext } from '../../host/index.ts';
@@ -26,52 +29,23 @@ const LENGTH: Choice[] = [
   { id: 'detailed', icon: '📖', label: 'profile.18', about: 'profile.21' },
 ];
 
+const LABELS = { name: 'profile.2', personality: 'profile.8', length: 'profile.15' } as const;
+
 export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElement {
   const head = h('.profile-head');
-  const name = h('input', { dir: 'auto', autocomplete: 'name', oninput: () => (isTyped = true) });
+  const name = h('input', { dir: 'auto', autocomplete: 'name' });
   const email = h('input', { dir: 'ltr', readOnly: true });
   const since = h('p.muted');
   const personality = choiceRow(t('profile.8'), PERSONALITY, 'enthusiastic');
   const length = choiceRow(t('profile.15'), LENGTH, 'concise');
   const line = statusLine();
-  let isTyped = false;
+  let kept: KeptFields | undefined;
 
-  record.follow((profile) => {
-    fill(head, avatar(ctx, profile), whoLines(profile));
-    if (!isTyped) name.value = profile.full_name;
-    email.value = profile.email;
-    const date = ctx.fmtDate(profile.created_date, { dateStyle: 'medium' });
-    since.textContent = `${t('profile.5')} ${date || '-'}`;
-    personality.follow(profile.ai_personality);
-    length.follow(profile.ai_response_length);
-  });
-
-  async function save() {
-    status(line);
-    try {
-      if (!(await record.fresh())) return status(line, t('profile.47'), 'error');
-      const sent = {
-        full_name: name.value,
-        ai_personality: personality.chosen(),
-        ai_response_length: length.chosen(),
-      };
-      const saved = await saveProfile(ctx, sent);
-      if (ctx.signal.aborted) return;
-      isTyped = name.value !== sent.full_name; // written while it was being saved
-      personality.settle(sent.ai_personality);
-      length.settle(sent.ai_response_length);
-      ctx.forget('profile');
-      record.merge({ ...sent, ...saved, full_name: saved.full_name ?? sent.full_name });
-      ctx.window.renameOwner(saved.full_name ?? sent.full_name);
-      status(line, t('profile.46'), 'ok');
-    } catch (failure) {
-      status(line, discreetText(failure, t('profile.47')), 'error');
-    }
-  }
-
-  return h(
+  const begun = h('div');
+  const form = h(
     '.ns-stack.profile-details',
     head,
+    begun,
     field(t('profile.2'), name),
     field(t('profile.3'), email, t('profile.4')),
     since,
@@ -84,36 +58,88 @@ export function detailsForm(ctx: ScreenContext, record: ProfileRecord): HTMLElem
     ),
     h('.ns-row', busyButton('primary', t('profile.36'), save), line),
   );
+  const fieldsOf = (profile: AccountProfile) => ({
+    name: profile.full_name,
+    personality: personality.known(profile.ai_personality),
+    length: length.known(profile.ai_response_length),
+  });
+  record.follow((profile) => {
+    fill(head, avatar(ctx, profile), whoLines(profile));
+    email.value = profile.email;
+    const date = ctx.fmtDate(profile.created_date, { dateStyle: 'medium' });
+    since.textContent = `${t('profile.5')} ${date || '-'}`;
+    const stored = fieldsOf(profile);
+    if (kept) return void kept.over(stored);
+    name.value = stored.name;
+    personality.set(stored.personality);
+    length.set(stored.length);
+    kept = keepFields(form, { ...ctx.copyOf('profile', 'own'), fields: { name, personality, length } });
+    fill(begun, keptLine(kept, kept.fill));
+  });
+
+  /** All of it goes out: the name may have been changed in Settings meanwhile. */
+  async function save() {
+    status(line);
+    if (!kept) return;
+    try {
+      const done = await saveOver<Values, Partial<AccountProfile> & { full_name: string }>(kept, {
+        async read(): Promise<Values> {
+          const now = await record.fresh();
+          if (!now) throw new Error(t('profile.47'));
+          return fieldsOf(now);
+        },
+        write: async (value) => {
+          const sent = {
+            full_name: String(value.name),
+            ai_personality: String(value.personality),
+            ai_response_length: String(value.length),
+          };
+          return { ...sent, ...(await saveProfile(ctx, sent)) };
+        },
+        nameOf: (field) => t(LABELS[field as keyof typeof LABELS]),
+        sayValue(_, value) {
+          const choice = [...PERSONALITY, ...LENGTH].find(({ id }) => id === value);
+          return choice ? t(choice.label) : String(value);
+        },
+        signal: ctx.signal,
+      });
+      if (!done || ctx.signal.aborted) return;
+      ctx.forget('profile');
+      record.merge(done.saved);
+      ctx.window.renameOwner(done.saved.full_name);
+      status(line, t('profile.46'), 'ok');
+    } catch (failure) {
+      status(line, discreetText(failure, t('profile.47')), 'error');
+    }
+  }
+
+  return form;
 }
 
-/** What the owner has chosen stays until it is saved, whatever arrives meanwhile. */
 function choiceRow(name: string, choices: Choice[], first: string) {
   const about = h('p.ns-faint');
   let current = first;
-  let isChosen = false;
   const row = choiceButtons(
     { class: 'segmented', name: () => name },
     choices.map(({ id }) => id),
     (id) => {
       const { icon, label } = choices.find((choice) => choice.id === id)!;
-      return button('', `${icon} ${t(label)}`, () => {
-        isChosen = true;
-        show(id);
-      });
+      return button('', `${icon} ${t(label)}`, () => set(id));
     },
   );
-  function show(id: string) {
+  function set(id: string) {
     current = id;
     row.mark(id);
     const shown = choices.find((choice) => choice.id === id);
     about.textContent = shown ? t(shown.about) : '';
   }
-  show(first);
+  set(first);
   return {
     node: h('.field', h('span', name), h('div', row.node), about),
-    chosen: () => current,
-    follow: (id: string) => !isChosen && choices.some((choice) => choice.id === id) && show(id),
-    settle: (saved: string) => void (isChosen = current !== saved),
+    get: () => current,
+    set,
+    /** The usual one in the place of one that this version doesn't know. */
+    known: (id: string) => (choices.some((choice) => choice.id === id) ? id : first),
   };
 }
 

@@ -1,5 +1,6 @@
 // From which address each of the owner's apps sends.
 import { busyButton } from '../../../controls/busy-button.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
 import { emptyNote, fill, h, loadedView, repaint, type Child, type ScreenContext } from '../../host/index.ts';
@@ -63,6 +64,8 @@ export function emailTab(ctx: ScreenContext): HTMLElement {
 function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLElement {
   const content = h('.ns-stack.profile-sender', { tabIndex: -1 });
   const line = statusLine();
+  const begun = h('div');
+  let isPointedOut = false;
   const sender = openSender(ctx, app, life, draw);
   const { state } = sender;
   const rules = enabledRules(() => state.busy);
@@ -72,6 +75,10 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
     repaint(content, view);
     rules.apply();
     status(line, state.notice?.text, state.notice?.isFailure ? 'error' : 'ok');
+    const copy = sender.copy();
+    if (!copy || isPointedOut) return;
+    isPointedOut = true;
+    fill(begun, keptLine(copy, sender.discard));
   }
 
   function view(): Child {
@@ -92,5 +99,5 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   void sender.load();
   // a consent given in the browser shows when the owner is back
   window.addEventListener('focus', () => !state.busy && void sender.load(), { signal: life });
-  return h('.ns-stack', content, h('.acc-say', line));
+  return h('.ns-stack', { 'data-kept': '' }, begun, content, h('.acc-say', line));
 }

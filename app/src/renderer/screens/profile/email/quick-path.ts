@@ -21,7 +21,7 @@ export function quickPath(sender: Sender, rules: Rules): Child {
     type: 'checkbox',
     checked: state.quickConsent,
     onchange() {
-      state.quickConsent = consent.checked;
+      sender.consentQuickly(consent.checked);
       rules.apply();
     },
   });

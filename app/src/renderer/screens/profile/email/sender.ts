@@ -1,4 +1,5 @@
 // The sender of one app: what is known of it, what the owner has typed, and the changes, which run one at a time.
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';
 import { t } from '../words.ts';
 import { senderRoutes, type EmailProviderStatus, type SenderDraft } from './routes.ts';
@@ -11,6 +12,30 @@ import {
   type DeliveryMode,
   type SenderField,
 } from './sender-rules.ts';
+
+/** Every field of the profile, each consent by its name, and the way. */
+type Begun = Record<string, unknown>;
+
+const CONSENT = 'consent ';
+
+/** What the platform has. Without a setup, what it knows from the owner's Google account. */
+function storedIn({ onboarding, gmail }: EmailProviderStatus): Begun {
+  const { profile = {}, consents = {}, delivery_mode } = onboarding ?? {};
+  const known = gmail.connected
+    ? { sender_name: gmail.name, sender_email: gmail.email, reply_to: gmail.email }
+    : {};
+  const fields = Object.entries(onboarding ? profile : known).map(([name, value]) => [
+    name,
+    name in EMPTY_PROFILE ? String(value ?? '') : value,
+  ]);
+  const given = Object.entries(consents).map(([name, isGiven]) => [CONSENT + name, isGiven]);
+  return {
+    ...EMPTY_PROFILE,
+    ...Object.fromEntries([...fields, ...given]),
+    mode: delivery_mode === 'custom_domain' ? delivery_mode : 'gmail_oauth',
+    quickConsent: false,
+  };
+}
 
 export type Sender = ReturnType<typeof openSender>;
 
@@ -29,34 +54,29 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     loadError: '',
     busy: false,
   };
-  /** What the owner changed since the last save. No answer of the platform lays itself over that. */
-  const touched = { fields: new Set<string>(), consents: new Set<string>(), mode: false };
+  /** From the first answer on. No later one lays itself over what the owner has changed. */
+  let copy: WorkingCopy<Begun> | undefined;
+  const begun = (): Begun => {
+    const { mode, quickConsent, profile, consents } = state;
+    const given = Object.entries(consents).map(([name, isGiven]) => [CONSENT + name, isGiven]);
+    return { ...profile, ...Object.fromEntries(given), mode, quickConsent };
+  };
+  function show({ mode, quickConsent, ...fields }: Begun) {
+    state.mode = mode as DeliveryMode;
+    state.quickConsent = quickConsent === true;
+    state.consents = {};
+    for (const [name, value] of Object.entries(fields))
+      if (name.startsWith(CONSENT)) state.consents[name.slice(CONSENT.length)] = value === true;
+      else state.profile[name] = value;
+  }
   let painted = '';
 
   function takeStatus(status: EmailProviderStatus) {
     state.status = status;
     state.loadError = '';
-    const { onboarding, gmail } = status;
-    const fill = (from: Record<string, unknown>) => {
-      for (const [name, value] of Object.entries(from))
-        if (!touched.fields.has(name))
-          state.profile[name] = name in EMPTY_PROFILE ? String(value ?? '') : value;
-    };
-    if (onboarding) {
-      if (!touched.mode)
-        state.mode = onboarding.delivery_mode === 'custom_domain' ? 'custom_domain' : 'gmail_oauth';
-      fill(onboarding.profile);
-      const given = new Set([...Object.keys(state.consents), ...Object.keys(onboarding.consents)]);
-      for (const name of given)
-        if (!touched.consents.has(name)) state.consents[name] = !!onboarding.consents[name];
-    } else if (gmail.connected) {
-      const { sender_name, sender_email, reply_to } = state.profile;
-      fill({
-        sender_name: sender_name || gmail.name,
-        sender_email: sender_email || gmail.email,
-        reply_to: reply_to || gmail.email,
-      });
-    }
+    const now = storedIn(status);
+    copy ??= openCopy(ctx.copyOf('sender', app), now);
+    show(copy.over(now));
   }
 
   async function load() {
@@ -94,14 +114,6 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     const { mode: delivery_mode, profile, consents } = state;
     return structuredClone({ delivery_mode, profile, consents });
   };
-  /** What the owner has changed since it was `sent` stays touched. */
-  function settle(sent: SenderDraft) {
-    for (const name of touched.fields)
-      if (state.profile[name] === sent.profile[name]) touched.fields.delete(name);
-    for (const name of touched.consents)
-      if (state.consents[name] === sent.consents[name]) touched.consents.delete(name);
-    touched.mode = state.mode !== sent.delivery_mode;
-  }
 
   const gmailAddress = () => normalizeGmail(state.profile.sender_email);
   const gmail = () =>
@@ -111,6 +123,12 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
 
   return {
     state,
+    copy: () => copy,
+    discard() {
+      copy?.end();
+      if (copy) show(copy.value());
+      draw();
+    },
     load,
     gmail,
     gmailAddress,
@@ -126,15 +144,19 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
 
     type(name: SenderField, text: string) {
       state.profile[name] = text;
-      touched.fields.add(name);
+      copy?.change(begun());
     },
     consent(name: string, given: boolean) {
       state.consents[name] = given;
-      touched.consents.add(name);
+      copy?.change(begun());
+    },
+    consentQuickly(given: boolean) {
+      state.quickConsent = given;
+      copy?.change(begun());
     },
     setMode(mode: DeliveryMode) {
       state.mode = mode;
-      touched.mode = true;
+      copy?.change(begun());
       draw();
     },
     goTo(step: number) {
@@ -153,13 +175,13 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     activateGmail: () =>
       run(async () => {
         const { email, name } = gmail();
-        const sent = draft();
+        const sent = begun();
         await routes.activateGmail({
           sender_name: state.profile.sender_name || name,
           sender_email: state.profile.sender_email || email,
           accept_responsible_sending: isAccepted() || state.quickConsent,
         });
-        settle(sent);
+        copy?.over(sent);
         await load();
         say(t('emailSender.activated'));
       }),
@@ -172,19 +194,19 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       }),
     saveDraft: () =>
       run(async () => {
-        const sent = draft();
-        const onboarding = await routes.saveDraft(sent);
+        const sent = begun();
+        const onboarding = await routes.saveDraft(draft());
         if (state.status) state.status.onboarding = onboarding;
-        settle(sent);
+        copy?.over(sent);
         say(t('acc_profile_ses_draft_saved'));
       }),
     complete: () =>
       run(async () => {
-        const sent = draft();
-        await routes.complete(sent);
-        settle(sent);
+        const sent = begun();
+        await routes.complete(draft());
+        copy?.over(sent);
         await load();
-        const isDomain = sent.delivery_mode === 'custom_domain';
+        const isDomain = sent.mode === 'custom_domain';
         say(t(isDomain ? 'acc_profile_ses_saved_domain' : 'acc_profile_ses_active'));
       }),
     setSending: (enabled: boolean) => run(() => routes.setSending(enabled).then(load)),

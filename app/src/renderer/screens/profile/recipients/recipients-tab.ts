@@ -1,5 +1,6 @@
 // Who may get mail from the account's apps: each has proved it with a code.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
+import { keepFields } from '../../../controls/kept-fields.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { button } from '../../../shared/element.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -154,6 +155,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
 
   function clearFields() {
     for (const box of [address, label, code]) box.value = '';
+    kept.end();
   }
 
   function close() {
@@ -212,6 +214,9 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
       ctx.forget('recipients');
     });
 
+  /** A code isn't kept: another one is sent. */
+  const kept = keepFields(form, { ...ctx.copyOf('recipient'), fields: { address, label } });
+  isOpen = kept.cameBack;
   paint(); // an address can be added also while the others can't be read
   return h(
     '.ns-stack',
