@@ -184,9 +184,10 @@ test('a post moves by mouse to another day and network; a refused move goes back
   const count = platform.requests('PATCH /api/content/slots/{slot}').length;
   await own.dragTo(cellOf('YouTube', 5));
   const label = await page.locator('.gantt-range').innerText();
-  await cellOf('LinkedIn', 1).scrollIntoViewIfNeeded();
+  const free = row(app, 'LinkedIn').locator('.gantt-cell:not(:has(time))').last(); // another one each day
+  await free.scrollIntoViewIfNeeded();
   const box = (await page.locator('.gantt-box').boundingBox())!;
-  const empty = (await cellOf('LinkedIn', 1).boundingBox())!;
+  const empty = (await free.boundingBox())!;
   await page.mouse.move(empty.x + 20, empty.y + empty.height - 30);
   await page.mouse.down();
   await page.mouse.move(empty.x + 20 - box.width / 3, empty.y + empty.height - 30, { steps: 8 });
