@@ -86,15 +86,16 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     event.preventDefault();
     void whileBusy(save, saveRecord);
   }
+  const waits = h('span.spinner');
   const form = h(
     'form.ns-card.ns-stack',
-    { noValidate: true, inert: true, onsubmit },
+    { noValidate: true, inert: true, ariaBusy: 'true', onsubmit },
     begun,
     h('h2', t('workspacePage.basicInfo')),
     field(t('workspacePage.nameLabel'), boxes.name),
     field(t('workspacePage.descriptionLabel'), boxes.description),
     field(t('workspacePage.billingEmailLabel'), boxes.billing_email),
-    h('.ns-row', save, line),
+    h('.ns-row', save, line, waits),
   );
 
   const view = loadedView(ctx, {
@@ -104,7 +105,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     waiting: form,
     paint(answer) {
       take(answer);
-      form.inert = false;
+      Object.assign(form, { inert: false, ariaBusy: null });
+      waits.remove();
       return form;
     },
     failed: t('workspace_load_failed'),
