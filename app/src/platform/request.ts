@@ -1,6 +1,5 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
-import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields, textOrJson } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
@@ -116,22 +115,7 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
   const before = await answeredBefore(next, { signal, patiently });
-  if (before) return before;
-  const answer = await sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
-  if (CHANGED_SINCE.includes(answer.status)) tellOutdated(address.pathname);
-  return answer;
-}
-
-/** What the change was for is gone, or isn't what its sender knew. */
-const CHANGED_SINCE = [404, 409, 410, 412];
-const TOLD_FOR_MS = 60_000;
-const told = new Map<string, number>();
-
-/** What shows the record reads it again. A view that sends something whenever it reads isn't told of it each time. */
-function tellOutdated(path: string) {
-  if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
-  told.set(path, Date.now());
-  tellWindow('platform:outdated');
+  return before ?? sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
 }
 
 const LOOK_LIMIT_MS = 10_000;

@@ -1,5 +1,5 @@
-// What is shown may not be true any more: the owner was away, a change was refused since its record has changed or is gone,
-// or nobody knows whether it was done. Whatever shows records reads them again. What the owner has begun stays.
+// What is shown may not be true any more: the owner was away, or nobody knows whether a change was done. Whatever shows
+// records reads them again. What the owner has begun stays.
 import { listeners } from './listeners.ts';
 import { qv2 } from './qv2.ts';
 
