@@ -1,8 +1,63 @@
 // Agents, colleagues and phones change things while the owner has them open.
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { sharedApp } from '../support/journey.ts';
-import { openScreen, press } from '../support/screens.ts';
+import { openScreen } from '../support/screens.ts';
+import { areas, TO_COME } from './changed-elsewhere/areas.ts';
+
+const places = areas.flatMap((area) => area.places);
+const LONG = { timeout: 90_000 };
+
+describe('what the owner looked at is what is saved, sent and paid', () => {
+  test.each(places)('$name', LONG, async ({ sends, open, change, press, holds }) => {
+    const app = await sharedApp();
+    const { page, platform } = app;
+    await open(app);
+    await change(app);
+    const before = platform.requests(sends).length;
+    const left = () => platform.requests(sends).length - before;
+    await press(app);
+    if (holds) return expect.poll(() => holds.read(app)).toMatchObject(holds.both);
+    await page.locator('[data-changed]').first().waitFor();
+    expect(left()).toBe(0);
+    await press(app);
+    await expect.poll(left).toBe(1);
+  });
+});
+
+describe('where nobody else has changed anything, the first press does it', () => {
+  test.each(places)('$name', LONG, async ({ sends, open, press }) => {
+    const app = await sharedApp();
+    await open(app);
+    const before = app.platform.requests(sends).length;
+    await press(app);
+    await expect.poll(() => app.platform.requests(sends).length).toBe(before + 1);
+    await expect.poll(() => app.page.locator('[data-changed], .clashes').count()).toBe(0);
+  });
+});
+
+test('every change that the platform takes has its place in the table, or a reason why it needs none', async () => {
+  const platform = await startPracticePlatform();
+  const taken = (await platform.routes()).filter((route) => /^(POST|PUT|PATCH) \/api\//.test(route));
+  await platform.stop();
+  const isOf = (entry: string) =>
+    entry.endsWith('*')
+      ? (one: string) => one.startsWith(entry.slice(0, -1))
+      : (one: string) => one === entry;
+  const entries = [
+    ...places.map(({ sends }) => sends),
+    ...areas.flatMap(({ apart }) => Object.values(apart).flat()),
+  ];
+  const isToCome = (route: string) =>
+    TO_COME.some((start) => `${route.split(' ')[1]}/`.startsWith(`${start}/`));
+  const missing = taken.filter((route) => !isToCome(route) && !entries.some((entry) => isOf(entry)(route)));
+  expect(missing, 'an editor, or what sends, pays, approves or locks, needs a place').toEqual([]);
+  expect(
+    entries.filter((entry) => !taken.some(isOf(entry))),
+    'the platform takes no such change',
+  ).toEqual([]);
+});
 
 test('who comes back to the window sees what is there now, and keeps what they had begun', async () => {
   const app = await sharedApp();
@@ -19,35 +74,3 @@ test('who comes back to the window sees what is there now, and keeps what they h
   await expect.poll(() => name.inputValue()).toBe('Dana & Co');
   await expect.poll(() => about.inputValue()).toBe('Bread and cakes');
 }, 60_000);
-
-test('an employee’s new phone number undoes no raise, and a month is approved as it stands in sight', async () => {
-  const app = await sharedApp();
-  const { page, platform, qv2 } = app;
-  type Row = { id: string; name: string; phone: string; hourly_rate_cents: number };
-  const all = async () =>
-    (await qv2.screen.api('GET', '/api/time-clock/employees?status=all')) as { employees: Row[] };
-  const dialog = page.getByRole('dialog');
-  let box = await openScreen(app, 'timeclock', '/time-clock/employees');
-  const [first] = (await all()).employees;
-  await box.locator('tbody tr button', { hasText: first!.name }).first().click();
-  await dialog.getByLabel('Phone').fill('+972501234567');
-  const raise = { hourly_rate_cents: first!.hourly_rate_cents + 500 };
-  await qv2.screen.api('PATCH', `/api/time-clock/employees/${first!.id}`, raise);
-  await press(app, 'Save', 'dialog[open]');
-  await dialog.waitFor({ state: 'detached' });
-  const now = (await all()).employees.find(({ id }) => id === first!.id);
-  expect(now).toMatchObject({ phone: '+972501234567', ...raise });
-
-  const lock = 'POST /api/time-clock/periods/{period}/lock';
-  box = await openScreen(app, 'timeclock', '/time-clock/timesheets');
-  await press(app, 'Previous month');
-  await box.locator('tbody tr').first().waitFor();
-  await qv2.screen.api('PATCH', `/api/time-clock/employees/${first!.id}`, {
-    hourly_rate_cents: raise.hourly_rate_cents + 500,
-  });
-  await press(app, 'Approve and lock month');
-  await box.locator('[data-changed]').first().waitFor();
-  expect(platform.requests(lock)).toHaveLength(0);
-  await press(app, 'Approve and lock month');
-  await expect.poll(() => platform.requests(lock)).toHaveLength(1);
-}, 90_000);

@@ -1,0 +1,52 @@
+import type { Area } from './area.ts';
+import { timeClock } from './time-clock.ts';
+
+/** One line for each. */
+export const areas: Area[] = [
+  timeClock, //
+];
+
+/** What no area has yet: how the paths begin, one line for each. */
+export const TO_COME: string[] = [
+  '/api/agent-connect',
+  '/api/agent-screens',
+  '/api/agent-webhooks',
+  '/api/agents',
+  '/api/appfiles',
+  '/api/apphub',
+  '/api/apps',
+  '/api/audience',
+  '/api/auth',
+  '/api/avatars',
+  '/api/connections',
+  '/api/content',
+  '/api/contracts',
+  '/api/contracts-public',
+  '/api/creative-generator',
+  '/api/desktop',
+  '/api/domain-purchases',
+  '/api/email-verification',
+  '/api/event-connections',
+  '/api/generate',
+  '/api/ideas',
+  '/api/integrations-config',
+  '/api/kb',
+  '/api/mcp',
+  '/api/meetings',
+  '/api/practice',
+  '/api/revert',
+  '/api/revert-undo',
+  '/api/slideshow-automations',
+  '/api/switching',
+  '/api/system-grants',
+  '/api/tandrel',
+  '/api/time-clock',
+  '/api/video-generation',
+  '/api/video-studio',
+  '/api/voice',
+  '/api/voice-calls',
+  '/api/voice-campaigns',
+  '/api/voice-flows',
+  '/api/voice-studio',
+  '/api/waba-onboarding',
+];
