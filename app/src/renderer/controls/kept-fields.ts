@@ -63,6 +63,12 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
     fill(value);
     return value;
   }
+  function saved(sent: Values, record = sent) {
+    stood = record;
+    const value = copy.saved(sent, record);
+    fill(value);
+    return value;
+  }
   /** Only what has changed since: a press of "Cancel" ends the copy, and a choice may wait for its options. */
   function note() {
     if (isFilling) return;
@@ -82,7 +88,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       fill(value);
     },
     over,
-    follow: over,
+    saved,
     /** For one that is empty at once for the next. What isn't sent stands there again, unless that is begun. */
     sendAway(send: () => Promise<boolean>): Promise<boolean> {
       const sent = copy.sendAway(send);
@@ -94,10 +100,9 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
       const sent = now();
       const isDone = await copy.send(save);
       if (!isDone) return false;
+      note(); // it may have been emptied for the next one
       const stays = Object.entries(now()).filter(([key, value]) => isSame(value, sent[key]));
-      stood = { ...stood, ...Object.fromEntries(stays) };
-      copy.over(stood);
-      note();
+      saved(sent, { ...stood, ...Object.fromEntries(stays) });
       return true;
     },
   };

@@ -9,7 +9,7 @@ import type { WorkingCopy } from './working-copy.ts';
 
 type Copy<Value extends object> = Pick<
   WorkingCopy<Value>,
-  'over' | 'change' | 'clashes' | 'keepMine' | 'send'
+  'over' | 'change' | 'clashes' | 'keepMine' | 'send' | 'saved'
 >;
 
 interface Save<Value extends object, Saved> {
@@ -44,7 +44,7 @@ export async function saveOver<Value extends object, Saved>(
   }
   return copy.send(async () => {
     const saved = await write(value);
-    copy.over(value); // what the owner has changed while it was being saved stays theirs
+    copy.saved(value);
     return { value, saved };
   });
 }

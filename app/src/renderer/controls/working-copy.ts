@@ -92,6 +92,16 @@ export function openCopy<Value extends object>(
     drop(draft);
     ended.tell();
   }
+  function change(next: Fields) {
+    const own = Object.keys({ ...there, ...next }).filter((key) => !isSame(next[key], there[key]));
+    const known = new Set(changedIn(draft));
+    const only = (from: (key: string) => Fields) =>
+      Object.fromEntries(own.flatMap((key) => (key in from(key) ? [[key, from(key)[key]]] : [])));
+    const base = only((key) => (known.has(key) ? draft.base : there));
+    Object.assign(draft, { base, value: only(() => next) });
+    if (!draftsAt(id).includes(draft)) held.set(id, [...draftsAt(id), draft]);
+    store(place);
+  }
   function merged(): Value {
     const value = { ...there };
     for (const key of begun())
@@ -130,20 +140,23 @@ export function openCopy<Value extends object>(
       ),
     /** With each change, all of the form. */
     change(value: Value) {
-      const next = value as Fields;
-      const own = Object.keys({ ...there, ...next }).filter((key) => !isSame(next[key], there[key]));
-      const known = new Set(changedIn(draft));
-      const only = (from: (key: string) => Fields) =>
-        Object.fromEntries(own.flatMap((key) => (key in from(key) ? [[key, from(key)[key]]] : [])));
-      const base = only((key) => (known.has(key) ? draft.base : there));
-      Object.assign(draft, { base, value: only(() => next) });
-      if (!draftsAt(id).includes(draft)) held.set(id, [...draftsAt(id), draft]);
-      store(place);
+      change(value as Fields);
     },
-    /** The record was read again or saved: what the owner hasn't changed follows. */
+    /** The record was read again: what the owner hasn't changed follows. */
     over(record: Value): Value {
       there = record as Fields;
       if (!begun().length) end();
+      return merged();
+    },
+    /** `sent` is stored, as `record`. What the owner has changed since is theirs still, and unsaved. */
+    saved(sent: Value, record = sent): Value {
+      const latest = merged() as Fields;
+      const since = Object.keys({ ...(sent as Fields), ...latest }).filter(
+        (key) => !isSame(latest[key], (sent as Fields)[key]),
+      );
+      end();
+      there = record as Fields;
+      if (since.length) change({ ...there, ...Object.fromEntries(since.map((key) => [key, latest[key]])) });
       return merged();
     },
     /** The owner's version stays where somebody else has changed the same. */
@@ -224,16 +237,7 @@ export function copiesIn<Value extends object>(
         return at.startsWith(start) && id && get(id) ? [id] : [];
       }),
     /** Ends it once `send` answers true. What is written meanwhile is the next one. */
-    async send(id: string, send: () => Promise<boolean>): Promise<boolean> {
-      const copy = of(id);
-      opened.delete(id);
-      const sent = copy.send(async () => {
-        const isDone = await send();
-        if (isDone) copy.end();
-        return isDone;
-      });
-      return sent.finally(copy.leave);
-    },
+    send: (id: string, send: () => Promise<boolean>) => of(id).sendAway(send),
   };
 }
 

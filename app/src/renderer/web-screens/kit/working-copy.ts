@@ -1,5 +1,5 @@
 import { createContext, useContext, useInsertionEffect, useState } from 'react';
-import { isSame, openCopy, type CopyPlace } from '../../controls/working-copy.ts';
+import { openCopy, type CopyPlace } from '../../controls/working-copy.ts';
 import { useScreen } from '../runtime/index.ts';
 
 /** The record that is being edited around a form, such as the campaign around the test of its message. */
@@ -53,15 +53,8 @@ export function useWorkingCopy<Value extends object>(place: CopyPlace, now: () =
       set: (changes: Partial<Value>) => change((before) => ({ ...before, ...changes })),
       /** The record was read again: what the owner hasn't changed follows. */
       over: (record: Value) => show(own.over(record)),
-      /** For a form that stays: `sent` is stored, as `record`, and what the owner has changed since isn't. */
-      saved(sent: Value, record = sent) {
-        const since = Object.entries(latest.value).filter(
-          ([key, value]) => !isSame(value, (sent as Record<string, unknown>)[key]),
-        );
-        own.end();
-        show(own.over(record));
-        if (since.length) change({ ...record, ...Object.fromEntries(since) });
-      },
+      /** For a form that stays. */
+      saved: (sent: Value, record?: Value) => show(own.saved(sent, record)),
       /** The owner wants the record as it stands, or the empty form. */
       discard() {
         own.end();

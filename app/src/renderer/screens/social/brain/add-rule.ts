@@ -124,7 +124,7 @@ export function addRule(hub: Hub, business: string, saved: () => unknown) {
       offerBusinesses();
       offerStyles(style.value);
       const isThere = hub.state.businesses.some(({ id }) => id === business);
-      kept.follow({ businesses: isThere ? business : '', style: '' });
+      kept.over({ businesses: isThere ? business : '', style: '' });
       paint();
     },
   };

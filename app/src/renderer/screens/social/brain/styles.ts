@@ -154,7 +154,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       const { businesses } = hub.state;
       chosen.offer(businesses);
       const usual = businesses.find(({ id }) => id === (business || 'default')) ?? businesses[0];
-      kept.follow({ business: usual?.id ?? '' });
+      kept.over({ business: usual?.id ?? '' });
       rows.show(styles);
       none.hidden = styles.length > 0;
     },

@@ -107,7 +107,7 @@ export const detailsTab: OpenTab = (_, review) => {
   };
   function update() {
     showStages(itemNow().stage);
-    kept.follow(stored());
+    kept.over(stored());
   }
 
   const there = stored();
