@@ -9,6 +9,12 @@ import { gitIn } from './git.ts';
 /** Arguments for git. */
 type Step = string[];
 
+/** By their names: an object's, or that of the ref to which they lead on. */
+interface Refs {
+  commits: Map<string, string>;
+  aliases: Map<string, string>;
+}
+
 interface Head {
   /** Empty when no branch is checked out. */
   branch: string;
@@ -21,15 +27,22 @@ const STASH = 'refs/stash';
 export async function stepsBack(saved: string, present: string): Promise<Step[]> {
   const steps: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];
-  for (const [ref, commit] of had) {
-    const now = has.get(ref);
+  for (const [ref, commit] of had.commits) {
+    const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
     if (!now) steps.push(['update-ref', ref, commit]);
-    else if (ref.startsWith('refs/remotes/') || (await leadsTo(present, now, commit))) continue;
+    else if (ref.startsWith('refs/remotes/')) continue;
+    else if (ref.startsWith('refs/tags/'))
+      // it never goes on by itself
+      steps.push(['update-ref', besideName(ref, now), now], ['update-ref', ref, commit, now]);
+    else if (ref.startsWith('refs/notes/')) steps.push(...(await notesBack(present, ref, commit)));
+    else if (await leadsTo(present, now, commit)) continue;
     else if (await leadsTo(present, commit, now)) steps.push(['update-ref', ref, commit, now]);
     else if (!(await isHeld(present, commit))) steps.push(['update-ref', besideName(ref, commit), commit]);
   }
-  steps.push(...(await stashesBack(saved, present, has.has(STASH))));
+  for (const [ref, other] of had.aliases)
+    if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
+  steps.push(...(await stashesBack(saved, present, has.commits.has(STASH))));
   steps.push(...(await headBack(await headOf(saved, had), await headOf(present, has), present)));
   return steps;
 }
@@ -50,7 +63,7 @@ export async function hasSameIndex(saved: string, present: string): Promise<bool
 
 /** Those that branches and tags lead to. Fails where git finds no repository. */
 export async function commitsOf(repository: string): Promise<string[]> {
-  return [...(await refsOf(repository)).values()];
+  return [...(await refsOf(repository)).commits.values()];
 }
 
 async function headBack(had: Head, has: Head, present: string): Promise<Step[]> {
@@ -61,6 +74,29 @@ async function headBack(had: Head, has: Head, present: string): Promise<Step[]> 
     ? ['symbolic-ref', 'HEAD', had.branch]
     : ['update-ref', '--no-deref', 'HEAD', had.commit];
   return isLoose ? [['update-ref', besideName('refs/heads/detached', has.commit), has.commit], back] : [back];
+}
+
+/** What was noted since stays. `commit` is where the notes stood. */
+async function notesBack(present: string, ref: string, commit: string): Promise<Step[]> {
+  const steps: Step[] = [];
+  const has = new Map(await notesAt(present, ref));
+  const textOf = (note: string) => gitIn(present, ['cat-file', 'blob', note]);
+  for (const [about, note] of await notesAt(present, commit)) {
+    const now = has.get(about);
+    if (now === note || (now && (await textOf(now)).includes((await textOf(note)).trim()))) continue;
+    steps.push(['notes', `--ref=${ref}`, 'append', '-C', note, about]);
+  }
+  const [name, address] = lines(await gitIn(present, ['log', '-1', '--format=%cn%n%ce', commit]));
+  return steps.map((step) => ['-c', `user.name=${name}`, '-c', `user.email=${address}`, ...step]);
+}
+
+/** The objects that have a note, each with that. */
+async function notesAt(repository: string, revision: string): Promise<[string, string][]> {
+  const files = lines(await gitIn(repository, ['ls-tree', '-r', revision]));
+  return files.map((line) => {
+    const [facts = '', path = ''] = line.split('\t');
+    return [path.replaceAll('/', ''), facts.split(' ')[2] ?? ''];
+  });
 }
 
 async function stashesBack(saved: string, present: string, hasNewest: boolean): Promise<Step[]> {
@@ -90,17 +126,25 @@ async function stashesOf(repository: string): Promise<string[][]> {
   });
 }
 
-async function refsOf(repository: string): Promise<Map<string, string>> {
+async function refsOf(repository: string): Promise<Refs> {
   const format = '--format=%(refname)%00%(objectname)%00%(symref)';
-  const refs = lines(await gitIn(repository, ['for-each-ref', format])).map((line) => line.split('\0'));
-  return new Map(refs.flatMap(([ref = '', commit = '', leadsOn]) => (leadsOn ? [] : [[ref, commit]])));
+  const refs: Refs = { commits: new Map(), aliases: new Map() };
+  for (const line of lines(await gitIn(repository, ['for-each-ref', format]))) {
+    const [ref = '', commit = '', leadsOn] = line.split('\0');
+    if (leadsOn) refs.aliases.set(ref, leadsOn);
+    else refs.commits.set(ref, commit);
+  }
+  return refs;
 }
 
-async function headOf(repository: string, refs?: Map<string, string>): Promise<Head> {
+async function headOf(repository: string, refs?: Refs): Promise<Head> {
   const text = String(await readFile(join(repository, 'HEAD')).catch(() => '')).trim();
   const [, branch = ''] = /^ref: (.+)/.exec(text) ?? [];
   if (!branch.endsWith('/.invalid'))
-    return { branch, commit: branch ? ((refs ?? (await refsOf(repository))).get(branch) ?? '') : text };
+    return {
+      branch,
+      commit: branch ? ((refs ?? (await refsOf(repository))).commits.get(branch) ?? '') : text,
+    };
   // the file stands there only for older programs
   const ask = (...args: string[]) =>
     gitIn(repository, args).then(

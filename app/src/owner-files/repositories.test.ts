@@ -27,7 +27,8 @@ async function setUp() {
   run(`
     git -c protocol.file.allow=always submodule --quiet add ${library} parts
     git ${COMMIT} Library
-    git branch early && git tag first && echo stashed > a && git stash -q && git pack-refs --all
+    git branch early && git tag first && git tag -a -m First release && git symbolic-ref refs/also refs/heads/early
+    git notes add -m Checked && git update-ref refs/pull/7 HEAD && echo stashed > a && git stash -q && git pack-refs --all
     git checkout -q -b feature && echo more > c && git add c && git ${COMMIT} Feature && git checkout -q main
     echo staged > b && git add b`);
   const look = () =>
@@ -62,9 +63,10 @@ test.each([
   ['rm -rf .git/modules/parts', ['recreate .git/modules/parts']],
   ['git branch -q -D early; rm -rf .git/modules/parts', ['recreate .git', 'recreate .git/modules/parts']],
   ['rm -rf .git/objects/*', ['recreate .git']],
-  ['git branch -q -D feature early; git tag -d first', ['recreate .git']],
+  ['git branch -q -D feature early; git tag -d first; git symbolic-ref -d refs/also', ['recreate .git']],
   ['echo "[broken" > .git/config', ['recreate .git', 'replace .git/config']],
   ['rm -r .git/HEAD .git/refs .git/packed-refs', ['recreate .git']],
+  ['git update-ref -d refs/notes/commits; git update-ref -d refs/pull/7', ['recreate .git']],
   ['git stash clear; git reset -q', ['recreate .git']],
   ['git reflog expire --expire=now --all; git gc -q --prune=now', ['recreate .git']],
   ['git update-index --skip-worktree a', ['recreate .git']],
@@ -100,6 +102,27 @@ test('what the owner committed since stays, on its branch', async () => {
       .split('\n')
       .filter(Boolean),
   ).toEqual(['early Library', 'feature Amended', 'feature-… Feature', 'main By the owner']);
+});
+
+test('a tag stands where it stood, and a note says what it said beside what was noted since', async () => {
+  const { run, takePoint, restore } = await setUp();
+  const id = await takePoint();
+  run(`git notes add -f -m Later; git notes add -m New feature; git tag -f first feature
+    git tag -f -a -m Second release`);
+  await restore(id);
+  const found = run(`git notes show; git notes show feature; git tag --format='%(refname:short) %(subject)'`);
+  expect(found.replace(/-[0-9a-f]{7}/g, '-…')).toBe(`Later
+
+Checked
+New
+first Library
+first-… Feature
+release First
+release-… Second
+`);
+  run('git notes remove; git update-ref -d refs/notes/commits');
+  await restore(id);
+  expect(run('git notes show')).toBe('Checked\n');
 });
 
 test('a shallow repository knows where it ends, and an owner may fetch the rest', async () => {
