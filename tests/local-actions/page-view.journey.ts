@@ -253,6 +253,7 @@ const writingPage = `<!doctype html><title>Writing</title><body><script>
   const form = (action, target) => put('form', { method: 'post', action: site + action, target }).submit();
   const roads = [
     () => post('fetch'), () => post('put', { method: 'PUT' }), () => post('keep-alive', { keepalive: true }),
+    () => fetch(site + 'by-address?_method=DELETE'), () => fetch(site + 'by-header', { headers: { 'X-HTTP-Method-Override': 'PUT' } }),
     () => navigator.sendBeacon(site + 'beacon', 'x'), () => put('a', { href: '#', ping: site + 'ping' }).click(),
     () => form('form-in-frame', put('iframe', { name: 'within' }).name), () => form('form-in-window', '_blank'),
     () => setTimeout(form, 300, 'form'), () => fetchLater(site + 'later', { method: 'POST', activateAfter: 0 }),
@@ -272,7 +273,7 @@ test('a viewed page only reads, whatever it tries', async () => {
   const read: string[] = [];
   const written: string[] = [];
   const server = createServer(({ method, url = '' }, answer) => {
-    (/^(GET|HEAD)$/.test(method!) ? read : written).push(url);
+    (/^(GET|HEAD)$/.test(method!) && !url.startsWith('/write-by-') ? read : written).push(url);
     const isScript = url === '/service.js';
     answer.setHeader('content-type', isScript ? 'text/javascript' : 'text/html');
     answer.end(isScript ? `fetch('/write-service', { method: 'POST' })` : writingPage);

@@ -1,7 +1,13 @@
 // A hidden page that is no film changes nothing on any server: it only reads.
+import type { Protocol } from 'devtools-protocol';
+import { methodOverride } from '../shared/method-override.ts';
 import { unheard, type Session } from './browser/pipe.ts';
 
-export const isReading = ({ method }: { method: string }) => /^(?:GET|HEAD)$/.test(method);
+/** Some servers also take a plain request for a write when its address or a header says so. */
+export const isReading = ({ method, url, headers }: Protocol.Network.Request) =>
+  /^(?:GET|HEAD)$/.test(method) &&
+  !/[?&;]_method=(?:post|put|patch|delete)\b/i.test(url) &&
+  !methodOverride(Object.entries(headers));
 
 /** A socket can be written to, so it leads to our own server, which opens none. */
 export const withoutSockets = (port: number) => ({

@@ -1,7 +1,8 @@
 // Runs in the window's page of a capture, where each request of the captured application is judged before it leaves.
+import { methodOverride } from '../shared/method-override.ts';
 import { isStaticResource, requestGuard, type SealRequest } from './core/seal-rules.ts';
 import type { RefusedRequest } from './refused-request.ts';
-import { methodOverride, sourceRequestDecision } from './request-policy.ts';
+import { sourceRequestDecision } from './request-policy.ts';
 
 export interface BarrierRule {
   origin: string;

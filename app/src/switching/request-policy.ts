@@ -1,5 +1,6 @@
 // What may leave the captured page, for every layer of the barrier: the rules of `core/seal-rules.ts`, after what only
 // the app knows of a request, such as whether its body could be read.
+import { methodOverride } from '../shared/method-override.ts';
 import type { isStaticResource, requestGuard, RequestDecision, SealRequest } from './core/seal-rules.ts';
 
 export interface SealRules {
@@ -23,15 +24,6 @@ export function sourceRequestDecision(
   } catch {
     return { allow: false, reason: 'invalid-request' };
   }
-}
-
-const OVERRIDES = /^x-(?:http-method(?:-override)?|method-override)$/i;
-
-/** The method that a header puts in place of the real one. */
-export function methodOverride(headers: Iterable<readonly [string, string]>): string | undefined {
-  for (const [name, value] of headers)
-    if (OVERRIDES.test(name) && /^(?:POST|PUT|PATCH|DELETE)$/i.test(value.trim())) return value;
-  return undefined;
 }
 
 interface ObservedRequest {

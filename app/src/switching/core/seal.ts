@@ -1,5 +1,6 @@
 // The crawler's own interception. The barrier around the window stands from Start on; this one adds, while controls are
 // tried, which control wanted what.
+import { methodOverride } from '../../shared/method-override.ts';
 import { pause, type Crawl } from './crawl-record.ts';
 import type { CaptureClient } from './client.ts';
 import type { CaptureHost, EventListener } from './host.ts';
@@ -7,7 +8,6 @@ import type { NetworkEvidence } from './network-evidence.ts';
 import { makePageScripts } from './page-scripts.ts';
 import { makeRefusedWrites } from './refused-writes.ts';
 import type { Report } from './report.ts';
-import { methodOverride } from '../request-policy.ts';
 import { requestGuard, type RequestDecision } from './seal-rules.ts';
 
 export const STAMP = 'data-qve2-swid';
