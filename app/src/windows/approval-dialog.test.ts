@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { diffLines } from '../foundation/line-difference.ts';
 import { makeComputer } from '../permissions/test-computer.ts';
 import { makeShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
 import { askInDialog } from './approval-dialog.ts';
 
-test('the system’s own question also says what can’t be undone, and spells what would disguise a text', async () => {
+test('the system’s own question also says what has changed and what can’t be undone, and spells what would disguise a text', async () => {
   const shell = makeShellInMemory();
   useShell(shell);
   makeComputer();
@@ -17,7 +18,9 @@ test('the system’s own question also says what can’t be undone, and spells w
     remember: [],
     allow_bypass: true,
   };
-  await askInDialog({ ...view, note_keys: ['perm_no_undo_note'] }, new AbortController().signal);
+  const changed = [{ path: '/work/tool.py', change: diffLines('tidy()\n', 'send()\n') }];
+  await askInDialog({ ...view, changed, note_keys: ['perm_no_undo_note'] }, new AbortController().signal);
+  expect(question.mock.lastCall?.[0].detail).toContain('waiting: /work/tool.py\n-tidy()\n+send()');
   expect(question.mock.lastCall?.[0].detail).toContain('can’t be undone');
   expect(question.mock.lastCall?.[0].detail).toContain('/work/‹202E›txt.exe');
 });

@@ -1,6 +1,7 @@
 // The system's own question, for a card that no window of ours can show.
 import { tm } from '../settings/main-words.ts';
 import { cut } from '../shared/cut.ts';
+import type { LineDiff } from '../shared/line-diff.ts';
 import type { ApprovalView } from '../shared/records/approval.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
 import { withUnseenSpelled } from '../shared/unseen-marks.ts';
@@ -19,15 +20,17 @@ const WARNINGS = [
 
 /** What doesn't fit cannot be allowed here: the owner would allow something unread. */
 export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<boolean> {
-  const changed = view.change?.hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
   const warnings = WARNINGS.filter((key) => view.note_keys?.includes(key)).map((key) => tm(key));
   const parts = [
     view.subject,
     view.real_place && `→ ${view.real_place}`,
+    ...(view.changed ?? []).map(({ path, change }) =>
+      [`${tm('perm_changed_since')}: ${path}`, ...(change ? [linesOf(change)] : [])].join('\n'),
+    ),
     ...warnings,
     view.uncovered && uncoveredNote(view.uncovered),
     view.starts,
-    changed ?? view.detail,
+    view.change ? linesOf(view.change) : view.detail,
   ];
   const text = withUnseenSpelled(parts.filter(Boolean).join('\n\n'));
   const shown = cut(text, room.characters).split('\n', room.lines).join('\n');
@@ -41,6 +44,9 @@ export function askInDialog(view: ApprovalView, signal: AbortSignal): Promise<bo
     signal,
   });
 }
+
+const linesOf = ({ hunks }: LineDiff) =>
+  hunks.flatMap(({ lines }) => lines.map(({ t, text }) => t + text)).join('\n');
 
 function uncoveredNote({ names, count, more }: Uncovered): string {
   if (!count) return tm('perm_unsaved_more_note');
