@@ -63,7 +63,9 @@ export async function askOwner(
 ): Promise<ApprovalAnswer> {
   const liveness = watch(action);
   const ruled = new AbortController();
-  const stopListening = policyChanged.listen(() => decide(request).decision !== 'ask' && ruled.abort());
+  const applyRules = () => decide(request).decision !== 'ask' && ruled.abort();
+  const stopListening = policyChanged.listen(applyRules);
+  applyRules(); // they may have changed since this card was begun
   const signal = AbortSignal.any([liveness.signal, ruled.signal]);
   try {
     const answer = await ask(card, { ...more, expiresAt: action.expires_at * 1000, signal });

@@ -161,6 +161,29 @@ test('a new rule settles all cards that wait, and what was allowed but has not b
   expect(done).toEqual(['long']);
 });
 
+test('a new rule also counts for a card that is still being made, and for a restore point', async () => {
+  const done: string[] = [];
+  const paused = new Map<string, () => void>();
+  const atStep = (name: string) => new Promise<undefined>((goOn) => paused.set(name, () => goOn(undefined)));
+  const { ask, answer } = await openActions({ ownerFiles: { restorePoint: () => atStep('restore point') } });
+  useRow({
+    request: async ({ payload }) => ({ command: String(payload.command), cwd: '/' }),
+    card: async ({ request: { command } }) => (command === 'tidy b' ? atStep('card').then(() => ({})) : {}),
+    changedFolder: () => '/',
+    execute: async ({ request: { command = '' } }) => (done.push(command), {}),
+  });
+  const allowed = ask('run_command', { command: 'tidy a' });
+  await answer({ choice: 'allow' });
+  const begun = ask('run_command', { command: 'tidy b' });
+  await expect.poll(() => [...paused.keys()]).toEqual(['restore point', 'card']);
+  const refused = ask('run_command', { command: 'tidy c' });
+  await answer({ choice: 'deny', remember: 'deny_rule' });
+  for (const goOn of paused.values()) goOn();
+  const outcomes = await Promise.all([allowed, begun, refused]);
+  expect(outcomes.map(({ status }) => status)).toEqual(Array(3).fill('denied'));
+  expect(done).toEqual([]);
+});
+
 test('an action that has ended is not done again when the platform grants it again', async () => {
   const { ask, answer, platform } = await openActions();
   const execute = vi.fn(async () => ({}));

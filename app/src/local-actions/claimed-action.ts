@@ -206,6 +206,7 @@ async function judgeAndRun(claim: Claim): Promise<Outcome> {
         return runAllowed(claim, row, permission);
       }));
     if (outcome) return outcome;
+    journal.recordClaimed(action, claim.token, claim.identity.owner_id); // its effect hasn't begun after all
   }
 }
 
@@ -249,19 +250,30 @@ function aheadOf({ keys }: Claim): string[] {
 async function stillHolds(claim: Claim, row: KindRow, { asked, isOwners }: Permission) {
   const now = await shapeRequest(claim, row);
   const factsOf = ({ request, judgedPlace }: Asked) => JSON.stringify([request, judgedPlace]);
-  const { decision } = verdictOn(claim, now);
-  return factsOf(now) === factsOf(asked) && (decision === 'allow' || (isOwners && decision === 'ask'));
+  return factsOf(now) === factsOf(asked) && mayRun(claim, { asked: now, isOwners });
 }
 
-/** An agent's other actions can rewrite a file that this one names, also in the moment between two looks at it. */
+/** By the owner's rules as they are now. */
+function mayRun(claim: Claim, { asked, isOwners }: Pick<Permission, 'asked' | 'isOwners'>) {
+  const { decision } = verdictOn(claim, asked);
+  return decision === 'allow' || (isOwners && decision === 'ask');
+}
+
+/**
+ * An agent's other actions can rewrite a file that this one names, also in the moment between two looks at it. Of one that
+ * can't be shown the owner hears once: a database in use changes all the time, and would be asked about for ever.
+ */
 async function hasChanged(claim: Claim, row: KindRow, { asked, seen }: Pick<Permission, 'asked' | 'seen'>) {
   if (!seen) return false;
+  const told = (claim.changed ?? []).filter(({ change }) => !change).map(({ path }) => path);
   const changed = await changesSince(seen, row.restsOn?.(asked));
-  if (changed.length) claim.changed = changed;
-  return changed.length > 0;
+  const isNews = changed.some(({ path, change }) => change || !told.includes(path));
+  if (isNews) claim.changed = changed;
+  return isNews;
 }
 
-async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome> {
+/** Nothing when its restore point took so long that the owner's rules or a file have changed meanwhile. */
+async function runAllowed(claim: Claim, row: KindRow, permission: Permission): Promise<Outcome | undefined> {
   const { action, signal } = claim;
   const { asked, unprotected } = permission;
   journal.markExecuting(action.id);
@@ -272,8 +284,7 @@ async function runAllowed(claim: Claim, row: KindRow, permission: Permission): P
       return earlyEnds.runStoppedBeforeStart;
     }
     if (signal.aborted) return earlyEnds.stoppedBeforeEffect;
-    if (await hasChanged(claim, row, permission))
-      throw new Error('a file that this names changed after it was allowed; nothing was run. Ask again.');
+    if (!mayRun(claim, permission) || (await hasChanged(claim, row, permission))) return undefined;
     return await execute(claim, row, { ...asked, unprotected, signal });
   } finally {
     // the report needn't wait for what is looked at then
@@ -386,11 +397,11 @@ async function getOwnersPermission(
   claim.amongEdits.goOn();
   const { card, asked, seen } = shown;
   if (signal.aborted) return earlyEnds.stoppedUnderCard;
-  if (answer.choice === 'outdated') return undefined;
   if (answer.choice === 'expired' || expired(action)) {
     trail.answer = 'expired';
     return earlyEnds.expiredUnderCard;
   }
+  if (answer.choice === 'outdated') return undefined;
   if (answer.choice === 'withdrawn') {
     trail.answer = 'withdrawn (run stopped)';
     return earlyEnds.runStoppedUnderCard;
@@ -400,7 +411,10 @@ async function getOwnersPermission(
     return earlyEnds.cardDropped(answer.reason);
   }
 
-  if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen }))) return undefined;
+  const isForGood = answer.choice === 'allow' && Boolean(answer.remember ?? answer.bypass_hours);
+  // who was told that these files change, and wants no more questions, has allowed whatever they say
+  const restsOn = isForGood && claim.changed ? undefined : seen;
+  if (answer.choice === 'allow' && (await hasChanged(claim, row, { asked, seen: restsOn }))) return undefined;
   const label = applyAnswer(answer, card, asked.request);
   if (answer.choice === 'deny') {
     trail.answer = label ? `denied (${label})` : 'denied';
@@ -413,7 +427,7 @@ async function getOwnersPermission(
     trail.answer += ', then expired';
     return earlyEnds.expiredUnderCard;
   }
-  return { asked, unprotected: answer.unprotected === true, isOwners: true, seen };
+  return { asked, unprotected: answer.unprotected === true, isOwners: true, seen: restsOn };
 }
 
 function uncoveredBy({ action, ownerFiles }: Claim, row: KindRow, asked: Asked) {

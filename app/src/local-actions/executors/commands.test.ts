@@ -124,6 +124,30 @@ test('an answer covers the files and the folder that the card was made of', asyn
   expect(Object.keys(readFolder(folder))).not.toContain('b/made');
 });
 
+test('a command can be allowed although a file that it names changes all the time', async () => {
+  const cwd = makeFolder({ 'orders.db': '', 'state.json': '{}' });
+  const { ask, card, answer } = await openActions();
+  let orders = 0;
+  const write = {
+    'orders.db': () => writeFileSync(join(cwd, 'orders.db'), Buffer.from([255, orders++])),
+    'state.json': () => writeFileSync(join(cwd, 'state.json'), `{ "orders": ${orders++} }`),
+  };
+  for (const [name, last] of [
+    ['orders.db', {}],
+    ['state.json', { remember: 'command' }],
+  ] as const) {
+    const report = ask('run_command', { command: `wc -c ${name} && true`, cwd });
+    const { id } = await card();
+    write[name]();
+    await answer({ choice: 'allow' });
+    await expect.poll(async () => (await card()).id).not.toBe(id);
+    expect((await card()).changed).toMatchObject([{ path: join(cwd, name) }]);
+    write[name]();
+    await answer({ choice: 'allow', ...last });
+    expect((await report).result).toMatchObject({ exit_code: 0 });
+  }
+});
+
 test.each(['accept_edits', 'ask'])(
   'in mode %s a command that comes with an edit of what it loads is asked about once',
   async (mode) => {
