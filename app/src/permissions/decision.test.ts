@@ -85,13 +85,15 @@ describe('protected places', () => {
       python/bin/a python/lib/json.py work/eslint.config.js work/--checkpoint-action=exec=a work/-T/a.txt work/Cargo.toml work/binding.gyp work/yarn.lock work/package-lock.json
       work/Vagrantfile work/shop.csproj work/Directory.Build.targets work/requirements-dev.txt work/compose.yaml
       work/Caddyfile work/gradle/wrapper/gradle-wrapper.properties work/shop.xcodeproj/project.pbxproj work/plugins.sbt`;
-    const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/tokens.json work/token.js work/profile.md work/build/a.js work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
+    const open = `work/a.txt work/sample.env work/environment.js work/keys.js work/block.json work/tokens.json work/token.js work/password-policy.docx work/profile.md work/build/a.js work/.gitignore work/.env.example work/notes.json work/index.html work/vite.config.js work/lib/a.js linked/a`;
     const guards = (kind: string, names: string) =>
       names.split(/\s+/).map((name) => [name, verdict(kind, { path: at(name) }).protected]);
     const all = (names: string, guard?: string) => names.split(/\s+/).map((name) => [name, guard]);
 
     for (const kind of ['read_file', 'edit_file', 'open_path'])
       expect(guards(kind, logins)).toEqual(all(logins, 'logins'));
+    for (const name of ['credentials (1).csv', 'id_rsa copy', '.env - Kopie', 'Passwords copy 2.docx'])
+      expect(verdict('read_file', { path: at(`work/${name}`) }).protected, name).toBe('logins');
     expect(guards('read_file', settings)).toEqual(all(settings, 'logins'));
     expect(guards('write_file', settings)).toEqual(all(settings, 'commands'));
     expect(guards('write_file', commands)).toEqual(all(commands, 'commands'));

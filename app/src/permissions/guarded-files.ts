@@ -30,13 +30,15 @@ const LOGIN_NAMES = [
   /^env\.(local|prod\w*|dev\w*|stag\w*)$/,
   /^(\w+_)?(rsa|dsa|ecdsa|ed25519)([-_]\w+)?$|\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx?|ovpn|agekey|1pux)$/,
   /^(credentials|secrets?|auth|client_secret.*|service[-_]account.*)\.(json|ya?ml|toml|ini)$|^credentials$/,
-  /(^|[-_. ])(credentials|secrets?|passwords?|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\.(json|ya?ml|toml|ini|csv|tsv|txt|docx?|odt|xlsx?|ods|numbers|properties|conf)$/,
-  /^((private|deploy)[-_]?key|(access|api|auth|oauth)[-_]?token|kubeconfig(\.ya?ml)?|htpasswd|rclone\.conf|sitemanager\.xml|wallet\.dat|.*-adminsdk.*\.json)$/,
+  /(^|[-_. ])(credentials|secrets?|passwords?|logins|(api|access|root|private|deploy)[-_ ]?keys?|token|(recovery|backup)[-_ ]codes?|seed[-_ ]phrase|mnemonic)\.(json|ya?ml|toml|ini|csv|tsv|txt|docx?|odt|xlsx?|ods|numbers|properties|conf)$/,
+  /^((private|deploy)[-_]?key|(access|api|auth|oauth)[-_]?token|kubeconfig(\.ya?ml)?|htpasswd|rclone\.conf|wg\d+\.conf|sitemanager\.xml|wallet\.dat|.*-adminsdk.*\.json)$/,
   /(bitwarden|lastpass|1password|keepass).*\.(csv|json|xml|txt)$/, // what such programs write for another one
   /^(wp-config\.php|.*\.tfstate|login data|cookies|logins\.json|key4\.db|cookies\.sqlite)$/,
 ];
 /** Of a copy that somebody kept beside the file. */
 const COPY_ENDING = /(\.(bak|backup|old|orig|save|copy|\d+)|~)+$/;
+/** Browsers, and programs for files in any language: "keys (1).csv", "keys copy 2.csv", "keys - Kopie.csv". */
+const COPY_MARK = /( copy| - \p{L}+)?( \([^()]*\)| \d+)?(?=(\.\w+)*$)/u;
 /** The address of a repository often holds a token. */
 const LOGIN_PATHS = /(^|\/)\.git\/config$/;
 
@@ -88,7 +90,7 @@ export function fileGuard(named: readonly string[], use: FileUse): (path: string
       !exempt.some((area) => formIsInside(form, area));
     const isSetting = isBelow(settings) || (homes.includes(base) && isHidden(names[0]));
 
-    const original = last.replace(COPY_ENDING, '');
+    const original = last.replace(COPY_ENDING, '').replace(COPY_MARK, '');
     const holdsLogins =
       LOGIN_PATHS.test(form) || LOGIN_NAMES.some((name) => name.test(last) || name.test(original));
     if (use === 'read') return (holdsLogins || isSetting) && !isPicked ? 'logins' : undefined;
