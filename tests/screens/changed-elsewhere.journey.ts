@@ -10,7 +10,7 @@ const places = areas.flatMap((area) => area.places);
 const LONG = { timeout: 90_000 };
 
 describe('what the owner looked at is what is saved, sent and paid', () => {
-  test.each(places)('$name', LONG, async ({ sends, open, change, press, holds }) => {
+  test.each(places)('$name', LONG, async ({ sends, open, change, press, holds, isGone }) => {
     const app = await sharedApp();
     const { page, platform } = app;
     await open(app);
@@ -19,8 +19,13 @@ describe('what the owner looked at is what is saved, sent and paid', () => {
     const left = () => platform.requests(sends).length - before;
     await press(app);
     if (holds) return expect.poll(() => holds.read(app)).toMatchObject(holds.both);
-    await page.locator('[data-changed]').first().waitFor();
+    await page
+      .getByText(isGone ? 'This was already handled' : 'This changed since')
+      .first()
+      .waitFor();
     expect(left()).toBe(0);
+    if (isGone) return;
+    await page.locator('[data-changed]').first().waitFor();
     await press(app);
     await expect.poll(left).toBe(1);
   });

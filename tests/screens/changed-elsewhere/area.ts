@@ -33,8 +33,17 @@ export interface Place {
    * what is in sight was drawn anew, the difference marked, and the owner has pressed again.
    */
   holds?: { read(app: Journey): Promise<unknown>; both: object };
+  /** The change has dealt with it: the press sends nothing, and says so. */
+  isGone?: true;
 }
 
 /** Asks the platform as somebody else who works for the same business. */
 export const elsewhere = ({ qv2 }: Journey, method: Method, path: string, body?: object) =>
   qv2.screen.api(method, path, body) as Promise<any>;
+
+/** What `path` answers from now on, where no change on the platform brings it about, such as a price. */
+export async function nowAnswers(app: Journey, path: string, change: (answer: any) => unknown) {
+  const body = await elsewhere(app, 'GET', path);
+  change(body);
+  app.platform.answer(`GET ${path}`, { body });
+}

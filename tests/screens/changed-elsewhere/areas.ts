@@ -1,10 +1,9 @@
 import type { Area } from './area.ts';
+import { phoneAgents } from './phone-agents.ts';
 import { timeClock } from './time-clock.ts';
 
 /** One line for each. */
-export const areas: Area[] = [
-  timeClock, //
-];
+export const areas: Area[] = [phoneAgents, timeClock];
 
 /** What no area has yet: how the paths begin, one line for each. */
 export const TO_COME: string[] = [
@@ -40,13 +39,9 @@ export const TO_COME: string[] = [
   '/api/switching',
   '/api/system-grants',
   '/api/tandrel',
-  '/api/time-clock',
   '/api/video-generation',
   '/api/video-studio',
   '/api/voice',
-  '/api/voice-calls',
-  '/api/voice-campaigns',
-  '/api/voice-flows',
   '/api/voice-studio',
   '/api/waba-onboarding',
 ];

@@ -13,28 +13,37 @@ export async function isAsShown<Seen>(
   for (const marked of box.querySelectorAll('[data-changed]')) marked.removeAttribute('data-changed');
   const now = await read();
   if (isSame(seen, now)) return true;
-  const before = new Map<string, number>();
-  for (const [, text] of textsIn(box)) before.set(text, (before.get(text) ?? 0) + 1);
+  const before = textsIn(box).map(([, text]) => text);
   await show(now);
-  await new Promise((drawn) => setTimeout(drawn)); // a web screen draws a moment later
-  for (const [part, text] of textsIn(box)) {
-    const left = before.get(text) ?? 0;
-    if (left) before.set(text, left - 1);
-    else part.dataset.changed = '';
+  for (const ms of DRAWN_AFTER_MS) {
+    await new Promise((drawn) => setTimeout(drawn, ms));
+    markOthers(box, before);
   }
   return false;
+}
+
+/** A web screen draws a moment later, and its fields after that. */
+const DRAWN_AFTER_MS = [0, 50, 200];
+
+function markOthers(box: HTMLElement, texts: string[]) {
+  const left = new Map<string, number>();
+  for (const text of texts) left.set(text, (left.get(text) ?? 0) + 1);
+  for (const [part, text] of textsIn(box)) {
+    const same = left.get(text) ?? 0;
+    if (same) left.set(text, same - 1);
+    else part.dataset.changed = '';
+  }
 }
 
 /** The parts that hold text themselves, and fields by their value. */
 function textsIn(box: HTMLElement): [HTMLElement, string][] {
   return [...box.querySelectorAll<HTMLElement>('*')].flatMap((part) => {
-    const own =
-      'value' in part
-        ? String(part.value)
-        : [...part.childNodes]
-            .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
-            .join('')
-            .trim();
+    const own = part.matches('input, select, textarea')
+      ? (part as HTMLInputElement).value
+      : [...part.childNodes]
+          .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
+          .join('')
+          .trim();
     return own ? [[part, own]] : [];
   });
 }

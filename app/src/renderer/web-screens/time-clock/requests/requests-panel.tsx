@@ -1,5 +1,5 @@
 import { useState, type MouseEvent } from 'react';
-import { HeaderActions, Switch, Table, useOneAction, useOpened } from '../../kit/index.ts';
+import { HeaderActions, Switch, Table, useAsShown, useOneAction, useOpened } from '../../kit/index.ts';
 import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatDateRange, formatWallTime } from '../format.ts';
@@ -17,15 +17,30 @@ export function RequestsPanel() {
   const { lang } = useI18n();
   const { toast } = useScreen();
   const { overview } = useTimeClock();
+  const isAsShown = useAsShown();
   const [showsAll, showAll] = useState(false);
   const [isAdding, setAdding] = useOpened<boolean>();
   const status = showsAll ? 'all' : 'pending';
   const requests = useRead(status, () => timeClock.requests(status));
 
+  /** It may have been decided on a phone, or the employee wants other days by now. */
+  async function isRequestShown(row: TimeClockRequestRow) {
+    let now: TimeClockRequestRow[] = [];
+    return isAsShown({
+      seen: row,
+      async read() {
+        now = await timeClock.requests(status);
+        return now.find(({ type, id }) => type === row.type && id === row.id);
+      },
+      show: () => requests.put(now),
+    });
+  }
   async function decide(row: TimeClockRequestRow, decision: Decision) {
     try {
-      await timeClock.decide(row, decision);
-      toast(t(decision === 'approve' ? 'approved' : 'rejected'), 'ok');
+      if (await isRequestShown(row)) {
+        await timeClock.decide(row, decision);
+        toast(t(decision === 'approve' ? 'approved' : 'rejected'), 'ok');
+      }
       void overview.reload({ quiet: true });
     } catch (failure) {
       toast(timeClockErrorText(failure), 'error');

@@ -1,5 +1,13 @@
 import { useRef } from 'react';
-import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import {
+  Dialog,
+  Field,
+  NumberInput,
+  TextInput,
+  useAsShown,
+  useOneAction,
+  useWorkingCopy,
+} from '../../kit/index.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { formatDateKey, formatNumber } from '../format.ts';
@@ -38,6 +46,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
   const { rows, reason } = copy.value;
   const setRows = (next: (before: ShiftRow[]) => ShiftRow[]) =>
     copy.change((now) => ({ ...now, rows: next(now.rows) }));
+  const isAsShown = useAsShown();
   const reasonField = useRef<HTMLInputElement>(null);
 
   const change = (row: ShiftRow, by: Partial<ShiftRow>) =>
@@ -57,6 +66,7 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     if (!changes) return setError(t('invalidTimes'));
     if (!changes.length) return end();
     return run(async () => {
+      if (!(await isDayShown())) return;
       const sent: EntryChange[] = [];
       try {
         for (const one of changes) {
@@ -78,9 +88,24 @@ export function DayEditor({ employee: { employee_id }, day, onClose, onChanged }
     onClose();
   }
 
+  async function readDay() {
+    const report = await timeClock.report(day.date.slice(0, 7), employee_id);
+    return report.employees[0]?.days.find(({ date }) => date === day.date);
+  }
+  /** The hours are paid: the employee or a colleague may have changed them as well. */
+  async function isDayShown() {
+    let fresh: DayRow | undefined;
+    return isAsShown({
+      seen: rows.flatMap(({ source }) => source ?? []),
+      read: async () => (fresh = await readDay())?.entries ?? [],
+      show() {
+        const left = rows.filter(({ removed }) => !removed); // they are in sight again
+        setRows(() => rowsAfter(left, [], tz, fresh ?? { ...day, entries: [] }));
+      },
+    });
+  }
   async function keepTheRest(sent: EntryChange[]) {
-    const report = await timeClock.report(day.date.slice(0, 7), employee_id).catch(() => undefined);
-    const fresh = report?.employees[0]?.days.find(({ date }) => date === day.date);
+    const fresh = await readDay().catch(() => undefined);
     setRows((now) => rowsAfter(now, sent, tz, fresh));
     onChanged();
   }

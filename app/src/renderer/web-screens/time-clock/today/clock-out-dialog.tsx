@@ -1,5 +1,5 @@
 import { instantOf } from '../../../shared/platform-time.ts';
-import { Dialog, Field, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
+import { Dialog, Field, TextInput, useAsShown, useOneAction, useWorkingCopy } from '../../kit/index.ts';
 import { useScreen } from '../../runtime/index.ts';
 import { timeClockErrorText } from '../errors.ts';
 import { nowLocalInput, zonedParts, zonedToInstant } from '../format.ts';
@@ -17,6 +17,7 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
     end: nowLocalInput(tz),
   }));
   const { end: value } = copy.value;
+  const isAsShown = useAsShown();
   const began = zonedParts(shift.since, tz);
 
   function submit() {
@@ -25,6 +26,18 @@ export function ClockOutDialog({ shift, onClose }: { shift: OpenShift; onClose()
     const since = instantOf(shift.since);
     if (!at || (since && Date.parse(at) <= since.getTime())) return setError(t('invalidTimes'));
     return run(async () => {
+      const isOpen = await isAsShown({
+        seen: shift.since,
+        async read() {
+          const { in_now, missing_out } = await timeClock.overview();
+          return [...in_now, ...missing_out].find(({ entry_id }) => entry_id === shift.entry_id)?.since;
+        },
+        show: () => overview.reload({ quiet: true }),
+      });
+      if (!isOpen) {
+        copy.end();
+        return onClose();
+      }
       await timeClock.clockOut(shift.employee_id, at);
       copy.end();
       toast(t('clockedOut'), 'ok');

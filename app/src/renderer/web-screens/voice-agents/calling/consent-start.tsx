@@ -25,6 +25,8 @@ interface Props {
   /** Nobody starts before they see how many that are. */
   isCounting: boolean;
   onCancel(): void;
+  /** Whether the campaign is still what stands here. Else it is drawn anew. */
+  isShown(): Promise<boolean>;
   /** Starts the campaign, and may fail. */
   onConfirmed(): Promise<void>;
   onAddList(): void;
@@ -34,7 +36,7 @@ const MOST_CONTACTS = 500;
 
 /** What the owner confirms before anybody is called. */
 export function ConsentStartPanel(props: Props) {
-  const { campaign, left, onCancel, onConfirmed } = props;
+  const { campaign, left, onCancel, isShown, onConfirmed } = props;
   const speech = useI18n();
   const { say } = speech;
   const read = useRead(`attestation ${campaign.id}`, () => campaignsApi.attestation(campaign.id));
@@ -46,6 +48,7 @@ export function ConsentStartPanel(props: Props) {
   const start = (confirm?: () => Promise<unknown>) =>
     run(async () => {
       try {
+        if (!(await isShown())) return;
         await confirm?.();
         await onConfirmed();
       } catch (failure) {

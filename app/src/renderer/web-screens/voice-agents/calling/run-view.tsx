@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isolate } from '../../../words/isolated.ts';
-import { ToneBadge, useConfirmDialog, useOneAction, type Tone } from '../../kit/index.ts';
+import { ToneBadge, useAsShown, useConfirmDialog, useOneAction, type Tone } from '../../kit/index.ts';
 import { useI18n, useLivePoll, useRead, useScreen } from '../../runtime/index.ts';
 import { asRecord, asText } from '../../../screens/host/index.ts';
 import { campaignsApi } from './campaigns-api.ts';
@@ -37,6 +37,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const { say } = speech;
   const { saveFile, toast } = useScreen();
   const confirm = useConfirmDialog();
+  const isAsShown = useAsShown();
   const { id, config } = campaign;
   const poll = useLivePoll(`/${id}/stats`, campaignsApi.stats);
   const [open, setOpen] = useState<'' | 'list' | 'consent'>('');
@@ -100,10 +101,20 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     });
     await onChanged();
   }
+  /** Nobody is called at other hours, from other numbers or for more than the owner has in sight. */
+  const isCampaignShown = () =>
+    isAsShown({
+      seen: config,
+      read: async () => (await campaignsApi.campaign(id)).config,
+      async show() {
+        await onChanged();
+        setOpen('consent'); // it says what they are
+      },
+    });
   function start() {
     setError('');
     if (safety?.applies) setOpen('consent');
-    else void run(() => changeStatus('running'));
+    else void run(async () => void ((await isCampaignShown()) && (await changeStatus('running'))));
   }
   async function stop() {
     const isSure = await confirm({
@@ -207,6 +218,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           isCounting={!poll.data && poll.error === null}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}
+          isShown={isCampaignShown}
           onConfirmed={async () => {
             await changeStatus('running');
             setOpen('');

@@ -7,6 +7,7 @@ import {
   Ltr,
   Placeholder,
   TextInput,
+  useAsShown,
   useConfirmDialog,
   useOneAction,
 } from '../../kit/index.ts';
@@ -35,6 +36,7 @@ export function GetNumberPanel(props: Props) {
   const { balance, incrementSeconds, onClose, onBuying, onBought, onAddBalance } = props;
   const { say } = useI18n();
   const confirm = useConfirmDialog();
+  const isAsShown = useAsShown();
   const offers = useRead('offers', phoneNumbers.offers);
   const [chosen, setChosen] = useState<NumberOffer>();
   const [digits, setDigits] = useState('');
@@ -79,7 +81,21 @@ export function GetNumberPanel(props: Props) {
       setPicked(numbers[0]?.phone_number ?? '');
     }, 'search');
 
-  async function buy({ country, type }: NumberOffer, phone_number: string) {
+  /** The price may have changed since the list was read. */
+  async function isPriceShown(shown: NumberOffer) {
+    let now: NumberOffer[] = [];
+    return isAsShown({
+      seen: shown,
+      read: async () => (now = await phoneNumbers.offers()).find((one) => isSameOffer(shown, one)),
+      show() {
+        offers.put(now);
+        return quote.reload({ quiet: true });
+      },
+    });
+  }
+
+  async function buy(shown: NumberOffer, phone_number: string) {
+    const { country, type } = shown;
     const isSure = await confirm({
       ...buyConfirmText(phone_number, monthlyCents, say),
       confirmLabel: say('Buy number'),
@@ -87,6 +103,7 @@ export function GetNumberPanel(props: Props) {
     });
     if (!isSure) return;
     await run(async () => {
+      if (!(await isPriceShown(shown))) return;
       const key = [country, type, phone_number].join(':');
       const request_id = unsure.get(key) ?? crypto.randomUUID();
       unsure.set(key, request_id);

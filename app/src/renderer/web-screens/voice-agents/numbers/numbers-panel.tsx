@@ -8,6 +8,7 @@ import {
   RefreshButton,
   Table,
   ToneBadge,
+  useAsShown,
   useConfirmDialog,
   useOneAction,
   type Column,
@@ -43,6 +44,7 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   const speech = useI18n();
   const { say } = speech;
   const confirm = useConfirmDialog();
+  const isAsShown = useAsShown();
   const read = useRead('numbers', phoneNumbers.list);
   const box = useRef<HTMLDivElement>(null);
   const acts = useOneAction((failure) => numberActionErrorText(failure, say), box);
@@ -70,12 +72,20 @@ export function NumbersPanel({ wallet, round, onWalletChanged, onAddBalance, onB
   const readAgain = () => Promise.all([read.reload({ quiet: true }), onWalletChanged()]);
   const run: RunAction = (act, name) => acts.run(act, name, readAgain);
 
-  const pay = ({ id, phone_number, monthly_cents }: PhoneNumberRecord) =>
+  const pay = (number: PhoneNumberRecord) =>
     run(async () => {
+      const { id, phone_number, monthly_cents } = number;
+      const isPriceShown = await isAsShown({
+        seen: monthly_cents,
+        read: async () =>
+          (await phoneNumbers.list()).numbers.find((one) => one.id === id)?.monthly_cents ?? monthly_cents,
+        show: () => read.reload({ quiet: true }),
+      });
+      if (!isPriceShown) return;
       const values = [isolate(phone_number), formatUsdCents(monthly_cents)];
       if ((await phoneNumbers.renew(id)) !== 'paused') return say('{0} is paid and active again.', values);
       setError(say('The balance does not cover a month of {0}, {1}. Add balance and try again.', values));
-    }, `pay ${id}`);
+    }, `pay ${number.id}`);
 
   async function release({ id, phone_number }: PhoneNumberRecord) {
     const isSure = await confirm({

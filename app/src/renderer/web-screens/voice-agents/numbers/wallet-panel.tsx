@@ -6,6 +6,7 @@ import {
   Placeholder,
   RefreshButton,
   StatTile,
+  useAsShown,
   useOneAction,
   usePaymentPage,
   useWorkingCopy,
@@ -43,6 +44,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   const speech = useI18n();
   const { say } = speech;
   const acts = useOneAction((failure) => walletErrorText(failure, speech));
+  const isAsShown = useAsShown();
   const history = useRead('history', callWallet.history);
   const [savesCard, setSavesCard] = useState(false);
   const copy = useWorkingCopy(useScreen().copyOf('auto top-up', 'all'), () => ({
@@ -73,23 +75,32 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
   const running = acts.running || (payment.isOpening() ? 'payment' : '');
   const goToCheckout = (what: string, begin: (origin: string) => Promise<string>) =>
     payment.open(what, async () => begin((await appInfo()).platform_origin), openCheckoutPage);
+  /** A card is saved with the amounts that stand here, which somebody else may have changed or turned off. */
+  const areAmountsShown = () =>
+    isAsShown({
+      seen: settings && [settings.enabled, topUpFields(settings)],
+      async read() {
+        const { auto_recharge: now } = await callWallet.wallet();
+        return [now.enabled, topUpFields(now)];
+      },
+      show: onChanged,
+    });
   function buyPack(usd: number) {
     const saveCard = savesCard && canSaveCard;
     const run = saveCard ? runChecked : acts.run;
     const what = `pack ${usd}`;
-    return run(
-      () =>
-        goToCheckout(what, (origin) =>
-          callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
-        ),
-      what,
-    );
+    return run(async () => {
+      if (saveCard && !(await areAmountsShown())) return;
+      await goToCheckout(what, (origin) =>
+        callWallet.buyPack(usd, packCheckoutUrls(origin, { saveCard }), saveCard ? amounts : undefined),
+      );
+    }, what);
   }
   const saveCard = () =>
-    runChecked(
-      () => goToCheckout('card', (origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin))),
-      'card',
-    );
+    runChecked(async () => {
+      if (!(await areAmountsShown())) return;
+      await goToCheckout('card', (origin) => callWallet.saveCard(amounts, cardCheckoutUrls(origin)));
+    }, 'card');
   const turnOn = () =>
     runChecked(async () => {
       let isOnNow = false;
