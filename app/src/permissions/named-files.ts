@@ -22,7 +22,10 @@ const MOST_FOLDERS = 500;
 const LONGEST_NAME = 255;
 const EXPANDED = /[*?]|\[[^\]]*\]|\{[^}]*\}|\$\{?\w+\}?/;
 /** "node build" runs "build.js", "python -m tool" runs "tool.py". */
-const ENDINGS = ['.js', '.mjs', '.cjs', '.py', '.sh', '/index.js', '/__main__.py'];
+const ENDINGS =
+  '.js .mjs .cjs .ts .py .rb .pm .lua .class .sh /index.js /index.ts /__init__.py /__main__.py'.split(' ');
+/** Between the names in one word, such as "--config=a" or 'load"a"'. */
+const SEPARATORS = /[=,:@'"<;]/;
 
 /** None for a line that only reads: what it finds there makes no difference to what it does. */
 export function placesNamedIn(command: string, cwd: string): string[] {
@@ -39,7 +42,7 @@ export function placesNamedIn(command: string, cwd: string): string[] {
     ...(isLong ? withoutQuoting(command).split(/[\s;&|<>()`]+/) : []),
   ];
   const run = scriptTargets(command);
-  const names = [...new Set(words.flatMap((word) => [word, ...word.split(/[=,:@]/)]))].filter(
+  const names = [...new Set(words.flatMap((word) => [word, ...word.split(SEPARATORS)]))].filter(
     // a log grows by itself
     (name) => name && (!name.endsWith('.log') || run.includes(name)),
   );

@@ -109,6 +109,8 @@ test('an answer covers the files and the folder that the card was made of', asyn
     ['sh all.sh', 'json.py'],
     ['awk -frules.awk a', 'rules.awk'],
     ['sh $(pwd)/rules.txt', 'rules.txt'],
+    ['tsx rules', 'rules.ts'],
+    [`php -r 'include"rules.php";'`, 'rules.php'],
   ] as const) {
     const loaded = await allowAfter(command, () => writeFileSync(join(cwd, name), 'print(4)'));
     expect((await loaded.nextCard()).changed).toMatchObject([{ path: join(cwd, name) }]);
