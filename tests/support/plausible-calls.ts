@@ -361,6 +361,7 @@ async function appItself(qv2: AllCalls) {
   await qv2.embedPlace({ x: 320, y: 0, width: 780, height: 600 });
   await qv2.embedPlaceOf();
   await qv2.focusPage('window');
+  await qv2.leaveVisit('a-visit');
   await qv2.embedBounds();
   await qv2.embedBrowser();
   await qv2.teamFeedOpen('gone');

@@ -72,6 +72,20 @@ test('what waits is counted and listed; a double click decides once, and a read 
   await expect.poll(() => unread.count()).toBe(0);
 }, 90_000);
 
+test('decisions pressed during slow answers all leave, also when their page ends', async () => {
+  const { canvas, platform, qv2 } = await openBoard();
+  const approve = 'POST /api/agents/approvals/{id}/approve';
+  const orders = [1, 2, 3, 4, 5, 6].map((day) => `Order bread for day ${day}`);
+  for (const text of orders) platform.addWaiting({ type: 'approval', agentId: 'agent-school-5', text });
+  platform.answer(approve, { delay: 6000 });
+  const row = (text: string) => canvas.locator('.wait-row', { hasText: text });
+  await canvas.locator('.wait-btn').click();
+  await row(orders[5]!).waitFor({ timeout: 30_000 });
+  for (const text of orders) await row(text).getByRole('button', { name: 'Approve' }).click();
+  await qv2.embedReload();
+  await expect.poll(() => platform.requests(approve).length).toBe(orders.length);
+});
+
 test('one task goes to a department and to agents chosen with Ctrl; whom it didn’t reach stays chosen with it', async () => {
   const { canvas, platform, press, toasts } = await openBoard();
   const sent = () => platform.requests('POST /api/agents/{agent}/chat/start');

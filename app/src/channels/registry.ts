@@ -41,11 +41,9 @@ export function answerFrom<Channel extends RequestChannel>(
       if (askedBy && askedBy.page !== page) return refuse(askedBy.refusal);
       // never the one that is open: the owner may have opened another one since the page began what it asks for
       if (ofBusiness && !sender.business) throw new Error('business_missing');
-      return await withAsker(goneWith(sender.page), () =>
-        withBusiness(ofBusiness ? sender.business : '', () =>
-          handler(sender, ...(values as SentTo<Channel>)),
-        ),
-      );
+      const work = () => handler(sender, ...(values as SentTo<Channel>));
+      const inBusiness = () => withBusiness(ofBusiness ? sender.business : '', work);
+      return await withAsker(goneWith(sender.page), inBusiness, sender.visit);
     } catch (failure) {
       const crossing = marked(failure);
       if (bringsRefusal(channel) && failure instanceof PlatformError)

@@ -1,4 +1,6 @@
+import { textOrJson } from '../foundation/outside-values.ts';
 import { platformArguments } from '../platform/address.ts';
+import { leaveVisit } from '../platform/asker.ts';
 import { shell } from '../shell/index.ts';
 import { hideLauncher, openMainFromLauncher, resizeLauncher } from '../windows/launcher.ts';
 import { stepTextSize } from '../windows/text-size.ts';
@@ -19,6 +21,7 @@ export function registerWindowChannels() {
     return true;
   });
   answer('app:zoom', stepTextSize);
+  answer('window:leave-visit', (visit) => leaveVisit(textOrJson(visit)));
   answer('window:focus-page', focusPage);
   answer('app:autostart', async (value) => {
     const { startAtLogin } = shell.desktop;

@@ -28,6 +28,8 @@ export const canvasPath = '/agents-live';
 const TIME_LIMIT = 'x-time-limit';
 /** What the call does, see `Method`. */
 const CALL_METHOD = 'x-call-method';
+/** Where the page will ask for the answer of a change, which doesn't end with it. */
+const ANSWER_AT = 'x-answer-at';
 /** By which the next page can ask what became of a change. */
 const CHANGE_ID = 'x-change-id';
 /** Never sent on. The browser takes more packings than this process can unpack. */
@@ -42,6 +44,7 @@ const HOP = [
   TIME_LIMIT,
   CALL_METHOD,
   CHANGE_ID,
+  ANSWER_AT,
 ];
 /** The page's own reads, not what the browser loads or saves for it. */
 const readModes = ['cors', 'same-origin'];
@@ -63,6 +66,11 @@ const pageParts = /^\/agents-live\/[\w-][\w.-]*\.(js|css|woff2)$/;
 /** How the app's own screens ask for a file, see `mediaAddress`. */
 const ofBusiness = /^\/of\/([\w%-]{1,80})(\/.*)$/;
 
+const answerOfChange = /^\/agents-live\/answers\/([\w-]{1,80})$/;
+const answers = new Map<string, Promise<Response>>();
+/** The page asks for no more than a few at once, each for some minutes. */
+const ANSWERS_KEPT_MS = 15 * 60_000;
+
 /** One that goes with a message. */
 const fileOfMessage = /^\/agents-live\/files\/([\w-]{1,80})$/;
 
@@ -78,14 +86,14 @@ export function serveTeamCanvas(pageFile: string) {
     if (pathname === canvasPath || pathname === `${canvasPath}/`) return canvasPage(pageFile);
     if (pageParts.test(pathname)) return files(new Request(teamOrigin + pathname.slice(canvasPath.length)));
     if (pathname === `${canvasPath}/outcomes`) return outcomes(asked);
+    const place = answerOfChange.exec(pathname)?.[1];
+    if (place) return answers.get(place) ?? notFound();
     const file = fileOfMessage.exec(pathname)?.[1];
     if (file) return takeFile(file, asked);
     const [, business = businessOfPage(asked.headers.get('referer')), path = pathname] =
       ofBusiness.exec(pathname) ?? [];
     if (!checkedPath(path)?.startsWith('/api/')) return notFound();
-    return forward(asked, path, decodeURIComponent(business)).catch((failure: unknown) =>
-      Response.json({ detail: noAnswerIn(failure) ?? 'network' }, { status: 502 }),
-    );
+    return forward(asked, path, decodeURIComponent(business));
   });
 }
 
@@ -149,19 +157,36 @@ async function takeFile(id: string, asked: Request): Promise<Response> {
 }
 
 async function forward(asked: Request, pathname: string, business: string): Promise<Response> {
-  const { signal } = asked;
+  const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
+  const place = asked.headers.get(ANSWER_AT);
+  const answer = sendOn(asked, { pathname, business, body, signal: place ? undefined : asked.signal }).catch(
+    (failure: unknown) => Response.json({ detail: noAnswerIn(failure) ?? 'network' }, { status: 502 }),
+  );
+  if (!place) return answer;
+  answers.set(place, answer);
+  setTimeout(() => answers.delete(place), ANSWERS_KEPT_MS).unref();
+  return new Response(null, { status: 202 });
+}
+
+interface Forwarded {
+  pathname: string;
+  business: string;
+  body?: Uint8Array<ArrayBuffer>;
+  signal?: AbortSignal;
+}
+
+async function sendOn(asked: Request, { pathname, business, body, signal }: Forwarded): Promise<Response> {
   const said = asked.headers.get(CALL_METHOD) ?? '';
   const id = asked.headers.get(CHANGE_ID) ?? undefined;
   const method = sentMethod(said) === asked.method ? said : asked.method;
   const { search } = new URL(asked.url);
   const headers = canvasHeaders(without(HOP, asked.headers), pathname, business);
-  const body = asked.body ? new Uint8Array(await asked.arrayBuffer()) : undefined;
-  const send = (signal: AbortSignal) =>
-    request(pathname + search, { method, headers, body, signal, id, business: false });
+  const send = (own = signal) =>
+    request(pathname + search, { method, headers, body, signal: own, id, business: false });
   const timeoutMs = Number(asked.headers.get(TIME_LIMIT));
   const answer = timeoutMs
     ? await abortable({ signal, timeoutMs }, (own) => send(own).then(whole))
-    : await send(signal);
+    : await send();
   const passed = without(KEPT_BACK, answer.headers);
   // a saved file is called what the page says, which this header would overrule
   if (!readModes.includes(asked.headers.get('sec-fetch-mode') ?? 'cors'))

@@ -68,6 +68,8 @@ export interface Underway extends Change {
   state: 'left' | 'unsure' | 'done';
   /** Who still waits for its answer. */
   listeners: number;
+  /** In which it was begun, or is waited for since. */
+  visit?: string;
   /** Somebody has waited for as long as they could. */
   isLate: boolean;
   /** An earlier start has left it: the owner has heard nothing of it yet. */
@@ -113,26 +115,36 @@ const MOST_STORED = 200;
 const LONGEST_STORED_MS = 7 * 24 * 60 * 60_000;
 
 /** By id, in the order in which they left. */
-const all = new Map<string, Underway>();
+const held = new Map<string, Underway>();
 const outcomes = new Map<string, Outcome>();
 let store: RegisterStore | undefined;
+/** What the start before has left there. */
+let unread: RegisterStore | undefined;
 
-export function openRegister(opened: RegisterStore) {
-  store = opened;
-  const { changes, outcomes: ended } = opened.read();
+/** Nothing is read before the first change: the start doesn't wait for it. */
+export const openRegister = (opened: RegisterStore) => void (store = unread = opened);
+
+function all(): typeof held {
+  if (unread) takeUp(unread);
+  return held;
+}
+
+function takeUp({ read, lookUp }: RegisterStore) {
+  unread = undefined;
+  const { changes, outcomes: ended } = read();
   for (const [id, outcome] of ended) outcomes.set(id, outcome);
   for (const { path, fields, anyBusiness, ...kept } of changes) {
     if (Date.now() - kept.sentAt > LONGEST_STORED_MS) continue;
     const change: Change = { ...kept, sent: { path, fields: fields ?? {}, anyBusiness } };
-    if (fields) change.lookUp = opened.lookUp(change); // without its words it would never be found
-    all.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
+    if (fields) change.lookUp = lookUp(change); // without its words it would never be found
+    held.set(change.id, { ...underway(change), state: 'unsure', isInherited: true });
   }
 }
 
 /** The account ends here. */
 export function forgetChanges() {
-  for (const { end } of all.values()) end();
-  all.clear();
+  for (const { end } of all().values()) end();
+  all().clear();
   outcomes.clear();
   store?.clear();
 }
@@ -214,7 +226,7 @@ function underway(change: Change): Underway {
 export function leaves(change: Change): Underway {
   Object.assign(change, { sentAt: Date.now(), leftAt: platformNow() });
   const one = underway(change);
-  all.set(one.id, one);
+  all().set(one.id, one);
   if (isStored(one)) write();
   return one;
 }
@@ -222,7 +234,7 @@ export function leaves(change: Change): Underway {
 /** The answer is here. It is kept for a while where nobody was there to hear it. */
 export function isAnswered(one: Underway, answer?: WholeAnswer) {
   const isDone = !answer || answer.status < 400;
-  if (all.get(one.id) !== one) return;
+  if (all().get(one.id) !== one) return;
   if (one.isNamed) noteOutcome(one.id, isDone ? 'done' : 'refused');
   Object.assign(one, { state: 'done', answer });
   if (!isDone || one.listeners || !answer) return take(one);
@@ -234,7 +246,7 @@ export function isAnswered(one: Underway, answer?: WholeAnswer) {
 
 /** It left, and no answer will come any more. */
 export function isLost(one: Underway) {
-  if (all.get(one.id) !== one) return;
+  if (all().get(one.id) !== one) return;
   one.state = 'unsure';
   one.end();
 }
@@ -242,14 +254,15 @@ export function isLost(one: Underway) {
 /** Nobody needs to ask about it again. */
 export function take(one: Underway) {
   one.end();
-  if (all.get(one.id) !== one) return;
-  all.delete(one.id);
+  if (all().get(one.id) !== one) return;
+  all().delete(one.id);
   if (isStored(one)) write();
 }
 
 /** The owner sees by now that it was done: the next one like it needs no question. `place` is its path, with its fragment. */
 export function settleChange(place: string) {
-  for (const one of all.values()) if (one.state !== 'left' && one.sent.path + one.about === place) take(one);
+  for (const one of all().values())
+    if (one.state !== 'left' && one.sent.path + one.about === place) take(one);
 }
 
 /** After this long, the same words are meant anew. */
@@ -257,13 +270,20 @@ export const ALIKE_MS = 5 * 60_000;
 
 /** The earlier tries of a change. One with another name is another change, whatever it says. */
 export const triesBefore = (next: NewChange): Underway[] =>
-  next.effect === 'new' ? [...all.values()].filter((one) => isSameChange(one, next)) : [];
+  next.effect === 'new' ? [...all().values()].filter((one) => isSameChange(one, next)) : [];
 
 function isSameChange(earlier: Underway, next: NewChange): boolean {
   if (earlier.id === next.id) return true;
   if (earlier.effect !== 'new' || (earlier.isNamed && next.isNamed)) return false;
   if (placeOf(earlier) !== placeOf(next)) return false;
   return isDecision(next.sent.path) || next.about !== '' || earlier.print === next.printFor(earlier.id);
+}
+
+/** Of two changes about one thing: whether the answer of the first is the answer to the next. Not yes to no, nor to other words. */
+export function saysTheSame(earlier: Underway, next: NewChange): boolean {
+  if (earlier.id === next.id) return true;
+  if (earlier.sent.path !== next.sent.path) return false;
+  return isDecision(next.sent.path) || earlier.print === next.printFor(earlier.id);
 }
 
 /** A yes and a no are sent to one place, and may be given from a list over all businesses. */
@@ -274,7 +294,7 @@ function placeOf({ sent: { path }, business, about }: Change): string {
 
 const isOnItsWay = ({ state }: Underway) => state === 'left';
 
-export const areUnderway = () => [...all.values()].some(isOnItsWay);
+export const areUnderway = () => [...all().values()].some(isOnItsWay);
 
 /** An answer that isn't here by then is looked up, or asked about, at the next start. */
 const ANSWERS_WITHIN_MS = 8000;
@@ -286,7 +306,7 @@ export const answersInTime = () => inTime(ANSWERS_WITHIN_MS, allAnswered());
 
 async function allAnswered() {
   while (areUnderway()) {
-    await Promise.all([...all.values()].filter(isOnItsWay).map(({ over }) => over));
+    await Promise.all([...all().values()].filter(isOnItsWay).map(({ over }) => over));
     await pause(NEXT_STEP_MS);
   }
 }
@@ -297,15 +317,9 @@ const SHOWN_WITHIN_MS = 15_000;
 /** What became of changes that were named: "left" while nobody knows. One that isn't there surely wasn't done. */
 export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome | 'left'>> {
   const found = ids.map(async (id) => {
-    const one = all.get(id);
-    const look = one?.state === 'unsure' ? one.lookUp : undefined;
-    const seen = look && (await look().catch(() => 'unknown' as const));
-    if (one && typeof seen === 'object') {
-      noteOutcome(id, 'done');
-      take(one);
-    }
-    const isUndone = look && !seen && Date.now() - one!.sentAt > SHOWN_WITHIN_MS;
-    const outcome = outcomes.get(id) ?? (one && !isUndone && 'left');
+    const isLeft = all().get(id)?.state === 'left';
+    const answer = isLeft ? 'left' : await answerTo(id).catch(() => 'left' as const);
+    const outcome = answer === 'left' ? answer : outcomes.get(id);
     return outcome ? [[id, outcome] as const] : [];
   });
   return Object.fromEntries((await Promise.all(found)).flat());
@@ -313,18 +327,23 @@ export async function outcomesOf(ids: string[]): Promise<Record<string, Outcome 
 
 /**
  * What a named change was answered, for who asks later, also after another start. Waits while it is on its way. Nothing if
- * it wasn't done; fails where nobody can tell.
+ * it surely wasn't done; fails while nobody can tell.
  */
 export async function answerTo(id: string): Promise<object | undefined> {
-  const one = all.get(id);
+  const one = all().get(id);
   if (one?.state === 'left') await one.over;
-  const heard = one?.answer && JSON.parse(Buffer.from(one.answer.bytes).toString() || '{}');
-  const found = heard ?? (one && (await one.lookUp?.()));
+  const isHeard = one?.answer && one.answer.status < 400;
+  const found = isHeard
+    ? JSON.parse(Buffer.from(one.answer!.bytes).toString() || '{}')
+    : all().has(id) && (await one?.lookUp?.());
   if (found) {
     noteOutcome(id, 'done');
-    if (one) take(one);
+    take(one!);
+    return found;
   }
-  return found ?? (outcomes.get(id) === 'done' ? {} : undefined);
+  if (all().has(id) && !(one?.lookUp && Date.now() - one.sentAt > SHOWN_WITHIN_MS))
+    throw new Error('it may still be done');
+  return outcomes.get(id) === 'done' ? {} : undefined;
 }
 
 function noteOutcome(id: string, outcome: Outcome) {
@@ -338,7 +357,7 @@ function noteOutcome(id: string, outcome: Outcome) {
 const isStored = ({ effect, isNamed }: Change) => effect === 'new' || isNamed;
 
 function write() {
-  const kept = [...all.values()].filter((one) => isStored(one) && one.state !== 'done');
+  const kept = [...all().values()].filter((one) => isStored(one) && one.state !== 'done');
   store?.write({
     changes: kept
       .slice(-MOST_STORED)

@@ -5,10 +5,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { CHECK_FIRST, NO_ANSWER } from '../shared/no-answer.ts';
 import { saveConfig } from '../settings/settings-record.ts';
 import { apiBase } from './address.ts';
-import { withAsker } from './asker.ts';
+import { leaveVisit, withAsker } from './asker.ts';
 import { withBusiness } from './business-scope.ts';
 import { api } from './client.ts';
 import { registerFile } from './register-file.ts';
+import type { FormPart } from './request-body.ts';
+import { request } from './request.ts';
 import { startPlatform } from './test-platform.ts';
 import {
   answersInTime,
@@ -146,6 +148,41 @@ test('an answer that came after its page and its deadline is there for the next 
   await answersInTime();
   expect(await api('POST', '/api/order', {})).toMatchObject({ done: 1 });
   expect(done).toHaveLength(1);
+});
+
+test('a screen that was left and opened again gets the answers of what it has begun; in sight, twice is twice', async () => {
+  const done = await slowly(250);
+  const page = new AbortController();
+  const order = (visit: string, text = 'Three loaves') => {
+    const data = new TextEncoder().encode(text);
+    const form: FormPart[] = [['file', { name: 'order.txt', type: 'text/plain', data }]];
+    return withAsker(page.signal, () => request('/api/order', { method: 'POST', form }), visit);
+  };
+  const begun = [order('first'), order('first')];
+  await vi.waitUntil(() => done.length === 2, { interval: 5 });
+  leaveVisit('first');
+  begun.push(order('first')); // a next step of its own
+  await vi.waitUntil(() => done.length === 3, { interval: 5 });
+  const again = ['next', 'next', 'next', 'next'].map((visit) => order(visit)); // as many as were begun, and one more
+  await Promise.all([...begun, ...again, order('next', 'Four loaves')]);
+  expect(done).toHaveLength(5);
+  await order('later'); // another order by now
+  expect(done).toHaveLength(6);
+});
+
+test('another answer about the same thing leaves by itself, though the screen of the first one was left', async () => {
+  const done = await slowly(150);
+  const page = new AbortController();
+  const send = (visit: string, path: string, text = '') =>
+    withAsker(page.signal, () => api('POST', path as never, { text }), visit);
+  const reply = '/api/comments/reply#bread';
+  const decision = '/api/agents/approvals/a1/';
+  const begun = [send('one', reply, 'Yes, we do'), send('one', `${decision}approve`)];
+  await vi.waitUntil(() => done.length === 2, { interval: 5 });
+  leaveVisit('one');
+  const next = [send('two', reply, 'Sorry, we don’t'), send('two', `${decision}reject`)];
+  await Promise.all([...begun, ...next]);
+  expect(done).toHaveLength(4);
 });
 
 test('who waited for a change of an earlier page that never left sends it without a question', async () => {

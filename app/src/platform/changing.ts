@@ -6,12 +6,13 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { tellWindow } from '../foundation/event-hub.ts';
 import { CHECK_FIRST, DECIDED_BEFORE, NO_ANSWER, NOT_ARRIVED } from '../shared/no-answer.ts';
 import type { UnansweredWrite } from '../shared/records/problem.ts';
-import { askerGone } from './asker.ts';
+import { askerGone, askersVisit, isLeft } from './asker.ts';
 import {
   ALIKE_MS,
   isAnswered,
   isLost,
   leaves,
+  saysTheSame,
   take,
   triesBefore,
   type NewChange,
@@ -57,10 +58,14 @@ export async function answeredBefore(next: NewChange, asker: Asker): Promise<Res
       take(earlier);
       continue;
     }
-    const isHeard = earlier.listeners > 0 && earlier.id !== next.id;
+    if ((isOnTime(earlier) || earlier.answer) && !saysTheSame(earlier, next)) continue;
+    // a screen's own next steps may be alike; the one that was opened since doesn't know what is under way
+    const isInSight = !isLeft(earlier.visit) || earlier.visit === askersVisit();
+    const isHeard = earlier.listeners > 0 && isInSight && earlier.id !== next.id;
     if (isOnTime(earlier) && isHeard) continue; // pressed once more while it runs, it is meant as another
-    // whoever began it has gone, such as a screen that was left: who asks now hears the rest
+    // whoever began it has gone: who asks now hears the rest
     if (isOnTime(earlier)) {
+      earlier.visit = askersVisit();
       await hearRest(earlier, asker.signal);
       if (earlier.answer) return toResponse(earlier.answer);
       if (earlier.state === 'left') continue; // it never did
@@ -123,6 +128,7 @@ export async function sendChange(
 ): Promise<Response> {
   signal?.throwIfAborted();
   const one = leaves(change);
+  one.visit = askersVisit();
   try {
     return await listened(one, signal, heardToItsEnd(one, signal, go));
   } catch (thrown) {

@@ -92,4 +92,4 @@ export type Qv2 = AccountCalls<typeof requests> & {
 export interface BusinessCalls extends CallsOfBusiness<typeof requests> {}
 
 /** What the bridge publishes. Our code takes the calls of a business from `qv2In`, which also tells of them. */
-export type PublishedQv2 = Qv2 & { inBusiness(id: string): BusinessCalls };
+export type PublishedQv2 = Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };

@@ -85,10 +85,18 @@ function fromBase64(text: string): Uint8Array {
 
 /**
  * Page to main process: a question, or a message that wants no answer. `long` are the names of bytes sent before. What
- * runs for a business names it.
+ * runs for a business names it, and what a screen asks its visit.
  */
 export type FromPage =
-  | { kind: 'ask'; call: number; channel: string; text: string; long: string[]; business?: string }
+  | {
+      kind: 'ask';
+      call: number;
+      channel: string;
+      text: string;
+      long: string[];
+      business?: string;
+      visit?: string;
+    }
   | { kind: 'say'; channel: string; text: string; long: string[] };
 
 /** What the platform answered, on the channels whose callers decide by it. It becomes the failure's own fields. */

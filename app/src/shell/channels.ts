@@ -16,10 +16,10 @@ export function makeExchange(): Exchange {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Handler>();
 
-  async function ask(sender: Sender, { channel, text, long, business }: Question): Promise<unknown> {
+  async function ask(sender: Sender, { channel, text, long, business, visit }: Question): Promise<unknown> {
     const handler = handlers.get(channel);
     if (!handler) throw new Error(`No handler registered for '${channel}'`);
-    return handler({ ...sender, business }, ...open(text, long));
+    return handler({ ...sender, business, visit }, ...open(text, long));
   }
 
   return {

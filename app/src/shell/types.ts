@@ -107,6 +107,8 @@ export interface Sender {
   readonly address: string;
   /** For which it asks, when it isn't the open one. */
   readonly business?: string;
+  /** The one opening of a screen that asks. */
+  readonly visit?: string;
 }
 
 /** What a channel carries: copied plain data, byte buffers included. */

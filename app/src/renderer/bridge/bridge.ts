@@ -43,12 +43,12 @@ function publish(send: (message: FromPage) => void) {
   const fetching = new Map<string, Promise<void>>();
   let lastCall = 0;
 
-  async function ask(channel: string, values: unknown[], business?: string) {
+  async function ask(channel: string, values: unknown[], business?: string, visit?: string) {
     const { text, long } = pack(values);
     const names = long.length ? await mapFewAtOnce(longAtOnce, long, leaveBytes) : [];
     return new Promise((resolve, reject) => {
       waiting.set(++lastCall, { channel, resolve, reject });
-      send({ kind: 'ask', call: lastCall, channel, text, long: names, business });
+      send({ kind: 'ask', call: lastCall, channel, text, long: names, business, visit });
     });
   }
 
@@ -85,10 +85,10 @@ function publish(send: (message: FromPage) => void) {
   }
 
   const memberFor =
-    (business?: string) =>
+    (business?: string, visit?: string) =>
     (row: Row) =>
     (...args: never[]) =>
-      ask(row.channel, row.send ? row.send(...args) : args, business);
+      ask(row.channel, row.send ? row.send(...args) : args, business, visit);
   const subscription = (row: Row) => (listener: Listener) => {
     const remove = subscribe(row.channel, listener);
     return row.removable ? remove : undefined;
@@ -104,8 +104,8 @@ function publish(send: (message: FromPage) => void) {
   const qv2 = merge(
     {
       ...build(requests as unknown as Rows, memberFor(), ({ ofBusiness }) => !ofBusiness),
-      inBusiness: (id: string) =>
-        build(requests as unknown as Rows, memberFor(id), ({ ofBusiness }) => Boolean(ofBusiness)),
+      inBusiness: (id: string, visit?: string) =>
+        build(requests as unknown as Rows, memberFor(id, visit), ({ ofBusiness }) => Boolean(ofBusiness)),
     },
     build(events as unknown as Rows, subscription),
   );

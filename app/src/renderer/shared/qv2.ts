@@ -17,7 +17,8 @@ const called = listeners<Call>();
 /** Told of each call as it goes out. Whoever waits for the answer here hears of it before the caller. */
 export const onCall = called.add;
 
-const bridge = () => globalThis as unknown as { qv2: Group & { inBusiness(id: string): Group } };
+const bridge = () =>
+  globalThis as unknown as { qv2: Group & { inBusiness(id: string, visit?: string): Group } };
 
 /**
  * The page's only way to the main process, for what is about the whole account or this computer. The bridge publishes it
@@ -29,12 +30,15 @@ const calls = new Map<string, BusinessCalls>();
 
 /** All that is asked about one business. Whoever holds it goes on with that business, whichever is open by then. */
 export function qv2In(business: string): BusinessCalls {
-  const known = calls.get(business);
-  if (known) return known;
-  const members = bridge().qv2.inBusiness(business);
-  const made = told(() => members) as unknown as BusinessCalls;
-  calls.set(business, made);
-  return made;
+  const known = calls.get(business) ?? qv2OfVisit(business);
+  calls.set(business, known);
+  return known;
+}
+
+/** The same for one opening of a screen, by which the main process knows what that has begun. */
+export function qv2OfVisit(business: string, visit?: string): BusinessCalls {
+  const members = bridge().qv2.inBusiness(business, visit);
+  return told(() => members) as unknown as BusinessCalls;
 }
 
 function told(group: () => Group): Group {

@@ -11,6 +11,8 @@ export const requests = {
   /** Answers the text size, a level from -3 to 5. */
   zoom: asks<[action: 'in' | 'out' | 'reset' | 'get'], number>().on('app:zoom'),
 
+  /** A screen, or a part of it, was left. What it has begun goes on. */
+  leaveVisit: asks<[visit: string], void>().on('window:leave-visit'),
   /** The window's keys go to that page from now on. */
   focusPage: asks<[page: PlacedPageName | 'window'], void>().on('window:focus-page'),
 

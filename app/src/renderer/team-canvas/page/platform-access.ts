@@ -165,9 +165,15 @@ async function call(
     ...(hasJson && { body: JSON.stringify(body) }),
   };
   const known = onlyNews ? lastAnswers.get(path) : undefined;
+  const limit = timeout || TIME_LIMIT;
+  const isChange = method !== 'GET';
+  const given = isChange && desktop ? await giveToApp(path, request, limit) : undefined;
   const { status, value, text } = await inLane(
     lane,
-    (letGo) => exchange(path, request, timeout || TIME_LIMIT, { known, letGo, take }),
+    (letGo) =>
+      given
+        ? exchange(given, {}, 0, { letGo, take, isChange })
+        : exchange(path, request, limit, { known, letGo, take, isChange }),
     mayLetGo,
   );
   if (value === UNCHANGED || value === LET_GO) return value;
@@ -212,27 +218,43 @@ function signIn(): never {
 }
 
 /**
- * The time limit covers the whole answer. A body that is no JSON counts as none. In the app the main process ends a change
- * that takes too long: it remembers which ones got no answer, and may have to ask the owner first.
+ * In the app a change leaves at once, however many answers this page waits for, and whether or not it goes on. The main
+ * process also ends one that takes too long: it remembers which ones got no answer, and may have to ask the owner first.
+ * Answers where the answer will be.
  */
+async function giveToApp(path: string, request: RequestInit & { method: string }, timeout: number) {
+  const id = crypto.randomUUID();
+  const headers = {
+    ...(request.headers as Record<string, string>),
+    'X-Answer-At': id,
+    'X-Time-Limit': String(timeout),
+    'X-Call-Method': request.method, // no server takes a method of our own
+  };
+  const given = await fetch(path, { ...request, method: sentMethod(request.method), headers }).catch(
+    () => {},
+  );
+  if (!given?.ok) throw new HttpError(0);
+  return `/agents-live/answers/${id}`;
+}
+
+interface Waiting extends Pick<CallOptions, 'take'> {
+  known?: string;
+  letGo?: AbortSignal;
+  isChange?: boolean;
+}
+
+/** The time limit covers the whole answer. A body that is no JSON counts as none. */
 async function exchange(
   path: string,
-  request: RequestInit & { headers: Record<string, string> },
+  request: RequestInit,
   timeout: number,
-  { known, letGo, take }: { known?: string; letGo?: AbortSignal; take?: CallOptions['take'] } = {},
+  { known, letGo, take, isChange = false }: Waiting = {},
 ) {
-  const isChange = (request.method ?? 'GET') !== 'GET';
-  const isTimedThere = isChange && desktop !== undefined;
-  const clocks = [letGo, isTimedThere ? undefined : AbortSignal.timeout(timeout)];
+  const clocks = [letGo, timeout ? AbortSignal.timeout(timeout) : undefined];
   try {
     const answer = await fetch(path, {
       ...request,
       method: sentMethod(request.method ?? 'GET'),
-      headers: {
-        ...request.headers,
-        // no server takes a method of our own, so the app hears beside it what the call does
-        ...(isTimedThere && { 'X-Time-Limit': String(timeout), 'X-Call-Method': request.method }),
-      },
       credentials: 'same-origin',
       cache: 'no-store',
       signal: AbortSignal.any(clocks.filter((clock) => clock !== undefined)),

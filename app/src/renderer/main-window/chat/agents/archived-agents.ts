@@ -37,7 +37,7 @@ export async function requestArchiveAgent({ id, name }: Pick<Agent, 'id' | 'name
     'primary',
     () => t('archive_agent'),
     async () => {
-      if (here()) await own.updateAgent(id, { status: 'archived' });
+      await own.updateAgent(id, { status: 'archived' });
       dialog.close();
       if (here()) await dropAgent(id);
     },

@@ -34,7 +34,7 @@ let streams = 0;
 export function makingCalls(host: ScreenContext) {
   function call(method: Method, path: string, body?: unknown, headers?: HeaderValues): Promise<unknown> {
     const at = encodedPath(path);
-    return host.send(`${method} ${at}`, () => host.qv2.create.call(method, at, body, headers), body);
+    return host.send(`${method} ${at}`, host.qv2.create.call(method, at, body, headers));
   }
 
   async function upload(path: string, file: Blob, fields?: FormFields, options: UploadOptions = {}) {
@@ -46,9 +46,7 @@ export function makingCalls(host: ScreenContext) {
     };
     return host.send(
       `POST ${at}`,
-      () => host.qv2.create.upload(at, sent, fields, options.headers, options.fieldName, options.method),
-      { fields, name: sent.name },
-      [sent.bytes],
+      host.qv2.create.upload(at, sent, fields, options.headers, options.fieldName, options.method),
     );
   }
 
@@ -59,9 +57,7 @@ export function makingCalls(host: ScreenContext) {
     headers?: HeaderValues,
   ): Promise<BinaryAnswer> {
     const at = encodedPath(path);
-    const answer = await host.send(`${method} ${at}`, () =>
-      host.qv2.create.binary(method, at, body, headers),
-    );
+    const answer = await host.send(`${method} ${at}`, host.qv2.create.binary(method, at, body, headers));
     const blob = new Blob([answer.bytes as BlobPart], { type: answer.type });
     return { blob, url: host.objectUrl(blob), type: answer.type, headers: answer.headers };
   }
@@ -104,12 +100,12 @@ export function makingCalls(host: ScreenContext) {
     saveFile(path: string, filename: string, body?: unknown): Promise<string> {
       const at = encodedPath(path);
       const method = body === undefined ? 'GET' : 'POST';
-      return host.send(`${method} ${at}`, () => host.qv2.create.saveFile(at, filename, body));
+      return host.send(`${method} ${at}`, host.qv2.create.saveFile(at, filename, body));
     },
     /** A data address; empty when the platform has no such picture. */
     picture(path: string, mime?: string): Promise<string> {
       const at = encodedPath(path);
-      return host.send(`GET ${at}`, () => host.qv2.create.picture(at, mime));
+      return host.send(`GET ${at}`, host.qv2.create.picture(at, mime));
     },
   };
 }

@@ -54,7 +54,7 @@ const ctx = {
   /** Those of the business that the screen was opened for. */
   qv2: { screen: { putChunk } },
   api: async () => session,
-  send: (_call: string, go: () => unknown) => go(),
+  send: (_call: string, answer: unknown) => answer,
 } as unknown as ScreenContext;
 const ranges = () => putChunk.mock.calls.map(([, , range]) => range);
 const upload = (onProgress?: (share: number) => void) =>

@@ -44,7 +44,7 @@ export async function uploadVersion(
     const bytes = new Uint8Array(await file.slice(offset, end).arrayBuffer());
     const range = `bytes ${offset}-${end - 1}/${file.size}`;
     const { status, data } = await ctx
-      .send(`PUT ${path}`, () => ctx.qv2.screen.putChunk(path, bytes, range))
+      .send(`PUT ${path}`, ctx.qv2.screen.putChunk(path, bytes, range))
       .catch((failure: unknown) => {
         // a piece may come twice: the platform says where to go on
         throw isUnanswered(failure) ? failureOf(0, {}, 'incomplete') : failure;

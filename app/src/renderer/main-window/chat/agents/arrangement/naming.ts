@@ -14,21 +14,22 @@ import { askName } from '../../../../controls/name-field.ts';
 import { $ } from '../../../../shared/element.ts';
 import { t, type WordKey } from '../../../../words/lookup.ts';
 import { sideFold } from '../../../ground/layout/index.ts';
-import { stillHere } from '../../../ground/place/index.ts';
-import { sideChanged, sideLayout } from './open-layout.ts';
+import { layoutHere, sideChanged, sideLayout } from './open-layout.ts';
 import { displayName } from './sorting-and-nesting.ts';
 
 /** The agent's name on the platform stays. */
 export async function renameAgentInSidebar(agent: Agent) {
-  const shown = displayName(sideLayout(), agent);
+  const { layout, change } = layoutHere();
+  const shown = displayName(layout(), agent);
   const name = await ask(`[data-agent="${CSS.escape(agent.id)}"] .name-line`, shown, 'side_display_name');
-  if (name !== null) sideChanged((layout) => setAlias(layout, agent.id, name === agent.name ? '' : name));
+  if (name !== null) change((layout) => setAlias(layout, agent.id, name === agent.name ? '' : name));
 }
 
 export async function renameSection(id: string) {
-  const shown = sectionOf(sideLayout(), id)?.name ?? '';
+  const { layout, change } = layoutHere();
+  const shown = sectionOf(layout(), id)?.name ?? '';
   const name = await ask(`[data-section="${id}"] .side-section-toggle`, shown, 'side_section_name');
-  if (name) sideChanged((layout) => changeSection(layout, id, { name }));
+  if (name) change((layout) => changeSection(layout, id, { name }));
 }
 
 /** With an id, that agent moves in. */
@@ -48,7 +49,6 @@ async function ask(selector: string, value: string, prompt: WordKey) {
   const text = $('agent-list').querySelector<HTMLElement>(selector);
   if (!text) return null;
   if (sideFold.folded()) sideFold.set(false);
-  const here = stillHere('business');
   const name = await askName(text, { value, prompt: t(prompt), maxLength: MAX_NAME });
-  return here() && name !== value ? name : null;
+  return name !== value ? name : null;
 }

@@ -15,6 +15,9 @@ export function startOpenLayout(redraw: () => void) {
   window.addEventListener('pagehide', () => keepers.forEach((keeper) => void keeper.saveNow()));
 }
 
+/** For a change that takes a while: it belongs to this business, also when another one is open by then. */
+export const layoutHere = () => openKeeper();
+
 export const sideLayout = () => openKeeper().layout();
 
 /** The one way to change the arrangement: it shows at once and is saved a moment later. */
