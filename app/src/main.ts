@@ -32,7 +32,6 @@ import { brief } from './owner-files/work-brief.ts';
 import { adopt, pickedPaths, refusal } from './owner-files/work-places.ts';
 import { connectPages } from './pages/surroundings.ts';
 import { serveTeamCanvas } from './pages/team-canvas.ts';
-import { openTeamMessages } from './pages/team-messages.ts';
 import { closeViewers } from './pages/viewer-windows.ts';
 import { openPolicy, publicView } from './permissions/policy-file.ts';
 import { apiBase, defaultPlatform } from './platform/address.ts';
@@ -41,6 +40,7 @@ import { registerFile } from './platform/register-file.ts';
 import { openPlatformClient } from './platform/request.ts';
 import { askAboutRepetition } from './platform/changing.ts';
 import { followedRuns } from './runs/followed-runs.ts';
+import { openMessages } from './runs/messages.ts';
 import { savePrivateFile } from './screen-bridges/artifacts.ts';
 import { draftsService } from './session/composer-drafts.ts';
 import { announceDeviceChanges } from './session/device-registration.ts';
@@ -133,7 +133,7 @@ export async function start({
   followDesktop();
   openSessionSecret(app.folder('profile'), await secrets, apiBase);
   openRegister(registerFile(app.folder('profile'), await secrets));
-  openTeamMessages(app.folder('profile'), await secrets);
+  openMessages(app.folder('profile'), await secrets);
   void askForFirstView();
 
   try {

@@ -262,7 +262,7 @@ test.skipIf(!hasPracticeDesktop)(
     await openAgent(app, 'agent-omar');
     letWordsCome();
     await openAgent(app, 'agent-ben');
-    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}\n\n${spokenWords}`);
+    await boxOf(app).toBe(`Hello Ben.\n${spokenWords}\n${spokenWords}`);
 
     await page.locator('#btn-composer-tools').click();
     await page.getByRole('menuitem', { name: 'part of the screen' }).click();

@@ -193,6 +193,18 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
     const arrives = end !== 'kill before it arrives';
     await openAgent(app, 'agent-ben');
     await newChat(app);
+    if (!arrives) {
+      // chosen only when the owner has gone elsewhere
+      const choosing = app.page.waitForEvent('filechooser');
+      await app.page.locator('#btn-composer-tools').click();
+      await app.page.getByRole('menuitem', { name: 'Attach a file' }).click();
+      await openAgent(app, 'agent-maya');
+      const prices = { name: 'prices.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye 4.20') };
+      await (await choosing).setFiles([prices]);
+      await expect.poll(() => app.page.locator('.attachment-chip').count()).toBe(0);
+      await row(app, 'agent-ben').click();
+      await app.page.locator('.attachment-chip.ready').waitFor();
+    }
     app.platform.answer(START, { delay: arrives ? 3000 : 60_000, cut: !arrives, times: 1 });
     await write(app, 'Pay invoice 8184');
     await expect.poll(() => sent(app).length).toBe(1);
@@ -204,12 +216,15 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
     await row(again, 'agent-ben').click();
     if (!arrives) {
       await newChat(again);
-      await expect.poll(() => box(again)).toBe('Pay invoice 8184');
+      // until then the platform may still be at it
+      await expect.poll(() => box(again), { timeout: 20_000 }).toBe('Pay invoice 8184');
+      await again.text('.attachment-chip.ready').toContain('prices.txt');
       await again.page.locator('#input').press('Enter');
     }
     await expect.poll(() => bubbles(again, 'Pay invoice 8184')).toBe(1);
     await answered(again);
     await expect.poll(() => box(again)).toBe('');
     expect(sent(again)).toHaveLength(arrives ? 1 : 2);
+    if (!arrives) expect(sent(again)[1]?.['message']).toContain('prices.txt');
   },
 );

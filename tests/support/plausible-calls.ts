@@ -193,7 +193,13 @@ async function chat(qv2: AllCalls) {
   await qv2.cancelAttachment('an-upload');
   await qv2.draftWrite(owner, iris, '', 'Who sells');
   await qv2.draftRead(owner, iris, '');
-  await qv2.draftLeaves(owner, { id: 'a-message', agentId: iris, conversation: '', text: 'Who sells' });
+  await qv2.draftLeaves(owner, {
+    id: 'a-message',
+    agentId: iris,
+    conversation: '',
+    text: 'Who sells',
+    files: [],
+  });
   await qv2.messagesLeaving(owner);
   await qv2.sentMessage('a-message');
   await qv2.draftHasLeft(owner, 'a-message');

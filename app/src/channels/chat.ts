@@ -1,24 +1,47 @@
 /** What the owner writes: messages that are sent, and drafts that are not yet. */
 import { randomUUID } from 'node:crypto';
 import { tellWindow } from '../foundation/event-hub.ts';
-import { sentMessage, startChat, type WorkPlaces } from '../runs/chat-start.ts';
+import { api } from '../platform/client.ts';
+import { sentMessage, startChat, steerRun, type WorkPlaces } from '../runs/chat-start.ts';
+import { keepMessage, messageIsBack, messagesOf, shownOf } from '../runs/messages.ts';
 import { composerDrafts, draftOwner } from '../session/composer-drafts.ts';
-import { loadConfig } from '../settings/settings-record.ts';
-import { BEGUN, type ChatStartInput } from '../shared/records/chat.ts';
+import { route } from '../shared/platform-path.ts';
+import {
+  BEGUN,
+  type ChatStartInput,
+  type ConversationMessages,
+  type LeavingMessage,
+} from '../shared/records/chat.ts';
 import { answer } from './registry.ts';
+
+const keep = (message: LeavingMessage) => keepMessage({ ...message, writtenIn: 'chat' });
 
 /** A page without conversations begins one: the window shows it as on its way, like its own. */
 async function startElsewhere(agentId: string, input: ChatStartInput, workPlaces: WorkPlaces) {
-  const owner = draftOwner(loadConfig().owner_id ?? '');
-  const { id = randomUUID() } = input;
+  const { id = randomUUID(), message } = input;
   const begun = BEGUN + id;
-  composerDrafts().leaves(owner, agentId, begun, id, input.message);
+  keep({ id, agentId, conversation: begun, text: message, files: [] });
   tellWindow('message:leaves', id);
   try {
     return await startChat(agentId, { ...input, id, begun }, workPlaces);
   } finally {
-    composerDrafts().hasLeft(owner, id);
+    messageIsBack(id); // unless it was accepted
   }
+}
+
+async function messagesIn(agentId: string, conversation: string): Promise<ConversationMessages> {
+  const path = route`/api/agents/${agentId}/conversations/${conversation}/messages?limit=120`;
+  const there = await api<ConversationMessages>('GET', path);
+  return { ...there, own: shownOf(agentId, conversation, there.messages) };
+}
+
+function leaving(owner: string): LeavingMessage[] {
+  for (const old of composerDrafts().takeMessages(owner)) keep({ ...old, files: [] });
+  const unnamed = composerDrafts().unnamed(owner);
+  return [
+    ...(messagesOf('chat') as LeavingMessage[]),
+    ...unnamed.map((draft) => ({ ...draft, id: '', files: [] })),
+  ];
 }
 
 export function registerChatChannels(workPlaces: WorkPlaces) {
@@ -27,16 +50,18 @@ export function registerChatChannels(workPlaces: WorkPlaces) {
       ? startChat(agentId, input, workPlaces)
       : startElsewhere(agentId, input, workPlaces),
   );
+  answer('runs:steer', steerRun);
+  answer('agents:messages', messagesIn);
   answer('draft:read', (account, agent, conversation) =>
     composerDrafts().read(draftOwner(account), agent, conversation),
   );
-  answer('draft:write', (account, agent, conversation, text) =>
-    composerDrafts().write(draftOwner(account), agent, conversation, text),
-  );
-  answer('draft:leaves', (account, { agentId, conversation, id, text }) =>
-    composerDrafts().leaves(draftOwner(account), agentId, conversation, id, text),
-  );
-  answer('draft:has-left', (account, id) => composerDrafts().hasLeft(draftOwner(account), id));
-  answer('draft:leaving', (account) => composerDrafts().leaving(draftOwner(account)));
+  answer('draft:write', (account, ...draft) => composerDrafts().write(draftOwner(account), ...draft));
+  answer('draft:leaves', (account, message) => {
+    const owner = draftOwner(account);
+    keep(message);
+    composerDrafts().isSent(owner, message);
+  });
+  answer('draft:has-left', (account, id) => void (draftOwner(account) && messageIsBack(id)));
+  answer('draft:leaving', (account) => leaving(draftOwner(account)));
   answer('chat:sent', sentMessage);
 }

@@ -12,8 +12,9 @@ import {
   showPlacedPage,
 } from '../pages/placed-pages.ts';
 import { businessOfPage, isCanvas } from '../pages/team-canvas.ts';
-import { listenToTeam, sendFromTeam, takeBack } from '../pages/team-messages.ts';
+import { endFilesOf, readingOf } from '../pages/team-files.ts';
 import { openTeam } from '../pages/team-window.ts';
+import { listenToTeam, sendFromTeam, takeBack } from '../runs/team-line.ts';
 import { canvasChannels, type TeamMessage } from '../shared/records/team.ts';
 import { shell, type Sender } from '../shell/index.ts';
 import { inWindowPixels } from './pages.ts';
@@ -34,10 +35,15 @@ export function registerTeamChannels() {
     return true;
   });
 
-  hearCanvas(canvasChannels.listen, ({ page }) => listenToTeam(page));
-  hearCanvas(canvasChannels.send, ({ address }, message) =>
-    sendFromTeam(businessOfPage(address), message as TeamMessage),
-  );
+  hearCanvas(canvasChannels.listen, ({ page }) => {
+    endFilesOf(page);
+    listenToTeam(page);
+  });
+  hearCanvas(canvasChannels.send, ({ address }, given) => {
+    const message = given as TeamMessage;
+    const read = message.files?.map((file) => (typeof file === 'string' ? readingOf(file) : file));
+    sendFromTeam(businessOfPage(address), message, read && Promise.all(read));
+  });
   hearCanvas(canvasChannels.takeBack, (_sender, id) => takeBack(textOrJson(id)));
   hearCanvas(canvasChannels.feed, (_sender, feed) => tellWindow('team:feed', asFields(feed)));
   hearCanvas(canvasChannels.openAgent, (_sender, agent, conversation) => {

@@ -6,13 +6,11 @@ import { makeTurns } from '../foundation/turns.ts';
 import { withBusiness } from '../platform/business-scope.ts';
 import { readData } from '../platform/client.ts';
 import { abortable, request } from '../platform/request.ts';
-import { readFile, type ReadFile } from '../shared/message-files.ts';
+import { readFile, type FileState } from '../shared/message-files.ts';
 import { route } from '../shared/platform-path.ts';
+import type { ShellPage } from '../shell/index.ts';
 
 const READING_LIMIT = 240_000;
-
-/** "failed" says that a message goes without it, "lost" that its page has ended before all of it was here. */
-export type FileState = ReadFile | 'failed' | 'lost';
 
 export interface FileAnswer {
   /** 0 without an answer. */
@@ -68,7 +66,15 @@ export async function answerOfFile(id: string): Promise<FileAnswer> {
 /** The owner has taken it back. One whose turn hasn't come isn't read. */
 export const dropFile = (id: string) => void files.delete(id);
 
-/** The page has ended. What a message that has left names is read all the same. */
+let page: ShellPage | undefined;
+
+/** They end with this page. */
+export function endFilesOf(there: ShellPage) {
+  if (page !== there) for (const event of ['loading', 'gone'] as const) there.on(event, dropFiles);
+  page = there;
+}
+
+/** What a message that has left names is read all the same. */
 export function dropFiles() {
   for (const file of files.values()) if (!file.isHere) file.end('lost');
   files.clear();

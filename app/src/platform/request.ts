@@ -1,6 +1,6 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
-import { asFields, textOrJson } from '../foundation/outside-values.ts';
+import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
@@ -12,7 +12,7 @@ import { noteRequest } from './early-answers.ts';
 import { sentMethod } from '../shared/records/screen.ts';
 import { followNetwork } from './network.ts';
 import { encodeBody, sendable, type Body, type Content } from './request-body.ts';
-import { traceOf, type Look } from './traceable-writes.ts';
+import { isSince, traceOf, type Look } from './traceable-writes.ts';
 
 export const SESSION_COOKIE = 'qve2_session';
 
@@ -133,22 +133,11 @@ export function byTrace(change: Change): Change['lookUp'] {
     if (!answer.ok) throw new Error(`GET ${path} -> ${answer.status}`);
     return {
       answer: asFields(JSON.parse(text)),
-      isNew(row) {
-        const at = timeOf(row.created_at ?? row.occurred_at);
-        if (!at) throw new Error('a record without a time may be the new one');
-        return at >= secondOf(change.leftAt);
-      },
+      isNew: (row) => isSince(row, change.leftAt),
     };
   };
   return () => trace(change.sent, look);
 }
-
-/** Some records tell no more than the second. */
-const secondOf = (ms: number) => ms - (ms % 1000);
-
-/** The platform writes times in UTC, and often without a zone. */
-const timeOf = (text: unknown) =>
-  Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
 
 async function send(address: URL, headers: Headers, options: RequestOptions): Promise<Response> {
   const { method: wanted = 'GET', follow = true, signal } = options;

@@ -87,13 +87,32 @@ async function newConversations(agent: string, look: Look): Promise<Fields[]> {
   return asRecords(answer.conversations).filter(isNew);
 }
 
+/** Where no answer has named the owner's message, only its words tell which of a conversation's rows it is. */
+export const rowSaying = (
+  rows: Fields[],
+  isMeant: (words: string) => boolean,
+  isNew: (row: Fields) => boolean,
+) => rows.findLast((row) => row.role === 'user' && isMeant(plain(row.content)) && isNew(row));
+
+/** Whether a record was made since then, by the platform's clock. */
+export function isSince(row: Fields, ms: number): boolean {
+  const at = timeOf(row.created_at ?? row.occurred_at);
+  if (!at) throw new Error('a record without a time may be the new one');
+  return at >= secondOf(ms);
+}
+
+/** Some records tell no more than the second. */
+const secondOf = (ms: number) => ms - (ms % 1000);
+
+/** The platform writes times in UTC, and often without a zone. */
+const timeOf = (text: unknown) =>
+  Date.parse(textOrJson(text).replace(/(z|[+-]\d\d:?\d\d)?$/i, (zone) => zone || 'Z')) || 0;
+
 /** The owner's words, once they stand there. */
 async function wordsIn(agent: string, conversation: string, words: unknown, look: Look) {
   const path = route`/api/agents/${agent}/conversations/${conversation}/messages?limit=20`;
   const { answer, isNew } = await look(path);
-  return asRecords(answer.messages).findLast(
-    (row) => row.role === 'user' && plain(row.content) === plain(words) && isNew(row),
-  );
+  return rowSaying(asRecords(answer.messages), (said) => said === plain(words), isNew);
 }
 
 async function messageArrived(sent: Sent, look: Look): Promise<Fields | undefined> {

@@ -1,20 +1,21 @@
 // The road of every chat message: the platform starts a run for it, and the run is followed.
+import { randomUUID } from 'node:crypto';
 import { ownerSettled } from '../foundation/event-hub.ts';
-import { asFields, asList, textOrJson } from '../foundation/outside-values.ts';
+import { asFields, asList, textOrJson, type Fields } from '../foundation/outside-values.ts';
 import type { Whose } from '../owner-files/place-record.ts';
-import { answerTo } from '../platform/change-register.ts';
-import { api, PlatformError } from '../platform/client.ts';
+import { PlatformError } from '../platform/client.ts';
 import { appVersion, PROTOCOL_VERSION, readBuildInfo } from '../settings/build-identity.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import {
   MOST_PICTURES,
-  type ChatStarted,
   type ChatStartInput,
   type ChatStartResult,
   type SentMessage,
+  type SteerResult,
 } from '../shared/records/chat.ts';
 import { route } from '../shared/platform-path.ts';
 import { followedRuns } from './followed-runs.ts';
+import { deliver, endOfMessage, type OwnMessage } from './messages.ts';
 
 /** The folders and files that conversations work in. */
 export interface WorkPlaces {
@@ -24,24 +25,7 @@ export interface WorkPlaces {
   adopt(whose: Whose, from: string): Promise<void>;
 }
 
-/** By the ids of their messages: other pages show them too, and ask what became of them. */
-const sending = new Map<string, Promise<ChatStartResult>>();
-const ASKED_WITHIN_MS = 60_000;
-
-export function startChat(
-  agentId: string,
-  input: ChatStartInput,
-  workPlaces: WorkPlaces,
-): Promise<ChatStartResult> {
-  const id = textOrJson(input.id);
-  const answer = start(agentId, input, workPlaces);
-  if (id) sending.set(id, answer);
-  const isOld = () => void setTimeout(() => sending.delete(id), ASKED_WITHIN_MS).unref();
-  answer.then(isOld, isOld);
-  return answer;
-}
-
-async function start(
+export async function startChat(
   agentId: string,
   input: ChatStartInput,
   workPlaces: WorkPlaces,
@@ -53,14 +37,15 @@ async function start(
   const pictures = pictureReferences(input.image_refs);
   // a message from elsewhere has none, whatever was chosen for the window's next conversation
   const conversation = named || begun;
-  const brief = conversation ? await workPlaces.brief({ owner, agent: agentId, conversation }) : null;
+  const briefed = conversation ? workPlaces.brief({ owner, agent: agentId, conversation }) : null;
 
-  let started: Omit<ChatStarted, 'followed_run_id'>;
+  const message = fromChat(agentId, conversation, input.id);
+  let sent: Awaited<ReturnType<typeof deliver>>;
   try {
-    started = await api(
-      'POST',
-      route`/api/agents/${agentId}/chat/start`,
-      {
+    const gather = async () => ({
+      path: route`/api/agents/${agentId}/chat/start`,
+      words: input.message,
+      body: {
         message: input.message,
         conversation_id: named || undefined,
         channel: 'agent_chat',
@@ -76,37 +61,59 @@ async function start(
           },
           team_mission_input_request_id: question || undefined,
           interaction_mode: input.interaction_mode === 'plan' ? 'plan' : undefined,
-          work_folder: brief ?? undefined,
+          work_folder: (await briefed) ?? undefined,
         },
         image_refs: pictures.length ? pictures : undefined,
       },
-      { id: textOrJson(input.id) || undefined },
-    );
+    });
+    sent = await deliver(message, gather());
   } catch (failure) {
     if (!question || !(failure instanceof PlatformError) || failure.status !== 409) throw failure;
     return { error: 'stale_input_request', status: 409, detail: failure.message };
   }
 
-  const { conversationId, runId } = begunBy(started, named);
+  const { conversationId, runId } = begunBy(sent.answer, named);
   if (conversationId) {
     ownerSettled.tell({ conversationId, missionRequestId: question });
-    if (brief && !named)
+    if ((await briefed) && !named)
       await handPlaceOver(workPlaces, { owner, agent: agentId, conversation: conversationId }, begun);
     followedRuns.follow({ agentId, conversationId, runId, reason: question ? 'input_reply' : 'chat' });
   }
-  return { ...started, followed_run_id: runId };
+  return { ...sent.answer, followed_run_id: runId, isAgain: sent.isAgain };
 }
 
-const begunBy = (started: Partial<ChatStarted>, named = '') => ({
-  conversationId: textOrJson(started.conversation?.id) || named,
+/** A correction, which joins the run that is there. */
+export async function steerRun(
+  agentId: string,
+  run: string,
+  note: string,
+  id?: string,
+  conversation = '',
+): Promise<SteerResult> {
+  const { answer } = await deliver(fromChat(agentId, conversation, id), {
+    path: route`/api/agents/${agentId}/runs/${run}/steer`,
+    words: note,
+    body: { note },
+    isTaken: ({ steered }) => steered !== false,
+  });
+  return answer;
+}
+
+/** What the box has kept at the press. Any other place keeps its words itself. */
+const fromChat = (agentId: string, conversation: string, id?: string): OwnMessage => ({
+  id: textOrJson(id) || randomUUID(),
+  ...{ writtenIn: '', agentId, conversation, text: '', files: [] },
+});
+
+const begunBy = (started: Fields, named = '') => ({
+  conversationId: textOrJson(asFields(started.conversation).id) || named,
   runId: textOrJson(started.followup_run_id) || textOrJson(started.run_id),
 });
 
 /** For a page that didn't send it. */
 export async function sentMessage(id: string): Promise<SentMessage> {
-  const answer: unknown = await (sending.get(id) ?? answerTo(id)).catch(() => undefined);
-  const { error, steered, ...started } = asFields(answer);
-  return { arrived: answer !== undefined && !error && steered !== false, ...begunBy(started) };
+  const answer = await endOfMessage(id).catch(() => undefined);
+  return { arrived: answer !== undefined && answer.steered !== false, ...begunBy(answer ?? {}) };
 }
 
 /** The platform has the message by now: reported as not sent, it would be sent twice. */

@@ -1,8 +1,10 @@
 /** What an account leaves on this computer, in memory, in files and with the pages. All of it ends here, its device too. */
 import { clearJournal } from '../local-actions/journal.ts';
-import { forgetTeamMessages } from '../pages/team-messages.ts';
+import { dropFiles } from '../pages/team-files.ts';
 import { endBypass } from '../permissions/policy-changes.ts';
 import { forgetChanges } from '../platform/change-register.ts';
+import { forgetMessages } from '../runs/messages.ts';
+import { forgetTeamLine } from '../runs/team-line.ts';
 import { forgetBearer } from '../screen-bridges/session-bearer.ts';
 import { forgetDevice } from '../settings/settings-record.ts';
 import { clearWebSessions } from './web-sessions.ts';
@@ -11,7 +13,9 @@ import { clearWebSessions } from './web-sessions.ts';
 export async function endAccount({ pages = true } = {}) {
   forgetDevice();
   forgetBearer();
-  forgetTeamMessages();
+  forgetMessages();
+  forgetTeamLine();
+  dropFiles();
   forgetChanges();
   endBypass();
   clearJournal();

@@ -1,6 +1,5 @@
-// What the owner typed and has not sent: one draft for each agent and conversation, and beside it each message that was
-// sent there until its answer is here. They reach the disk only encrypted, in one file for each account; on a computer that
-// cannot encrypt they last for this launch.
+// What the owner typed and has not sent: one draft for each agent and conversation. They reach the disk only encrypted, in
+// one file for each account; on a computer that cannot encrypt they last for this launch.
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
@@ -20,8 +19,17 @@ const MOST_CHARACTERS = 500_000;
 const LARGEST_FILE = 2_000_000;
 const LONGEST_ID = 200;
 
-/** By agent and conversation; a message on its way has the id of its change as a third. */
-type Drafts = Map<string, { text: string; at: number }>;
+type LeavingDraft = Pick<LeavingMessage, 'agentId' | 'conversation' | 'text'>;
+
+interface Draft {
+  text: string;
+  at: number;
+  /** The id of the message that these words were, before they came back. */
+  message?: string;
+}
+
+/** By agent and conversation. The version before had messages on their way here too, with their id as a third. */
+type Drafts = Map<string, Draft>;
 
 let store: ReturnType<typeof createDraftStore> | undefined;
 
@@ -76,48 +84,49 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     read(owner: string, agent: string, conversation = '') {
       const key = keyOf(agent, conversation);
       const { drafts, persistent } = load(owner);
-      return { text: cut(drafts.get(key)?.text, LONGEST_DRAFT), persistent };
+      const { text, message } = drafts.get(key) ?? {};
+      return { text: cut(text, LONGEST_DRAFT), message, persistent };
     },
 
     /** The empty text deletes the draft. */
-    write(owner: string, agent: string, conversation = '', text = '') {
+    write(owner: string, agent: string, conversation = '', text = '', message?: string) {
       const key = keyOf(agent, conversation);
       if (typeof text !== 'string' || text.length > LONGEST_DRAFT) throw new Error('draft_too_large');
       return change(owner, (drafts) => {
-        if (text) drafts.set(key, { text, at: now(drafts) });
+        if (text) drafts.set(key, { text, at: now(drafts), message });
         else drafts.delete(key);
       });
     },
 
     /** It was a draft until now. */
-    leaves(owner: string, agent: string, conversation: string, id: string, text: string) {
-      const key = keyOf(agent, conversation, id);
-      change(owner, (drafts) => {
-        const draft = keyOf(agent, conversation);
-        if (drafts.get(draft)?.text === text) drafts.delete(draft);
-        drafts.set(key, { text: cut(text, LONGEST_DRAFT), at: now(drafts) });
-      });
+    isSent(owner: string, { agentId, conversation, text }: LeavingDraft) {
+      const key = keyOf(agentId, conversation);
+      if (load(owner).drafts.get(key)?.text === text) change(owner, (drafts) => void drafts.delete(key));
     },
 
-    /** Its answer is here, or its words are a draft again. */
-    hasLeft(owner: string, id: string) {
-      change(owner, (drafts) => {
-        for (const key of drafts.keys()) if (placeIn(key).id === id) drafts.delete(key);
-      });
-    },
-
-    leaving: (owner: string): LeavingMessage[] =>
+    /** Drafts of conversations that never got their id. */
+    unnamed: (owner: string): LeavingDraft[] =>
       [...load(owner).drafts].flatMap(([key, { text }]) => {
-        const { id = '', ...place } = placeIn(key);
-        return id || place.conversation.startsWith(BEGUN) ? [{ id, ...place, text }] : [];
+        const { id, ...place } = placeIn(key);
+        return !id && place.conversation.startsWith(BEGUN) ? [{ ...place, text }] : [];
       }),
+
+    /** The messages that the version before has left here. */
+    takeMessages(owner: string) {
+      const messages = [...load(owner).drafts].flatMap(([key, { text }]) => {
+        const { id, ...place } = placeIn(key);
+        return id ? [{ key, message: { id, ...place, text } }] : [];
+      });
+      if (messages.length) change(owner, (drafts) => messages.forEach(({ key }) => drafts.delete(key)));
+      return messages.map(({ message }) => message);
+    },
 
     forgetMemory: () => owners.clear(),
   };
 }
 
-function keyOf(agent: string, conversation: string, ...change: string[]): string {
-  const ids = [agent, conversation, ...change];
+function keyOf(agent: string, conversation: string): string {
+  const ids = [agent, conversation];
   if (!agent || ids.some((id) => typeof id !== 'string' || id.length > LONGEST_ID)) {
     throw new Error('invalid_draft_context');
   }
@@ -157,7 +166,9 @@ function decode(bytes: Buffer, secrets: SecretStorage): Drafts | undefined {
   if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return undefined;
   const drafts: Drafts = new Map();
   for (const [key, draft] of Object.entries(stored)) {
-    if (typeof draft?.text === 'string') drafts.set(key, { text: draft.text, at: Number(draft.at) || 0 });
+    if (typeof draft?.text !== 'string') continue;
+    const message = typeof draft.message === 'string' ? draft.message : undefined;
+    drafts.set(key, { text: draft.text, at: Number(draft.at) || 0, message });
   }
   return drafts;
 }

@@ -51,6 +51,9 @@ export interface ReadFile extends FileName {
   at: number;
 }
 
+/** "failed" says that a message goes without it, "lost" that its page has ended before all of it was here. */
+export type FileState = ReadFile | 'failed' | 'lost';
+
 /** Nothing for an answer without any words. */
 export function readFile(answer: unknown, name: string): ReadFile | undefined {
   const { text, kind, filename, transcript, image_ref } = Object(answer) as Record<string, unknown>;

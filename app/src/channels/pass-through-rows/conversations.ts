@@ -11,7 +11,6 @@ const turnsUnknown = { older: { on: [405, '404 Not Found'], answer: {} } } as co
 
 export const conversationRows: Rows = {
   'agents:conversations': (agent) => GET(route`/api/agents/${agent}/conversations?limit=30`),
-  'agents:messages': (agent, id) => GET(route`/api/agents/${agent}/conversations/${id}/messages?limit=120`),
   'agents:messages-page': (agent, id, before = '') =>
     GET(route`/api/agents/${agent}/conversations/${id}/messages/page?limit=60&before_id=${before}`, {
       older: { on: [404], answer: { messages: [], has_more: false } },
@@ -63,8 +62,6 @@ export const conversationRows: Rows = {
   'composer:continue-new': (agent, id) =>
     POST(route`/api/agents/${agent}/conversations/${id}/continue-new`, {}, { timeoutMs: 90_000 }),
 
-  'runs:steer': (agent, run, note, id) =>
-    POST(route`/api/agents/${agent}/runs/${run}/steer`, { note }, { id: textOrJson(id) || undefined }),
   'runs:cancel': (agent, run) =>
     SET(route`/api/agents/${agent}/runs/${run}/cancel`, {}, { afterwards: () => noteRunStopped(run) }),
   'browser:takeover': (agent, on) => SET(route`/api/agents/${agent}/browser/takeover`, { on: Boolean(on) }),

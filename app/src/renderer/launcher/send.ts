@@ -11,8 +11,8 @@ const sentStandsFor = 1400;
 const field = () => $<HTMLInputElement>('launcher-text');
 
 let leaving: ReturnType<typeof setTimeout> | undefined;
-/** What came back into the bar, and to whom it went. Sent there once more, it is the same message. */
-let cameBack = { key: '', id: '' };
+/** Of the message that came back into the bar, until that is empty. */
+let cameBack = '';
 
 export async function send() {
   const message = field().value.trim();
@@ -25,16 +25,22 @@ export async function send() {
     const agentId = pickedAgent();
     if (!agentId) return giveBack(message, () => t('launcher_no_agents'));
     rememberAgent(agentId);
-    const key = `${agentId} ${message}`;
-    if (cameBack.key !== key) cameBack = { key, id: crypto.randomUUID() };
-    const { id } = cameBack;
-    await sendTo(agentId, { message, id, ui_language: chosenLang() });
-    cameBack = { key: '', id: '' };
+    const id = cameBack || crypto.randomUUID();
+    cameBack = '';
+    await sendTo(agentId, { message, id, ui_language: chosenLang() }).catch((failure: unknown) => {
+      cameBack = id;
+      throw failure;
+    });
   } catch (failure) {
     return giveBack(message, () => friendlyError(failure));
   }
   say(() => t('launcher_sent'));
   if (!field().value) leaveSoon();
+}
+
+export function typed() {
+  stay();
+  if (!field().value) cameBack = '';
 }
 
 /** The owner goes on, so the bar doesn't leave by itself. */

@@ -11,7 +11,7 @@ import { applyI18n, localize } from '../words/bound-texts.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { t } from '../words/lookup.ts';
 import { forgetAgents, loadAgents, pickedAgent } from './agent-picker.ts';
-import { send, stay } from './send.ts';
+import { send, stay, typed } from './send.ts';
 import { clearWhatWasSeen } from './status-line.ts';
 
 startErrorReports();
@@ -19,7 +19,7 @@ followAccount();
 onBusinessOpened(forgetAgents);
 
 const field = $('launcher-text');
-field.oninput = stay;
+field.oninput = typed;
 $('launcher-open').onclick = () => void qv2.launcherOpenMain(pickedAgent());
 window.addEventListener('keydown', ({ key, target, isComposing }) => {
   if (isComposing) return;

@@ -27,6 +27,7 @@ import {
   fillCommands,
   startComposer,
   steerInSight,
+  takeUpMessages,
 } from './chat/composer/index.ts';
 import {
   goToConversation,
@@ -140,5 +141,6 @@ startPermissions();
 startLocalActivity();
 startUpdates();
 startVideo();
+takeUpMessages();
 whenSignedIn(() => void loadWhileIdle(), { wait: true });
 void boot();

@@ -88,10 +88,10 @@ export const requests = {
 
   draftRead: asks<
     [account: string, agent: string, conversation?: string],
-    { text: string; persistent: boolean }
+    { text: string; message?: string; persistent: boolean }
   >().on('draft:read'),
   draftWrite: asks<
-    [account: string, agent: string, conversation?: string, text?: string],
+    [account: string, agent: string, conversation?: string, text?: string, message?: string],
     { persistent: boolean }
   >().on('draft:write'),
   draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),

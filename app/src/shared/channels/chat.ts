@@ -47,9 +47,10 @@ export const requests = {
   /** An image data address. */
   screenCapture: asks<[], string>().on('screen:capture'),
 
-  steerRun: asks<[agentId: string, runId: string, note: string, id?: string], SteerResult>().inBusiness(
-    'runs:steer',
-  ),
+  steerRun: asks<
+    [agentId: string, runId: string, note: string, id?: string, conversation?: string],
+    SteerResult
+  >().inBusiness('runs:steer'),
   cancelRun: asks<[agentId: string, runId: string]>().inBusiness('runs:cancel'),
   followRun: asks<[...InConversation, runId?: string, reason?: FollowReason], FollowView>().inBusiness(
     'runs:follow',

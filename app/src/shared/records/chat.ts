@@ -47,6 +47,8 @@ export interface ConversationMessages {
   execution_plan?: RunPlan;
   /** Only while a run lives. */
   active_run?: { id?: string };
+  /** The ids of messages from here that stand among these. */
+  own?: string[];
 }
 
 export interface MessagePage {
@@ -176,6 +178,17 @@ export interface ConversationPatch {
 /** Begins what the app calls a conversation until the platform has given it an id. */
 export const BEGUN = 'begun:';
 
+/** One that goes with a message, and what the platform has read in it. */
+export interface MessageFile {
+  kind: 'image' | 'audio' | 'file';
+  filename: string;
+  /** Its content; for a picture, what the platform saw in it. */
+  text: string;
+  imageRef?: string;
+  /** It was a long text on the clipboard. */
+  pasted?: boolean;
+}
+
 /** Sent, and not answered yet. It outlives the page and the app. */
 export interface LeavingMessage {
   /** That of its change, made at the press. Empty for a draft in a conversation that never got its id. */
@@ -185,6 +198,7 @@ export interface LeavingMessage {
   conversation: string;
   /** As the owner typed it. */
   text: string;
+  files: MessageFile[];
 }
 
 /** What became of it. */
@@ -223,6 +237,8 @@ export interface ChatStarted {
   followup_run_id?: string;
   /** Empty when the platform named no run. */
   followed_run_id: string;
+  /** An earlier try had failed. */
+  isAgain: boolean;
 }
 
 /** The message answered a question that no longer waits. */

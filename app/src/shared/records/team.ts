@@ -1,4 +1,5 @@
 // What the team canvas and the app say to each other.
+import type { ReadFile } from '../message-files.ts';
 import type { NoAnswer } from '../no-answer.ts';
 import type { PageRect } from '../page-rect.ts';
 
@@ -51,8 +52,8 @@ export interface TeamMessage {
   conversation: string;
   /** The owner's own words, which come back when it couldn't be sent. */
   written: string;
-  /** By their ids. They go behind the owner's words, and some may still be being read. */
-  files?: string[];
+  /** By their ids while they are being read. They go behind the owner's words, unless the body has them already. */
+  files?: (string | ReadFile)[];
 }
 
 /** What became of a message. */
@@ -62,6 +63,8 @@ export interface TeamOutcome extends Pick<TeamMessage, 'id' | 'agentId' | 'writt
   status?: number;
   data?: unknown;
   lost?: NoAnswer;
+  /** Those that went with it, and come back too. */
+  files: ReadFile[];
 }
 
 /** The object that the canvas page finds as `qvDesktop`. Nothing is answered, but the end of a message is told. */

@@ -1,5 +1,6 @@
 // In the app the main process sends what the owner tells the agents, whatever becomes of this page and of the open business.
 // The page hands each message over at the press, and hears how it ends.
+import type { ReadFile } from '../../../shared/message-files.ts';
 import type { TeamMessage, TeamOutcome } from '../../../shared/records/team.ts';
 import { S } from '../live-model/store.ts';
 import { convLocal, desktop } from '../page/environment.ts';
@@ -22,6 +23,14 @@ const unsent = new Set<string>();
 
 /** True while a message may still come back. */
 export const holdsMessages = () => unsent.size > 0;
+
+/** What the page knows of a file besides. */
+export type FileToGo = ReadFile & { id: string; busy: boolean };
+
+export const filesToGo = (files: FileToGo[]) =>
+  files.map(({ id, busy, kind, name, text, said, ref, at }) =>
+    busy ? id : { kind, name, text, said, ref, at },
+  );
 
 /** Nothing is waited for before it has left the page. */
 export function handOver(

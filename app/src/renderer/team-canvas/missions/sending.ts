@@ -14,7 +14,7 @@ import { Live, startBody, type CommandExtras } from '../page/routes.ts';
 import { clip, str } from '../page/text.ts';
 import { t } from '../words/words.ts';
 import { convLookup } from './conversation-lookup.ts';
-import { handOver, isHandedOver, takeBack, type Way } from './hand-over.ts';
+import { filesToGo, handOver, isHandedOver, takeBack, type FileToGo, type Way } from './hand-over.ts';
 import {
   dropMission,
   missionAnswered,
@@ -30,7 +30,7 @@ export type Sent = true | { error: string };
 
 export interface SendOptions extends MissionOptions {
   /** Goes with the text. */
-  files?: CommandExtras;
+  files?: CommandExtras & { files?: FileToGo[] };
   /** The owner's own words in it, if they aren't the whole text: what comes back when the page ends before it is sent. */
   typed?: string;
 }
@@ -39,7 +39,7 @@ export interface SendOptions extends MissionOptions {
 export interface LaterCommand {
   /** Undefined when nothing was left to send. */
   ready: Promise<(MissionOptions & CommandExtras & { text: string }) | undefined>;
-  files: { id: string }[];
+  files: FileToGo[];
   written: string;
 }
 
@@ -69,7 +69,10 @@ export const sendCommandNow = (agentId: string, text: string, options: SendOptio
 function send(agentId: string, way: Way, text: string, options: SendOptions): Promise<Sent> {
   const { files, typed = text } = options;
   if (!isHandedOver()) return fromHere(agentId, way, typed, () => start(agentId, way, text, options));
-  const ended = handOver(agentId, way, { body: startBody(text, files), written: typed });
+  const ended = handOver(agentId, way, {
+    ...{ body: startBody(text, files), written: typed },
+    files: files?.files && filesToGo(files.files),
+  });
   return follow(newMission(agentId, text, 'live', options), ended);
 }
 
@@ -83,7 +86,7 @@ export function sendCommandWhen(agentId: string, way: Way, later: LaterCommand):
       return start(agentId, way, message.text, { ...message, files: message });
     });
   }
-  const ended = handOver(agentId, way, { body: startBody(''), written, files: files.map(({ id }) => id) });
+  const ended = handOver(agentId, way, { body: startBody(''), written, files: filesToGo(files) });
   return ready.then(async (message) => {
     if (message?.text) return follow(newMission(agentId, message.text, 'live', message), ended);
     takeBack((await ended).id);

@@ -145,6 +145,15 @@ export function attDrop(agentId: string, record: FileRecord) {
 /** The message that carried them was accepted. */
 export const attSent = letGo;
 
+/** They went with a message that an earlier page has sent, and that didn't arrive. */
+export function attBack(agentId: string, read: ReadFile[]) {
+  const back = read.map((file) => ({
+    ...file,
+    ...{ id: crypto.randomUUID(), busy: false, bad: '', url: '', going: false },
+  }));
+  if (back.length) keep(agentId, [...attList(agentId), ...back]);
+}
+
 /** They leave the box with a message, or come back to it. */
 export function attGoing(agentId: string, records: FileRecord[], going: boolean) {
   if (!records.length) return;

@@ -10,6 +10,7 @@ import { openBusiness } from '../page/platform-access.ts';
 import { toast } from '../page/toasts.ts';
 import { t } from '../words/words.ts';
 import { keepDraft } from './drafts.ts';
+import { attBack } from './message-files.ts';
 
 const missions = new Map<string, Mission>();
 
@@ -17,7 +18,7 @@ const missions = new Map<string, Mission>();
 export const hearOfEarlier = () => hearEnds((outcome) => void hear(outcome));
 
 async function hear(outcome: TeamOutcome) {
-  const { id, business, agentId, written, status, data } = outcome;
+  const { id, business, agentId, written, files, status, data } = outcome;
   if (business !== openBusiness()) return; // its own page will hear of it
   const mission = missions.get(id);
   if (status === undefined) {
@@ -32,6 +33,7 @@ async function hear(outcome: TeamOutcome) {
   }
   if (mission) dropMission(mission, true);
   keepDraft(agentId, written);
+  attBack(agentId, files);
   takeBack(id);
   tellOnce(refusalOf(outcome) || t('notSent'));
 }

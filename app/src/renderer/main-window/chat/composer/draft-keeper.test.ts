@@ -15,13 +15,13 @@ function composer(stored: Record<string, string> = {}) {
       if (store.failing) throw new Error('unreadable');
       return { text: stored[conversationId] ?? '' };
     },
-    async write({ conversationId }, text) {
+    async write({ conversationId }, { text }) {
       if (store.failing) throw new Error('disk full');
       if (text) stored[conversationId] = text;
       else delete stored[conversationId];
       return store;
     },
-    async leaves({ conversationId }, id, text) {
+    async leaves({ conversationId }, id, { text }) {
       leaving[id] = text;
       if (stored[conversationId] === text) delete stored[conversationId];
     },
@@ -98,13 +98,20 @@ test.each([false, true])(
   },
 );
 
-test('what is typed before an agent’s newest conversation is known comes along into it', async () => {
-  const { enter, type, carryThrough, box, stored } = composer({ a: 'Stored' });
+test('what is typed or begun before an agent’s newest conversation is known comes along into it', async () => {
+  const { enter, type, carryThrough, draftOf, box, stored } = composer({ a: 'Stored' });
   enter(at(''));
+  const spoken = draftOf();
   type('Quick');
   carryThrough(() => enter(at('a')));
   await settle();
   expect([box.text, stored]).toEqual(['Stored\n\nQuick', { a: 'Stored\n\nQuick' }]);
+  enter(at('b'));
+  spoken.edit(({ text }) => ({ text: `${text}, spoken` }));
+  await settle();
+  expect(stored).toEqual({ a: 'Stored\n\nQuick, spoken' });
+  enter(at(''));
+  expect(box.text).toBe('');
 });
 
 test('an agent leads back to the new conversation that was begun with it, until another was opened last', async () => {
@@ -155,6 +162,40 @@ test('a message that failed comes back where it was written, before what was typ
   leaving.giveBack();
   await settle();
   expect([box.text, stored]).toEqual(['', { a: 'First\n\nSecond' }]);
+});
+
+test('a message that came back keeps its id for as long as anything of it is there', async () => {
+  const { enter, type, take, changed, idAt } = composer();
+  enter(at('a'));
+  type('Yes');
+  take('m1').giveBack();
+  changed({ text: 'Yes, please', attachments: [] });
+  expect(idAt(at('a'))).toBe('m1');
+  changed({ text: '', attachments: [] });
+  changed({ text: 'Yes', attachments: [] });
+  expect(idAt(at('a'))).not.toBe('m1');
+});
+
+test('what takes a while goes to the draft in which it was begun, whatever its conversation is called by then', async () => {
+  const { enter, type, draftOf, renamed, hasBegunNew, stored } = composer();
+  enter(at(''));
+  await settle();
+  const add =
+    (words: string, draft = draftOf()) =>
+    () =>
+      draft.edit(({ text }) => ({ text: `${text}${words}` }));
+  const [first, second] = [add('Spoken'), add(' and more')];
+  enter({ agentId: 'iris', conversationId: '' });
+  first();
+  enter(at(''));
+  expect(hasBegunNew()).toBe(true);
+  type(', typed');
+  void renamed({ agentId: 'ben', from: '', to: 'begun:1' });
+  enter(at(''));
+  void renamed({ agentId: 'ben', from: 'begun:1', to: 'a' });
+  second();
+  await settle();
+  expect(stored).toEqual({ a: 'Spoken, typed and more' });
 });
 
 test('the owner hears once that a draft is not on disk, and of every save that failed', async () => {

@@ -10,10 +10,10 @@ export interface DraftPlace {
 }
 
 export interface DraftSurroundings {
-  read(place: DraftPlace): Promise<{ text: string }>;
-  write(place: DraftPlace, text: string): Promise<{ persistent: boolean }>;
-  /** The text was sent as the change with this id, and is no draft any more. */
-  leaves(place: DraftPlace, id: string, text: string): Promise<void>;
+  read(place: DraftPlace): Promise<Pick<Draft, 'text' | 'message'>>;
+  write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
+  /** It was sent as the message with this id, and is no draft any more. */
+  leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
   hasLeft(id: string): Promise<void>;
   /** Puts a draft into the box. */
   show(draft: Draft): void;
@@ -21,7 +21,7 @@ export interface DraftSurroundings {
   warn(trouble: 'draft_session_only' | 'draft_save_failed'): void;
 }
 
-/** A draft that was sent. The store holds on to its text until one of the two is called. */
+/** A draft that was sent. The store holds on to it until one of the two is called. */
 export interface Leaving {
   delivered(): void;
   giveBack(): void;
@@ -32,7 +32,7 @@ export interface Leaving {
 /** A box beside the window's own, for the text of another conversation. */
 export interface SecondBox {
   changed(text: string): void;
-  /** Empties it for a send, whose change has this id. */
+  /** Empties it for a send, as the message with this id. */
   take(id: string): Leaving;
   leave(): void;
 }
@@ -47,6 +47,8 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   /** What a begun conversation is called by now. */
   const names = new Map<string, string>();
   let open: DraftPlace = { agentId: '', conversationId: '' };
+  /** By agent: the conversation that isn't begun yet. Who has it still has it when it gets its name. */
+  const unnamed = new Map<string, DraftPlace>();
   /** The owner changed the open draft, and the store doesn't have that yet. */
   let unsaved = false;
   let typedHere = false;
@@ -71,11 +73,17 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     void saveNow();
     if (!open.conversationId && hasContent(draftAt(open))) begunWith.add(open.agentId);
     else begunWith.delete(open.agentId);
-    open = { ...place };
+    open = samePlace(place);
     typedHere = saidSessionOnly = false;
     found = draftAt(open);
     show(found);
     if (open.agentId && !isKnown(open)) void restore(open);
+  }
+
+  function samePlace(place: DraftPlace): DraftPlace {
+    const same = (!place.conversationId && unnamed.get(place.agentId)) || { ...place };
+    if (!place.conversationId) unnamed.set(place.agentId, same);
+    return same;
   }
 
   function restore(place: DraftPlace) {
@@ -88,7 +96,8 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   async function takeStored(place: DraftPlace) {
     const key = keyOf(place);
     try {
-      const stored = { ...emptyDraft, text: (await read(place)).text };
+      const { text, message } = await read(place);
+      const stored = { ...emptyDraft, text, message };
       unread.delete(key);
       if (key === keyOf(open)) found = stored;
       const typedMeanwhile = memory.get(key);
@@ -110,7 +119,9 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     memory.set(keyOf(before), emptyDraft);
     void save(before);
     if (from) names.set(from, to);
-    if (isOpen) open = after;
+    else Object.assign(unnamed.get(agentId) ?? {}, after);
+    if (!from) unnamed.delete(agentId);
+    if (isOpen) open = samePlace(after);
     if (!isKnown(after)) unread.add(keyOf(after));
     // the box holds what moves, and isn't written again under the owner's hands
     if (isOpen && !hasContent(draftAt(after))) memory.set(keyOf(after), moving);
@@ -120,10 +131,17 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
 
   function changed(draft: Draft) {
     if (!open.agentId) return;
-    memory.set(keyOf(open), draft);
+    memory.set(keyOf(open), { ...draft, message: messageOf(open, draft) });
     typedHere = unsaved = true;
     saveSoon();
   }
+
+  /** What is written anew after all of it was deleted is another message. */
+  const messageOf = (place: DraftPlace, draft: Draft) =>
+    hasContent(draft) ? draftAt(place).message : undefined;
+
+  /** The id with which a draft is sent: a message that came back has one already. */
+  const idAt = (place: DraftPlace) => draftAt(place).message ?? crypto.randomUUID();
 
   function saveSoon() {
     clearTimeout(timer);
@@ -147,12 +165,12 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     const sent = draftAt(place);
     void saveNow();
     put(place, rest);
-    const left = leaves(place, id, sent.text).catch(unsafe);
+    const left = leaves(place, id, sent).catch(unsafe);
     const isOver = () => void left.then(() => hasLeft(id)).catch(unsafe);
     return {
       delivered: isOver,
       giveBack() {
-        keep(place, joined(sent, draftAt(place)));
+        keep(place, joined({ ...sent, message: id }, draftAt(place)));
         isOver();
       },
       isShown: () => keyOf(place) === keyOf(open),
@@ -166,11 +184,12 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     if (!isKnown(place)) void restore(place);
     return {
       changed(text) {
-        memory.set(keyOf(place), { ...draftAt(place), text });
+        const draft = { ...draftAt(place), text };
+        memory.set(keyOf(place), { ...draft, message: messageOf(place, draft) });
         own.unsaved = true;
         saveSoon();
       },
-      take: (id) => takeFrom(place, { ...draftAt(place), text: '' }, id),
+      take: (id) => takeFrom(place, { text: '', attachments: draftAt(place).attachments }, id),
       leave() {
         void saveNow();
         second = undefined;
@@ -178,12 +197,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     };
   }
 
-  const holds = (place: DraftPlace) => hasContent(draftAt(place));
-
-  /** The same of a place where the owner hasn't been since the start. */
+  /** Whether something was begun there, also where the owner hasn't been since the start. */
   async function finds(place: DraftPlace) {
     if (!isKnown(place)) await restore(place);
-    return holds(place);
+    return hasContent(draftAt(place));
   }
 
   /** Whether the owner is in a new conversation with this agent, or left one, whose first words aren't sent yet. */
@@ -198,28 +215,34 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     });
 
   /** Adds words to the draft of a place, open or not. */
-  function add(place: DraftPlace, text: string) {
+  function add(place: DraftPlace, text: string, more: Partial<Draft> = {}) {
     if (!isKnown(place)) unread.add(keyOf(place));
-    keep(place, joined(draftAt(place), { ...emptyDraft, text }));
+    keep(place, joined(draftAt(place), { ...emptyDraft, ...more, text }));
   }
 
-  /** For words that are still to come: they join the draft that is open now, wherever the owner is by then. */
-  function addLater(): (text: string) => void {
-    const place = open;
-    return (text) => add(place, text);
+  /** For what is still to come. It is the same draft whatever its conversation is called by then. */
+  function draftOf(place = open) {
+    return {
+      isShown: () => keyOf(place) === keyOf(open),
+      edit(change: (draft: Draft) => Partial<Draft>) {
+        if (!place.conversationId) begunWith.add(place.agentId);
+        keep(place, { ...draftAt(place), ...change(draftAt(place)) });
+      },
+    };
   }
 
   /** Whether the owner has begun a new conversation here: left it with its text, or goes on with the text that was there. */
   const hasBegunNew = () =>
     !open.conversationId && (begunWith.has(open.agentId) || (typedHere && hasContent(found)));
 
-  /** For a move that the owner didn't make: what they are typing comes along. */
+  /** For a move that the owner didn't make: what they have begun comes along. */
   function carryThrough(move: () => void) {
-    if (!typedHere) return move();
-    const typed = draftAt(open);
-    keep(open, emptyDraft);
+    const [before, typed] = [open, typedHere && draftAt(open)];
+    if (typed) keep(open, emptyDraft);
+    unnamed.delete(open.agentId);
     move();
-    keep(open, joined(draftAt(open), typed));
+    Object.assign(before, open);
+    if (typed) keep(open, joined(draftAt(open), typed));
   }
 
   function put(place: DraftPlace, draft: Draft) {
@@ -235,13 +258,14 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
 
   async function save(place: DraftPlace) {
     if (unread.has(keyOf(place))) await restore(place);
-    const { text } = draftAt(place);
+    const draft = draftAt(place);
+    const { text } = draft;
     const stillInBox = () => text !== '' && keyOf(place) === keyOf(open) && draftAt(place).text !== '';
     try {
       if (unread.has(keyOf(place))) throw new Error('the stored one could not be read');
       const { persistent } = await write(
         { agentId: place.agentId, conversationId: nameNow(place.conversationId) },
-        text,
+        draft,
       );
       if (persistent || saidSessionOnly || !stillInBox()) return;
       saidSessionOnly = true;
@@ -260,13 +284,13 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
     changed,
     saveNow,
     take,
+    idAt,
     secondBox,
-    holds,
     finds,
     isAtNew,
     placesWithWords,
     add,
-    addLater,
+    draftOf,
     hasBegunNew,
     carryThrough,
   };
@@ -282,5 +306,6 @@ function joined(first: Draft, second: Draft): Draft {
   return {
     text: [...texts].join('\n\n'),
     attachments: [...new Set([...first.attachments, ...second.attachments])],
+    message: first.message ?? second.message,
   };
 }

@@ -7,15 +7,16 @@ import { state } from '../../ground/window-state.ts';
 import { sayAsideInTurn } from '../run/index.ts';
 import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
 import { makeDraftKeeper } from './draft-keeper.ts';
-import type { Draft } from './outgoing-text.ts';
+import { filesOf, type Draft } from './outgoing-text.ts';
 
 const account = () => state.user?.id ?? '';
 
 export const drafts = makeDraftKeeper({
   read: ({ agentId, conversationId }) => qv2.draftRead(account(), agentId, conversationId),
-  write: ({ agentId, conversationId }, text) => qv2.draftWrite(account(), agentId, conversationId, text),
-  leaves: (at, id, text) =>
-    qv2.draftLeaves(account(), { id, agentId: at.agentId, conversation: at.conversationId, text }),
+  write: ({ agentId, conversationId }, { text, message }) =>
+    qv2.draftWrite(account(), agentId, conversationId, text, message),
+  leaves: ({ agentId, conversationId: conversation }, id, sent) =>
+    qv2.draftLeaves(account(), { id, agentId, conversation, text: sent.text, files: filesOf(sent) }),
   hasLeft: (id) => qv2.draftHasLeft(account(), id),
   show: showInBox,
   warn: (trouble) => sayAsideInTurn(() => t(trouble)),
@@ -25,6 +26,20 @@ export const drafts = makeDraftKeeper({
 export function keepInBox(change: Partial<Draft>) {
   showInBox({ ...boxDraft(), ...change });
   drafts.changed(boxDraft());
+}
+
+/**
+ * For what takes a while, such as choosing a file: the answer changes the draft that is open now, wherever the owner is by
+ * then, and says whether it is in the box.
+ */
+export function editLater(): (edit: (draft: Draft) => Partial<Draft>) => boolean {
+  const draft = drafts.draftOf();
+  return (edit) => {
+    const isShown = draft.isShown();
+    if (isShown) keepInBox(edit(boxDraft()));
+    else draft.edit(edit);
+    return isShown;
+  };
 }
 
 export function startDrafts() {

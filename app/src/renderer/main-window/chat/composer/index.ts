@@ -18,7 +18,6 @@ import { startMessageQueue } from './queue/message-queue.ts';
 import { startOnItsWay } from './on-its-way.ts';
 import { startSending } from './send-message.ts';
 import { startSendingText } from './send-text.ts';
-import { takeUpMessages } from './taken-up.ts';
 import { startChatSuggestions } from './suggestions/chat-suggestions.ts';
 import { startModelAndDepth } from './working/model-and-depth.ts';
 import { startSettingsMenu } from './working/settings-menu.ts';
@@ -27,14 +26,15 @@ import { startWorkingMode } from './working/working-mode.ts';
 
 export { boxDraft, editBox } from './box.ts';
 export type { SecondBox } from './draft-keeper.ts';
-export { drafts } from './drafts.ts';
-export { alsoShownIn, begunWith, drawOnItsWay, idFor, nextNew } from './on-its-way.ts';
+export { drafts, editLater } from './drafts.ts';
+export { alsoShownIn, begunWith, drawOnItsWay, nextNew } from './on-its-way.ts';
 export { fillCommands } from './lists/command-table.ts';
 export { toggleComposerMenu, type PopItem } from './lists/popup-list.ts';
 export { holdQueueWhile } from './queue/message-queue.ts';
 export { checkBeforeSend, steerInSight, steerLiveRun } from './send-message.ts';
 export { sendInto, sendText, type SendResult } from './send-text.ts';
 export { picturesSentWith } from './sent-pictures.ts';
+export { takeUpMessages } from './taken-up.ts';
 export { attachComposerGhost } from './suggestions/suggestions.ts';
 
 /** What the composer needs of the features above it. */
@@ -48,7 +48,6 @@ export function startComposer({ openConversation, selectAgent }: Neighbours) {
   startSending();
   startSendingText(selectAgent);
   startOnItsWay();
-  takeUpMessages();
   startControls();
   startMessageQueue();
   startChatSuggestions();

@@ -1,7 +1,7 @@
 // What the owner has sent and what isn't answered yet. It belongs to its conversation, so it stands there whenever that is
 // drawn, until it is delivered or its words are a draft again.
-import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { t } from '../../../words/lookup.ts';
 import {
   conversationKey,
@@ -16,7 +16,7 @@ import { transcript, type Transcript } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
 
 export interface Outgoing {
-  /** That of its change, the same for each further try. */
+  /** From the press to its end, also for each further try. */
   readonly id: string;
   readonly agentId: string;
   /** By its key, which changes when the platform names it. */
@@ -33,8 +33,8 @@ export interface Outgoing {
 
 /** Until then nobody wonders. */
 const saidAfterMs = 1500;
-/** The clocks of computer and platform differ. */
-const clocksDifferByMs = 60_000;
+/** A read that was asked for before its answer came is here by then. */
+const readWithinMs = 30_000;
 
 /** The transcript in which a conversation is shown now. */
 type Shown = (agentId: string, conversation: string) => Transcript | undefined;
@@ -43,12 +43,14 @@ const shown: Shown[] = [
   (agentId, conversation) => (isOpen(agentId, conversation) ? transcript() : undefined),
 ];
 const all = new Map<string, Outgoing>();
-/** Their words are drafts again. Tried once more, they are the same change. */
-const failed = new Map<string, Outgoing>();
+/** Delivered, but no read has shown them yet. */
+const unseen = new Set<Outgoing>();
 
 const unsent = listeners<Outgoing & { isTriedAgain: boolean }>();
 /** A message didn't arrive, or is tried once more: what was written after it builds on it. */
 export const onUnsent = unsent.add;
+
+export const isFromHere = (id: string) => all.has(id);
 
 /** Whether a turn begins there, or is answered. */
 export const isBusyWith = (agentId: string, conversation: string) =>
@@ -56,20 +58,12 @@ export const isBusyWith = (agentId: string, conversation: string) =>
     (one) => one.agentId === agentId && one.conversation === conversation && one.kind !== 'correction',
   );
 
-/** A message that failed keeps its id when it is sent into the same conversation once more. */
-export function idFor(next: Pick<Outgoing, 'agentId' | 'conversation' | 'message'>): string {
-  const earlier = [...failed.values()].find(
-    (one) =>
-      one.agentId === next.agentId && one.conversation === next.conversation && one.message === next.message,
-  );
-  return earlier?.id ?? crypto.randomUUID();
-}
-
 /** The conversation that the agent's last message was to begin, while the platform hasn't named it. */
-export const begunWith = (agentId: string) =>
-  [...[...failed.values()].filter(isStillDraft), ...all.values()].findLast(
-    (one) => one.agentId === agentId && isBegun(one.conversation),
-  )?.conversation ?? '';
+export function begunWith(agentId: string): string {
+  const leaving = [...all.values()].filter((one) => one.agentId === agentId);
+  const places = [...drafts.placesWithWords(agentId), ...leaving.map(({ conversation }) => conversation)];
+  return places.findLast(isBegun) ?? '';
+}
 
 /**
  * Where "New chat" leads: to what the owner has begun and the platform never took, one after the other, and then to an
@@ -81,12 +75,8 @@ export function nextNew(agentId: string): string {
   return begun[begun.indexOf(conversationKey()) + 1] ?? '';
 }
 
-const isStillDraft = ({ agentId, conversation }: Outgoing) =>
-  drafts.holds({ agentId, conversationId: conversation });
-
 export function leaves(what: Omit<Outgoing, 'at' | 'bubble'>): Outgoing {
   const one = { ...what, at: Date.now() };
-  if (failed.delete(one.id)) unsent.tell({ ...one, isTriedAgain: true });
   all.set(one.id, one);
   for (const find of shown) {
     const into = find(one.agentId, one.conversation);
@@ -98,19 +88,30 @@ export function leaves(what: Omit<Outgoing, 'at' | 'bubble'>): Outgoing {
 /** It has its answer. Who gives its words back says that it failed. */
 export function isOver(one: Outgoing, { hasFailed = false } = {}) {
   all.delete(one.id);
-  if (hasFailed) failed.set(one.id, one);
   if (hasFailed && one.kind !== 'answer') unsent.tell({ ...one, isTriedAgain: false });
   one.bubble?.classList.remove('sending');
 }
 
+/** The platform has taken it. */
+export function isDelivered(one: Outgoing, { isAgain = false } = {}) {
+  isOver(one);
+  if (isAgain) unsent.tell({ ...one, isTriedAgain: true });
+  unseen.add(one);
+  setTimeout(() => unseen.delete(one), readWithinMs);
+}
+
 export function startOnItsWay() {
   onRenamed(({ agentId, from, to }) => {
-    for (const one of [...all.values(), ...failed.values()])
+    for (const one of [...all.values(), ...unseen])
       if (one.agentId === agentId && one.conversation === from) one.conversation = to;
+  });
+  qv2.onRunSettled(({ agentId, conversationId }) => {
+    for (const one of unseen)
+      if (one.agentId === agentId && one.conversation === conversationId) unseen.delete(one);
   });
   whenOpened.fill('onItsWay', (answer) => {
     const { agentId, conversationId } = openKeys();
-    if (!drawOnItsWay(agentId, conversationId, transcript(), answer?.messages ?? [])) return;
+    if (!drawOnItsWay(agentId, conversationId, transcript(), answer?.own)) return;
     changeRun({ busy: true });
     setActivity(() => t('thinking'));
   });
@@ -119,29 +120,20 @@ export function startOnItsWay() {
 /** For a second transcript: what leaves is drawn there too. */
 export const alsoShownIn = (find: Shown) => void shown.push(find);
 
-/** What is on its way into a conversation that was just read. Answers whether a run begins with it. */
+/** What isn't among the messages of a conversation that was just read. Answers whether a run begins with it. */
 export function drawOnItsWay(
   agentId: string,
   conversation: string,
   into: Transcript,
-  messages: ChatMessage[],
+  shownThere: string[] = [],
 ): boolean {
-  const there = [...all.values()].filter(
-    (one) => one.agentId === agentId && one.conversation === conversation,
-  );
-  for (const one of there) drawMissing(one, into, messages);
+  const isHere = (one: Outgoing) => one.agentId === agentId && one.conversation === conversation;
+  const there = [...all.values()].filter(isHere);
+  for (const one of [...[...unseen].filter(isHere), ...there]) {
+    if (shownThere.includes(one.id)) unseen.delete(one);
+    else draw(one, into);
+  }
   return there.some(({ kind }) => kind === 'message');
-}
-
-/** The platform may show it before it answers. */
-function drawMissing(one: Outgoing, into: Transcript, messages: ChatMessage[]) {
-  const isThere = messages.some(
-    ({ role, content, created_at = '' }) =>
-      role === 'user' &&
-      content.trim() === one.message.trim() &&
-      Date.parse(created_at) > one.at - clocksDifferByMs,
-  );
-  if (!isThere) draw(one, into);
 }
 
 function draw(one: Outgoing, into: Transcript) {

@@ -1,23 +1,19 @@
 // What the box holds, and how it becomes one message.
+import type { MessageFile } from '../../../../shared/records/chat.ts';
 
-export interface Attachment {
-  kind: 'image' | 'audio' | 'file';
-  filename: string;
+export interface Attachment extends MessageFile {
   status: 'loading' | 'ready' | 'error';
-  /** A file's content; for a picture, what the platform saw in it. */
-  text: string;
-  imageRef?: string;
   /** The picture itself, for its chip. */
   preview?: Blob;
   /** Why it failed. */
   reason?: () => string;
-  /** It was a long text on the clipboard. */
-  pasted?: boolean;
 }
 
 export interface Draft {
   text: string;
   attachments: readonly Attachment[];
+  /** The id of the message that this was, before it came back. */
+  message?: string;
 }
 
 export const emptyDraft: Draft = { text: '', attachments: [] };
@@ -35,6 +31,14 @@ export function composeOutgoing({ text, attachments }: Draft): string {
 export function outgoingImageRefs({ attachments }: Draft): string[] {
   return sendable(attachments).flatMap(({ kind, imageRef }) => (kind === 'image' && imageRef) || []);
 }
+
+/** What goes along, as it is kept until the message is accepted. */
+export const filesOf = ({ attachments }: Draft): MessageFile[] =>
+  sendable(attachments).map(({ kind, filename, text, imageRef, pasted }) => ({
+    ...{ kind, filename, text },
+    ...(imageRef && { imageRef }),
+    ...(pasted && { pasted }),
+  }));
 
 const sendable = (attachments: Draft['attachments']) =>
   attachments.filter(({ status, text }) => status === 'ready' && text);

@@ -1,15 +1,16 @@
 // What Enter does with the content of the box: a message, the answer to a question, or a correction of the live run.
+import { MOST_PICTURES } from '../../../../shared/records/chat.ts';
 import { failureTitle, unansweredText } from '../../../words/failure-sentences.ts';
-import { t } from '../../../words/lookup.ts';
+import { t, tf } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
-import { conversationKey, onPlace, openKeys, place } from '../../ground/place/index.ts';
+import { onPlace, openKeys, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, steerRun } from '../run/index.ts';
 import { boxDraft } from './box.ts';
 import type { DraftPlace, Leaving } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
-import { idFor, isOver, leaves } from './on-its-way.ts';
+import { isDelivered, isOver, leaves } from './on-its-way.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
 import { sendText, type SendOptions, type SendResult } from './send-text.ts';
 
@@ -44,6 +45,9 @@ export async function send() {
   const draft = boxDraft();
   if (draft.attachments.some(({ status }) => status !== 'ready'))
     return sayAside(() => t('attachments_pending'));
+  const imageRefs = outgoingImageRefs(draft);
+  // those of a message that came back may have joined others
+  if (imageRefs.length > MOST_PICTURES) return sayAside(() => tf('attach_too_many', { most: MOST_PICTURES }));
   const message = composeOutgoing(draft);
   if (!message || !place.agentId) return;
   const words = draft.text.trim() || message;
@@ -53,17 +57,17 @@ export async function send() {
   if (claim === 'hold') return;
   const isCorrection = state.run.busy && !claim?.answering;
   // a note is text alone: the content of a file goes with it, and an image would stay behind
-  if (isCorrection && outgoingImageRefs(draft).length) return sayAside(() => t('steer_image_waits'));
+  if (isCorrection && imageRefs.length) return sayAside(() => t('steer_image_waits'));
 
-  const id = idFor({ agentId: place.agentId, conversation: conversationKey(), message });
-  if (!claim && !outgoingImageRefs(draft).length && goesBehind(openKeys())) {
+  const id = drafts.idAt(openKeys());
+  if (!claim && !imageRefs.length && goesBehind(openKeys())) {
     const writtenIn = openKeys();
     const leaving = drafts.take(id);
     return queueNote(writtenIn, message, businesses.selected) ? leaving.delivered() : leaving.giveBack();
   }
   if (isCorrection) return correct(message, id, drafts.take(id));
 
-  const sending = sendText(message, words, { ...claim, imageRefs: outgoingImageRefs(draft), id });
+  const sending = sendText(message, words, { ...claim, imageRefs, id });
   const leaving = drafts.take(id);
   hideNotice('send-draft');
   const result = await sending;
@@ -98,7 +102,8 @@ export async function steerInSight(note: string, id: string = crypto.randomUUID(
   const { agentId, conversationId: conversation } = openKeys();
   const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
   const steered = await steerRun(note, id);
-  isOver(one, { hasFailed: steered === 'unsure' });
+  if (steered === 'taken') isDelivered(one);
+  else isOver(one, { hasFailed: steered === 'unsure' });
   if (steered !== 'taken') one.bubble?.remove();
   return { ...one, steered };
 }

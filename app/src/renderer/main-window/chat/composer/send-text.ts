@@ -27,7 +27,7 @@ import { changeRun, followStartedRun, restoreActiveRun, setActivity } from '../r
 import { appendFailure, transcript } from '../transcript/index.ts';
 import type { DraftPlace } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
-import { idFor, isOver, leaves, type Outgoing } from './on-its-way.ts';
+import { isDelivered, isOver, leaves, type Outgoing } from './on-its-way.ts';
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
@@ -95,7 +95,7 @@ async function deliver(
   options: SendOptions,
   { newest, failed }: { newest?: Promise<string>; failed?: Elsewhere['failed'] },
 ): Promise<SendResult> {
-  const { answering, id = idFor(what) } = options;
+  const { answering, id = crypto.randomUUID() } = options;
   const intoLiveRun = isHere(what) && state.run.busy;
   if (isHere(what) && !intoLiveRun) changeRun({ busy: true, runId: '' });
   const one = leaves({ ...what, id, kind: answering ? 'answer' : 'message' });
@@ -110,7 +110,7 @@ async function deliver(
       return { ok: false, stale: true, error: answer.detail };
     }
     const runId = runOf(answer);
-    hasArrived(one, { conversationId: answer.conversation?.id ?? '', runId });
+    hasArrived(one, { conversationId: answer.conversation?.id ?? '', runId }, answer);
     return { ok: true, run_id: runId };
   } catch (failure) {
     if (!intoLiveRun) endUnsent(one);
@@ -140,11 +140,12 @@ async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
 export function hasArrived(
   one: Outgoing,
   { conversationId, runId }: Omit<SentMessage, 'arrived'>,
-  { isFollowed = true } = {},
+  { isFollowed = true, isAgain = false } = {},
 ) {
   if (conversationId && isBegun(one.conversation))
     rename({ agentId: one.agentId, from: one.conversation, to: conversationId });
-  isOver(one);
+  if (isFollowed) isDelivered(one, { isAgain });
+  else isOver(one);
   if (!isHere(one)) return;
   if (!isFollowed) {
     endUnsent(one);

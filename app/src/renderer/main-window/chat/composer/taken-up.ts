@@ -6,7 +6,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { renderStart } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
-import { isOver, leaves } from './on-its-way.ts';
+import { isFromHere, isOver, leaves } from './on-its-way.ts';
 import { resumeQueues } from './queue/message-queue.ts';
 import { endUnsent, hasArrived } from './send-text.ts';
 
@@ -15,16 +15,17 @@ const account = () => state.user?.id ?? '';
 /** Once in the page's life: after a new sign-in all that there is was sent from here. */
 let isTakenUp = false;
 
+/** Call it last: it all waits until the first view stands. */
 export function takeUpMessages() {
-  whenSignedIn(
-    () => {
-      const known = isTakenUp ? Promise.resolve() : takeUpLeft().catch(notTakenUp);
-      isTakenUp = true;
-      void known.then(resumeQueues);
-    },
-    { wait: false },
-  );
+  whenSignedIn(() => requestIdleCallback(() => void takeUp(), { timeout: 2000 }), { wait: true });
   qv2.onMessageLeaves((id) => void takeUpNew(id).catch(notTakenUp));
+}
+
+async function takeUp() {
+  const known = isTakenUp ? undefined : takeUpLeft().catch(notTakenUp);
+  isTakenUp = true;
+  await known;
+  resumeQueues();
 }
 
 const notTakenUp = (failure: unknown) => console.error('A message on its way is not shown', failure);
@@ -37,7 +38,7 @@ async function takeUpNew(id: string) {
 
 /** Their page is gone: what didn't arrive is a draft again. */
 async function takeUpLeft() {
-  const left = await qv2.messagesLeaving(account());
+  const left = (await qv2.messagesLeaving(account())).filter(({ id }) => !isFromHere(id));
   const unnamed = new Map(
     left.filter(({ conversation }) => isBegun(conversation)).map((one) => [one.conversation, one.agentId]),
   );
@@ -53,14 +54,26 @@ async function takeUpLeft() {
 
 async function giveBackUnlessSent(left: LeavingMessage) {
   const { agentId, conversation, arrived } = await hearRest(left, false);
-  if (!arrived) drafts.add({ agentId, conversationId: conversation }, left.text);
+  if (!arrived) {
+    const attachments = left.files.map((file) => ({ ...file, status: 'ready' as const }));
+    drafts.add({ agentId, conversationId: conversation }, left.text, { attachments, message: left.id });
+  }
   await qv2.draftHasLeft(account(), left.id);
 }
 
+const lookMs = 1500;
+
+const isThereWithin = (ms: number, answer: Promise<unknown>) =>
+  Promise.race([answer.then(() => true), new Promise<false>((resolve) => setTimeout(resolve, ms, false))]);
+
 async function hearRest({ id, agentId, conversation, text }: LeavingMessage, isFollowed: boolean) {
   const kind = isBegun(conversation) ? 'message' : 'correction';
-  const one = leaves({ id, agentId, conversation, message: text, words: text, kind });
-  const { arrived, ...run } = await qv2.sentMessage(id);
+  const what = { id, agentId, conversation, message: text, words: text, kind } as const;
+  const heard = qv2.sentMessage(id);
+  // its conversation may show it already: what is known at once isn't drawn a second time
+  const isKnown = !isFollowed && (await isThereWithin(lookMs, heard));
+  const one = isKnown ? { ...what, at: Date.now() } : leaves(what);
+  const { arrived, ...run } = await heard;
   if (arrived) hasArrived(one, run, { isFollowed });
   else {
     isOver(one, { hasFailed: true });

@@ -28,8 +28,9 @@ export async function steerRun(note: string, id?: string): Promise<Steered> {
   }
   if (state.run.cancelPending) return 'refused';
   const here = stillHere('conversation');
+  const [calls, { agentId, conversationId }] = [qv2Here(), place];
   try {
-    const taken = (await qv2Here().steerRun(place.agentId, runId, note, id)).steered !== false;
+    const taken = (await calls.steerRun(agentId, runId, note, id, conversationId)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
     return taken ? 'taken' : 'refused';
   } catch (failure) {

@@ -1,7 +1,7 @@
 // Beside the activity line while a run is live: a field for a note that leaves the composer's draft alone, and "Stop".
 import { $ } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
-import { onPlace, openKeys, type place, stillHere } from '../../ground/place/index.ts';
+import { isOpen, onPlace, openKeys, type place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { onRunChanged } from './run-state.ts';
 import { stopRun, type Steered } from './steer-and-stop.ts';
@@ -20,10 +20,10 @@ export function startSteerBar({ keepNote, steer }: SteerBarNeighbours) {
     const note = field().value.trim();
     if (!note) return;
     const writtenIn = openKeys();
-    const here = stillHere('conversation');
     field().value = '';
     if ((await steer(note)).steered === 'taken') return;
-    if (here() && isLive() && !field().value) field().value = note;
+    const isHere = isOpen(writtenIn.agentId, writtenIn.conversationId);
+    if (isHere && isLive() && !field().value) field().value = note;
     else keepNote(writtenIn, note);
   }
 

@@ -1,7 +1,7 @@
 // The turns of a conversation: their chapters, what each did, how each was closed, and going on from an earlier one.
 import './turns.css';
 import './turn-views.css';
-import { boxDraft, editBox, picturesSentWith, sendText } from '../composer/index.ts';
+import { editBox, editLater, picturesSentWith, sendText } from '../composer/index.ts';
 import { openConversation } from '../conversations/index.ts';
 import { onPlace, place } from '../../ground/place/index.ts';
 import { onRunChanged } from '../run/index.ts';
@@ -39,18 +39,21 @@ function windowsOwnView(): ChatView {
     transcript: transcript(),
     isBusy: () => state.run.busy,
     reopen: () => openConversation(place.conversationId),
-    putInBox(message) {
-      const { text: words, files } = splitAttachments(message);
-      const { text: typed, attachments } = boxDraft();
-      const pictures = [...picturesSentWith(message)];
-      const again = files.map(({ kind, name, text }) => ({
-        ...{ kind, filename: name, text, status: 'ready' as const },
-        ...(kind === 'image' && { imageRef: pictures.shift() }),
-      }));
-      editBox({
-        text: [words, typed].filter((part) => part.trim()).join('\n\n'),
-        attachments: [...again, ...attachments],
-      });
+    boxLater() {
+      const edit = editLater();
+      return (message) => {
+        const { text: words, files } = splitAttachments(message);
+        const pictures = [...picturesSentWith(message)];
+        const again = files.map(({ kind, name, text }) => ({
+          ...{ kind, filename: name, text, status: 'ready' as const },
+          ...(kind === 'image' && { imageRef: pictures.shift() }),
+        }));
+        const isShown = edit(({ text, attachments }) => ({
+          text: [words, text].filter((part) => part.trim()).join('\n\n'),
+          attachments: [...again, ...attachments],
+        }));
+        if (isShown) editBox({});
+      };
     },
     send: sendText,
   };

@@ -25,8 +25,11 @@ export interface ChatView {
   isBusy(): boolean;
   /** Reads and paints its conversation anew. Never fails. */
   reopen(): Promise<unknown>;
-  /** What the owner wrote, with its files, goes before what is typed there already. */
-  putInBox(message: string): void;
+  /**
+   * For what the owner wrote, with its files: it goes before what is typed there already. It belongs to the conversation
+   * that is shown now, wherever the owner is by then.
+   */
+  boxLater(): (message: string) => void;
   /** Tells its own failure. */
   send(message: string): Promise<{ ok: boolean }>;
 }
@@ -77,10 +80,10 @@ export function hideBranchNotice() {
 }
 
 export async function rewindFrom(view: ChatView, row: MessageRow) {
+  const giveBack = view.boxLater();
   const done = await rewindTo(view, row);
   if (!done) return;
-  const { content } = row.message;
-  if (content && shows(view, done)) view.putInBox(content);
+  if (row.message.content) giveBack(row.message.content);
   offerRestore(view, done);
 }
 

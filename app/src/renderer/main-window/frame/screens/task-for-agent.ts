@@ -1,18 +1,15 @@
 import type { MountedScreen } from '../../../screens/registry.ts';
 import { tf } from '../../../words/lookup.ts';
-import { boxDraft, editBox } from '../../chat/composer/index.ts';
+import { editBox, editLater } from '../../chat/composer/index.ts';
 import { destinations } from '../../ground/layout/index.ts';
-import { stillHere } from '../../ground/place/index.ts';
 import { ensureChatAgent } from './agent-beside.ts';
 
 /** Names the screen in front of the composer's text. Nothing is sent: the owner writes the rest. */
 export async function handEmbedTask(title: string, screen: MountedScreen | undefined) {
   if (!(await ensureChatAgent())) return void destinations.go('btn-new-agent');
-  const withAgent = stillHere('agent');
+  const edit = editLater();
   const lead = tf('embed_task_prefix', { screen: title, where: (await placeIn(screen)) || '/' });
-  if (!withAgent()) return;
-  const { text } = boxDraft();
-  editBox({ text: text.startsWith(lead.trimEnd()) ? text : lead + text });
+  if (edit(({ text }) => ({ text: text.startsWith(lead.trimEnd()) ? text : lead + text }))) editBox({});
 }
 
 async function placeIn(screen: MountedScreen | undefined) {

@@ -50,12 +50,12 @@ export function visitSideConversation(
   async function read() {
     say(() => t('working'));
     try {
-      const { messages = [], active_run } = await ours.listMessages(agentId, conversationId);
+      const { messages = [], active_run, own } = await ours.listMessages(agentId, conversationId);
       if (ended) return;
       transcript.open(messages);
       if (!messages.length) transcript.showInstead(el('p', 'empty', () => t('split_empty')));
       if (!busy) say('');
-      if (drawOnItsWay(agentId, conversationId, transcript, messages)) {
+      if (drawOnItsWay(agentId, conversationId, transcript, own)) {
         listening = true;
         say(thinking, true);
       }

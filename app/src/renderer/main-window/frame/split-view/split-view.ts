@@ -6,7 +6,7 @@ import { $ } from '../../../shared/element.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
-import { alsoShownIn, drafts, idFor, type SecondBox } from '../../chat/composer/index.ts';
+import { alsoShownIn, drafts, type SecondBox } from '../../chat/composer/index.ts';
 import { selectAgent } from '../../chat/conversations/index.ts';
 import { makeTranscript } from '../../chat/transcript/index.ts';
 import { markNewestAnswer, offerTurnActions, type ChatView } from '../../chat/turns/index.ts';
@@ -122,7 +122,7 @@ async function sendSplit() {
   if (!split || !message) return;
   const { agentId, conversation, visit, box } = split;
   if (visit.isBusy()) return void visit.sayBusy();
-  const id = idFor({ agentId, conversation: conversation.id, message });
+  const id = drafts.idAt({ agentId, conversationId: conversation.id });
   const leaving = box.take(id);
   if (await visit.send(message, id)) leaving.delivered();
   else leaving.giveBack();
@@ -160,11 +160,13 @@ function chatView(pane: SplitPane): ChatView {
     name: () => pane.who.textContent,
     isBusy: () => Boolean(split?.visit.isBusy()),
     reopen: async () => split && load(split.agentId, split.conversation),
-    putInBox(words) {
-      const typed = pane.input.value;
-      pane.showText(typed.trim() ? `${words}\n\n${typed}` : words);
-      split?.box.changed(pane.input.value);
-      pane.input.focus();
+    boxLater() {
+      const { agentId, conversationId } = sidePlace;
+      const draft = drafts.draftOf({ agentId, conversationId });
+      return (words) => {
+        draft.edit(({ text }) => ({ text: text.trim() ? `${words}\n\n${text}` : words }));
+        if (shows(agentId, conversationId)) pane.input.focus();
+      };
     },
     send: async (message) => ({ ok: Boolean(await split?.visit.send(message)) }),
   };

@@ -9,7 +9,7 @@ import { qv2 } from '../../../../shared/qv2.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { keptFor, place } from '../../../ground/place/index.ts';
 import { boxDraft } from '../box.ts';
-import { keepInBox } from '../drafts.ts';
+import { editLater, keepInBox } from '../drafts.ts';
 import type { Attachment } from '../outgoing-text.ts';
 
 const previewed = /^image\/(png|jpe?g|gif|webp|bmp)$/i;
@@ -29,34 +29,42 @@ export function startAttachments() {
   onAccountEnd(() => waiting.clear());
 }
 
-export function addFiles(files: Iterable<File>) {
+export const addFiles = (files: Iterable<File>) => addFilesLater()(files);
+
+/** For files that are still to be chosen or made: they go to the draft that is open now. */
+export function addFilesLater(): (files: Iterable<File>) => void {
   const { agentId } = place;
-  if (!agentId) return;
-  const own = qv2Here();
-  for (const file of files) {
-    const kind = file.type.startsWith('image/') ? 'image' : 'file';
-    const attachment: Attachment = { kind, filename: file.name, status: 'loading', text: '' };
-    const isOneTooMany = kind === 'image' && boxDraft().attachments.filter(isPicture).length >= MOST_PICTURES;
-    add(attachment);
-    if (isOneTooMany) {
-      fail(attachment, () => tf('attach_too_many', { most: MOST_PICTURES }));
-      continue;
+  const [own, ownLine, edit] = [qv2Here(), line(), editLater()];
+  return (files) => {
+    for (const file of agentId ? files : []) {
+      const kind = file.type.startsWith('image/') ? 'image' : 'file';
+      const attachment: Attachment = { kind, filename: file.name, status: 'loading', text: '' };
+      let pictures = 0;
+      edit(({ attachments }) => {
+        pictures = attachments.filter(isPicture).length;
+        return { attachments: [...attachments, attachment] };
+      });
+      if (kind === 'image' && pictures >= MOST_PICTURES) {
+        fail(attachment, () => tf('attach_too_many', { most: MOST_PICTURES }));
+        continue;
+      }
+      if (file.size > MOST_ATTACHED_BYTES) {
+        fail(attachment, () => tf('attach_too_large', { megabytes: MOST_ATTACHED_BYTES / 2 ** 20 }));
+        continue;
+      }
+      if (previewed.test(file.type) && file.size < largestPreviewed) change(attachment, { preview: file });
+      waiting.add(attachment);
+      ownLine.last = ownLine.last.then(() => upload(own, agentId, attachment, file));
     }
-    if (file.size > MOST_ATTACHED_BYTES) {
-      fail(attachment, () => tf('attach_too_large', { megabytes: MOST_ATTACHED_BYTES / 2 ** 20 }));
-      continue;
-    }
-    if (previewed.test(file.type) && file.size < largestPreviewed) change(attachment, { preview: file });
-    waiting.add(attachment);
-    line().last = line().last.then(() => upload(own, agentId, attachment, file));
-  }
+  };
 }
 
 const isPicture = ({ kind, status }: Attachment) => kind === 'image' && status !== 'error';
 
 export function addPastedText(text: string, lines: number) {
   const filename = lines === 1 ? t('composer_paste_text_one') : tf('composer_paste_text', { lines });
-  add({ kind: 'file', filename, status: 'ready', text, pasted: true });
+  const attachment: Attachment = { kind: 'file', filename, status: 'ready', text, pasted: true };
+  keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
 /** Also ends its upload. */
@@ -64,10 +72,6 @@ export function removeAttachment(attachment: Attachment) {
   waiting.delete(attachment);
   underWay.get(attachment)?.();
   keepInBox({ attachments: boxDraft().attachments.filter((other) => other !== attachment) });
-}
-
-function add(attachment: Attachment) {
-  keepInBox({ attachments: [...boxDraft().attachments, attachment] });
 }
 
 async function upload(own: BusinessCalls, agentId: string, attachment: Attachment, file: File) {

@@ -5,9 +5,9 @@ import { qv2 } from '../../../../shared/qv2.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
 import { destinations } from '../../../ground/layout/index.ts';
-import { place, stillHere } from '../../../ground/place/index.ts';
+import { place } from '../../../ground/place/index.ts';
 import { box } from '../box.ts';
-import { addFiles } from './attachments.ts';
+import { addFilesLater } from './attachments.ts';
 import { partOfPicture, spanned, type Point, type Rectangle } from './region.ts';
 
 let capturing = false;
@@ -18,16 +18,15 @@ export function startScreenRegion() {
 
 async function attachRegion() {
   if (!place.agentId || capturing) return;
-  const here = stillHere('conversation');
+  const add = addFilesLater();
   capturing = true;
   try {
     const picture = new Image();
     picture.src = await qv2.screenCapture();
     await picture.decode();
-    const part = here() && (await askForPart(picture));
+    const part = await askForPart(picture);
     if (!part) return;
-    const file = await cutOut(picture, part);
-    if (here()) addFiles([file]);
+    add([await cutOut(picture, part)]);
     box().focus();
   } catch (failure) {
     await alertDialog({ title: () => t('region_failed'), body: () => friendlyError(failure) });

@@ -1,5 +1,4 @@
 // What the owner says is written into the box. Whether it is sent stays their decision.
-import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import { alertDialog } from '../../../../controls/dialogs.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { $, el } from '../../../../shared/element.ts';
@@ -14,8 +13,8 @@ import { hideNotice, showNotice } from '../../../ground/layout/index.ts';
 import { agentName, onPlace, place, stillHere } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { activityText, everySecond, setActivity } from '../../run/index.ts';
-import { boxDraft, takeFocus } from '../box.ts';
-import { drafts, keepInBox } from '../drafts.ts';
+import { takeFocus } from '../box.ts';
+import { editLater } from '../drafts.ts';
 
 const longestMs = 120_000;
 /** Less than this is a press and nothing said. */
@@ -40,18 +39,14 @@ export function startVoiceNotes() {
 export async function toggleVoiceNote() {
   if (stage === 'recording') return stopRecording();
   if (stage !== 'idle' || !place.agentId) return;
-  const here = stillHere('conversation');
-  const note = {
-    id: crypto.randomUUID(),
-    agentId: place.agentId,
-    own: qv2Here(),
-    add: drafts.addLater(),
-    here,
-  };
+  const here = stillHere('conversation'); // only for what is shown of it
+  const write = writer(here);
   enter('starting');
   try {
     const sound = await record(here);
-    if (sound && sound.size >= fewestBytes) await transcribe({ ...note, sound });
+    if (!sound || sound.size < fewestBytes) return;
+    if (here()) enter('transcribing');
+    await write(sound);
   } catch (failure) {
     const why = microphoneProblem(failure) === 'missing' ? 'mic_missing' : 'mic_refused';
     if (here()) void alertDialog({ title: () => t('mic_denied'), body: () => t(why) });
@@ -86,59 +81,36 @@ async function record(here: () => boolean): Promise<Blob | undefined> {
   }
 }
 
-/** What was said, until its words are in the box that it was said to. */
-interface Note {
-  id: string;
-  agentId: string;
-  own: BusinessCalls;
-  sound: Blob;
-  add(words: string): void;
-  here(): boolean;
-}
-
-async function transcribe(note: Note) {
-  const { agentId, own, sound, add, here } = note;
+/** What is said belongs to the draft in which it was begun. The recording stays until its words are there. */
+function writer(here: () => boolean) {
+  const [{ agentId }, own, edit] = [place, qv2Here(), editLater()];
+  const notice = `voice ${crypto.randomUUID()}`;
   const work: UnsavedWork = { name: () => t('voice_note'), waits: true };
-  holdWork(work);
-  if (here()) enter('transcribing');
-  // during a run the line is the agent's, and the button alone shows the wait
-  if (here() && !state.run.busy) setActivity(() => t('transcribing'));
-  try {
-    const { text } = await own.uploadAttachment(
-      agentId,
-      'voice-note.webm',
-      sound.type,
-      await sound.arrayBuffer(),
-    );
-    releaseWork(work);
-    if (!text) return;
-    if (!here()) return add(text);
-    keepInBox({ text: [boxDraft().text, text].filter(Boolean).join('\n') });
-    takeFocus();
-  } catch (failure) {
-    offerAgain(note, failure, work);
-  } finally {
-    if (here() && activityText() === t('transcribing')) setActivity('');
-  }
-}
 
-/** The recording stays until then, wherever the owner is. */
-function offerAgain(note: Note, failure: unknown, work: UnsavedWork) {
-  const key = `voice ${note.id}`;
-  const name = note.here() ? '' : agentName(note.agentId);
-  showNotice(key, {
-    title: () => [name, t('voice_failed')].filter(Boolean).join(' · '),
-    body: () => friendlyError(failure),
-    ...{ tone: 'bad', everywhere: true, closable: true },
-    closed: () => releaseWork(work),
-    actionLabel: () => t('request_retry'),
-    async action() {
-      hideNotice(key);
+  return async function write(sound: Blob): Promise<void> {
+    holdWork(work);
+    // during a run the line is the agent's, and the button alone shows the wait
+    if (here() && !state.run.busy) setActivity(() => t('transcribing'));
+    try {
+      const bytes = await sound.arrayBuffer();
+      const { text: said } = await own.uploadAttachment(agentId, 'voice-note.webm', sound.type, bytes);
+      hideNotice(notice);
       releaseWork(work);
-      await transcribe(note);
-      if (note.here()) enter('idle');
-    },
-  });
+      if (said && edit(({ text }) => ({ text: [text, said].filter(Boolean).join('\n') }))) takeFocus();
+    } catch (failure) {
+      const name = here() ? '' : agentName(agentId);
+      showNotice(notice, {
+        title: () => [name, t('voice_failed')].filter(Boolean).join(' · '),
+        body: () => friendlyError(failure),
+        ...{ tone: 'bad', everywhere: true, closable: true },
+        closed: () => releaseWork(work),
+        actionLabel: () => t('request_retry'),
+        action: () => write(sound),
+      });
+    } finally {
+      if (here() && activityText() === t('transcribing')) setActivity('');
+    }
+  };
 }
 
 function enter(next: Stage) {

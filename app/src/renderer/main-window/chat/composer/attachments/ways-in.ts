@@ -5,9 +5,9 @@ import { el } from '../../../../shared/element.ts';
 import { chooseFiles } from '../../../../shared/page-files.ts';
 import { t } from '../../../../words/lookup.ts';
 import { destinations, isChatShown, isDialogOpen } from '../../../ground/layout/index.ts';
-import { place, stillHere } from '../../../ground/place/index.ts';
+import { place } from '../../../ground/place/index.ts';
 import { box } from '../box.ts';
-import { addFiles, addPastedText } from './attachments.ts';
+import { addFiles, addFilesLater, addPastedText } from './attachments.ts';
 
 const longPaste = { characters: 2000, lines: 25 };
 
@@ -22,8 +22,7 @@ export function startWaysIn() {
 
 export function pickFiles() {
   if (!place.agentId) return;
-  const here = stillHere('conversation');
-  void chooseFiles({ multiple: true }).then((files) => files.length && here() && addFiles(files));
+  void chooseFiles({ multiple: true }).then(addFilesLater());
   box().focus();
 }
 

@@ -1,0 +1,140 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startPracticePlatform, type PracticePlatform } from '../../../practice-platform/index.ts';
+import { forgetChanges } from '../platform/change-register.ts';
+import { api } from '../platform/client.ts';
+import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
+import { openSettings, saveConfig } from '../settings/settings-record.ts';
+import { asRecords } from '../foundation/outside-values.ts';
+import { makeShellInMemory } from '../shell/in-memory.ts';
+import {
+  deliver,
+  endOfMessage,
+  forgetMessages,
+  keepMessage,
+  messageIsBack,
+  messagesOf,
+  openMessages,
+  shownOf,
+  type OwnMessage,
+} from './messages.ts';
+
+const START = 'POST /api/agents/{agent}/chat/start';
+const { app, secrets } = makeShellInMemory();
+const profile = app.folder('profile');
+const stored = join(profile, 'messages.bin');
+let platform: PracticePlatform;
+
+beforeAll(async () => {
+  platform = await startPracticePlatform();
+  openSettings(profile);
+  openSessionSecret(profile, secrets);
+  saveSessionSecret(platform.sessionToken('dana@practice.example'));
+  saveConfig({ owner_id: 'owner-dana', api_base: platform.address });
+});
+beforeEach(() => {
+  forgetMessages();
+  forgetChanges();
+  openMessages(profile, secrets);
+});
+afterAll(() => platform.stop());
+
+const message = (id: string, more: Partial<OwnMessage> = {}): OwnMessage => ({
+  ...{ id, writtenIn: 'chat', agentId: 'agent-ben', conversation: 'begun:1', text: id, files: [] },
+  ...more,
+});
+const send = (one: OwnMessage, words: string) =>
+  deliver(one, { path: '/api/agents/agent-ben/chat/start' as never, words, body: { message: words } });
+const sent = () => platform.requests(START).length;
+
+test('a message stands on the disk with its files, encrypted, until it is accepted', async () => {
+  const files = [{ filename: 'prices.txt', text: 'Rye 4.20' }];
+  keepMessage(message('Compare', { files }));
+  expect(readFileSync(stored, 'utf8')).not.toContain('Rye');
+  openMessages(profile, secrets); // the next start
+  expect(messagesOf('chat')).toMatchObject([{ id: 'Compare', conversation: 'begun:1', files }]);
+  expect(await endOfMessage('Compare')).toBeUndefined();
+
+  const { answer, isAgain } = await send(message('Compare'), 'Compare Rye 4.20');
+  expect([answer.accepted, isAgain, messagesOf('chat')]).toEqual([true, false, []]);
+  expect(await endOfMessage('Compare')).toBe(answer);
+  openMessages(profile, secrets);
+  expect(messagesOf('chat')).toEqual([]);
+  forgetMessages();
+  expect(existsSync(stored)).toBe(false);
+});
+
+test.each(['chat', 'team', ''] as const)(
+  'written in "%s", a message that came back is sent once as it was, and anew when it says something else',
+  async (writtenIn) => {
+    const id = `${writtenIn}1`;
+    // a box gives the id back with the words; elsewhere each press has its own
+    const next = (number: number) => (writtenIn === 'chat' ? id : `${writtenIn}${number}`);
+    const words = `Pay ${writtenIn || 'queue'} invoice`;
+    const before = sent();
+    platform.answer(START, { lost: true, times: 1 });
+    platform.answer('GET /api/agents/{agent}/conversations', { status: 500, times: 3 });
+    await expect(send(message(id, { writtenIn }), words)).rejects.toThrow();
+    messageIsBack(id);
+    openMessages(profile, secrets);
+    await send(message(next(2), { writtenIn }), words);
+    expect(sent()).toBe(before + 1);
+
+    platform.answer(START, { status: 503, times: 1 });
+    await expect(send(message(next(3), { writtenIn }), 'Another')).rejects.toThrow();
+    messageIsBack(next(3));
+    await send(message(next(4), { writtenIn }), 'Another one');
+    expect(sent()).toBe(before + 3);
+  },
+);
+
+test('a conversation that is read says which messages from here it shows, also before they are answered', async () => {
+  const first = await send(message('first'), 'Yes #slow');
+  const conversation = (first.answer.conversation as { id: string }).id;
+  const read = async () => {
+    const path = `/api/agents/agent-ben/conversations/${conversation}/messages?limit=120`;
+    return asRecords(((await api('GET', path)) as { messages: unknown }).messages);
+  };
+  const rows = await read();
+  expect(shownOf('agent-ben', conversation, rows)).toEqual(['first']);
+  platform.answer(START, { delay: 400, times: 1 });
+  const second = send(message('second', { conversation }), 'Yes #slow');
+  expect(shownOf('agent-ben', conversation, rows)).toEqual(['first']);
+  const arrived = { id: 'new', role: 'user', content: 'Yes #slow', created_at: new Date().toISOString() };
+  await expect
+    .poll(() => shownOf('agent-ben', conversation, [...rows, arrived]))
+    .toEqual(['first', 'second']);
+  await second.catch(() => {});
+});
+
+test('a message is on its way while what goes along is still gathered; a refused one leaves nothing behind', async () => {
+  let gathered = (_delivery: Parameters<typeof deliver>[1]) => {};
+  const path = '/api/agents/agent-ben/chat/start' as never;
+  const answer = deliver(message('m1'), new Promise((resolve) => (gathered = resolve)));
+  const asked = endOfMessage('m1');
+  gathered({ path, words: 'm1', body: { message: 'm1' } });
+  expect(await asked).toBe((await answer).answer);
+
+  const correction = message('m2', { writtenIn: '', text: '' });
+  await deliver(correction, { path, words: 'm2', body: { message: 'm2' }, isTaken: () => false });
+  openMessages(profile, secrets);
+  expect(messagesOf('')).toEqual([]);
+});
+
+test('what the version before has stored of the live team is taken over', () => {
+  const one = {
+    id: 'm1',
+    change: 'm0',
+    business: 'school',
+    agentId: 'agent-ben',
+    written: 'Count the chairs',
+  };
+  const earlier = join(profile, 'team-messages.bin');
+  const isUnsure = { ...one, id: 'm2', isUnsure: true };
+  writeFileSync(earlier, secrets.encrypt(JSON.stringify({ messages: [one, isUnsure] })));
+  expect(messagesOf('team')).toMatchObject([{ id: 'm1', business: 'school', text: 'Count the chairs' }]);
+  expect(existsSync(earlier)).toBe(false);
+  openMessages(profile, secrets);
+  expect(messagesOf('team')).toHaveLength(1);
+});
