@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { answered, openAgent, pieces, write } from '../support/chat.ts';
+import { paste } from '../support/composer.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 
@@ -208,6 +209,9 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await desktop.tray.click();
     await app.texts(rows).toEqual(['#slow 3', pieces(3)]);
 
+    await paste(app, [{ name: 'loaf.png' }]);
+    await paste(app, [], 'Dear baker,\n'.repeat(25));
+    await app.text('.attachment-chip.ready').toContain('loaf.png');
     await app.page.locator('#input').pressSequentially(', and its end');
     await app.quit();
     expect(app.output()).toBe('');
@@ -216,5 +220,6 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     );
     await again.texts(rows).toEqual(['#slow 3', pieces(3)]);
     await boxOf(again).toBe('Half a thought, and its end');
+    await again.texts('.attachment-chip.ready').toEqual(['loaf.png', 'Pasted text · 26 lines']);
   });
 });

@@ -191,7 +191,7 @@ async function account(qv2: AllCalls) {
 
 async function chat(qv2: AllCalls) {
   await qv2.cancelAttachment('an-upload');
-  await qv2.draftWrite(owner, iris, '', 'Who sells');
+  await qv2.draftWrite(owner, iris, '', { text: 'Who sells', files: [] });
   await qv2.draftRead(owner, iris, '');
   await qv2.draftLeaves(owner, {
     id: 'a-message',

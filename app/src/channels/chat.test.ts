@@ -207,13 +207,14 @@ describe('conversations', () => {
 });
 
 test('drafts are only for the account that is signed in', async () => {
-  await shell.ask('draft:write', 'owner-dana', 'agent-ben', '', 'Half a');
+  await shell.ask('draft:write', 'owner-dana', 'agent-ben', '', { text: 'Half a', files: [] });
   expect(await shell.ask('draft:read', 'owner-dana', 'agent-ben')).toEqual({
     text: 'Half a',
+    files: [],
     persistent: true,
   });
   await expect(shell.ask('draft:read', 'owner-tom', 'agent-ben')).rejects.toThrow('sign_in_required');
-  await expect(shell.ask('draft:write', 'owner-tom', 'agent-ben', '', '')).rejects.toThrow(
-    'sign_in_required',
-  );
+  await expect(
+    shell.ask('draft:write', 'owner-tom', 'agent-ben', '', { text: '', files: [] }),
+  ).rejects.toThrow('sign_in_required');
 });

@@ -36,12 +36,8 @@ async function messagesIn(agentId: string, conversation: string): Promise<Conver
 }
 
 function leaving(owner: string): LeavingMessage[] {
-  for (const old of composerDrafts().takeMessages(owner)) keep({ ...old, files: [] });
-  const unnamed = composerDrafts().unnamed(owner);
-  return [
-    ...(messagesOf('chat') as LeavingMessage[]),
-    ...unnamed.map((draft) => ({ ...draft, id: '', files: [] })),
-  ];
+  composerDrafts().takeMessages(owner).forEach(keep);
+  return [...(messagesOf('chat') as LeavingMessage[]), ...composerDrafts().unnamed(owner)];
 }
 
 export function registerChatChannels(workPlaces: WorkPlaces) {
@@ -56,11 +52,7 @@ export function registerChatChannels(workPlaces: WorkPlaces) {
     composerDrafts().read(draftOwner(account), agent, conversation),
   );
   answer('draft:write', (account, ...draft) => composerDrafts().write(draftOwner(account), ...draft));
-  answer('draft:leaves', (account, message) => {
-    const owner = draftOwner(account);
-    keep(message);
-    composerDrafts().isSent(owner, message);
-  });
+  answer('draft:leaves', (account, message) => void (draftOwner(account) && keep(message)));
   answer('draft:has-left', (account, id) => void (draftOwner(account) && messageIsBack(id)));
   answer('draft:leaving', (account) => leaving(draftOwner(account)));
   answer('chat:sent', sentMessage);

@@ -227,6 +227,7 @@ export function leaves(change: Change): Underway {
   Object.assign(change, { sentAt: Date.now(), leftAt: platformNow() });
   const one = underway(change);
   all().set(one.id, one);
+  outcomes.delete(one.id); // what an earlier try was answered says nothing of this one
   if (isStored(one)) write();
   return one;
 }

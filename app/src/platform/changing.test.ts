@@ -222,6 +222,11 @@ test('a change is known by the name that it got at the press, not by its words',
   await expect(order('first', { amount: 6 })).rejects.toMatchObject({ code: CHECK_FIRST });
   expect(done).toHaveLength(2);
   expect(await outcomesOf(['first', 'second', 'third'])).toEqual({ first: 'left', second: 'done' });
+
+  const again = changeOf('POST', new URL('/api/orders/lost', apiBase()), new Headers(), {}, 'second')!;
+  const away = new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } });
+  await expect(sendChange(again, undefined, () => Promise.reject(away))).rejects.toBe(away);
+  expect(await outcomesOf(['second'])).toEqual({});
 });
 
 test('what stops or sets something is never held, and what was only asked is no change', async () => {

@@ -1,5 +1,5 @@
-// What the owner typed and has not sent: one draft for each agent and conversation. They reach the disk only encrypted, in
-// one file for each account; on a computer that cannot encrypt they last for this launch.
+// What the owner wrote and has not sent: one draft for each agent and conversation, with what was read in its files. They
+// reach the disk only encrypted, in one file for each account; on a computer that cannot encrypt they last for this launch.
 import { readFileSync, renameSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256 } from '../foundation/file-digest.ts';
@@ -9,23 +9,19 @@ import { apiBase } from '../platform/address.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import { cut } from '../shared/cut.ts';
-import { BEGUN, type LeavingMessage } from '../shared/records/chat.ts';
+import { BEGUN, type LeavingMessage, type MessageFile, type StoredDraft } from '../shared/records/chat.ts';
 import { shell } from '../shell/index.ts';
 import type { SessionService } from './session-services.ts';
 
 const LONGEST_DRAFT = 100_000;
+const LONGEST_WITH_FILES = 1_000_000;
 const MOST_DRAFTS = 50;
-const MOST_CHARACTERS = 500_000;
-const LARGEST_FILE = 2_000_000;
+const MOST_CHARACTERS = 1_500_000;
+const LARGEST_FILE = 8_000_000;
 const LONGEST_ID = 200;
 
-type LeavingDraft = Pick<LeavingMessage, 'agentId' | 'conversation' | 'text'>;
-
-interface Draft {
-  text: string;
+interface Draft extends StoredDraft {
   at: number;
-  /** The id of the message that these words were, before they came back. */
-  message?: string;
 }
 
 /** By agent and conversation. The version before had messages on their way here too, with their id as a third. */
@@ -84,41 +80,35 @@ export function createDraftStore(folder: string, secrets: SecretStorage, clock =
     read(owner: string, agent: string, conversation = '') {
       const key = keyOf(agent, conversation);
       const { drafts, persistent } = load(owner);
-      const { text, message } = drafts.get(key) ?? {};
-      return { text: cut(text, LONGEST_DRAFT), message, persistent };
+      const { text, files = [], message } = drafts.get(key) ?? {};
+      return { text: cut(text, LONGEST_DRAFT), files, message, persistent };
     },
 
-    /** The empty text deletes the draft. */
-    write(owner: string, agent: string, conversation = '', text = '', message?: string) {
+    /** An empty one is deleted. */
+    write(owner: string, agent: string, conversation: string, { text, files, message }: StoredDraft) {
       const key = keyOf(agent, conversation);
       if (typeof text !== 'string' || text.length > LONGEST_DRAFT) throw new Error('draft_too_large');
-      return change(owner, (drafts) => {
-        if (text) drafts.set(key, { text, at: now(drafts), message });
+      const fits = lengthOf({ text, files }) <= LONGEST_WITH_FILES;
+      const { persistent } = change(owner, (drafts) => {
+        if (text || files.length)
+          drafts.set(key, { text, files: fits ? files : [], message, at: now(drafts) });
         else drafts.delete(key);
       });
+      return { persistent: persistent && fits };
     },
 
-    /** It was a draft until now. */
-    isSent(owner: string, { agentId, conversation, text }: LeavingDraft) {
-      const key = keyOf(agentId, conversation);
-      if (load(owner).drafts.get(key)?.text === text) change(owner, (drafts) => void drafts.delete(key));
-    },
-
-    /** Drafts of conversations that never got their id. */
-    unnamed: (owner: string): LeavingDraft[] =>
-      [...load(owner).drafts].flatMap(([key, { text }]) => {
-        const { id, ...place } = placeIn(key);
-        return !id && place.conversation.startsWith(BEGUN) ? [{ ...place, text }] : [];
-      }),
+    /** Drafts in conversations that never got their id, as messages without one. */
+    unnamed: (owner: string): LeavingMessage[] =>
+      messagesIn(load(owner).drafts).filter(({ id, conversation }) => !id && conversation.startsWith(BEGUN)),
 
     /** The messages that the version before has left here. */
-    takeMessages(owner: string) {
-      const messages = [...load(owner).drafts].flatMap(([key, { text }]) => {
-        const { id, ...place } = placeIn(key);
-        return id ? [{ key, message: { id, ...place, text } }] : [];
-      });
-      if (messages.length) change(owner, (drafts) => messages.forEach(({ key }) => drafts.delete(key)));
-      return messages.map(({ message }) => message);
+    takeMessages(owner: string): LeavingMessage[] {
+      const messages = messagesIn(load(owner).drafts).filter(({ id }) => id);
+      const keys = messages.map(({ agentId, conversation, id }) =>
+        JSON.stringify([agentId, conversation, id]),
+      );
+      if (keys.length) change(owner, (drafts) => keys.forEach((key) => drafts.delete(key)));
+      return messages;
     },
 
     forgetMemory: () => owners.clear(),
@@ -133,16 +123,20 @@ function keyOf(agent: string, conversation: string): string {
   return JSON.stringify(ids);
 }
 
-function placeIn(key: string) {
-  const [agentId = '', conversation = '', id] = JSON.parse(key) as string[];
-  return { agentId, conversation, id };
-}
+const messagesIn = (drafts: Drafts): LeavingMessage[] =>
+  [...drafts].map(([key, { text, files }]) => {
+    const [agentId = '', conversation = '', id = ''] = JSON.parse(key) as string[];
+    return { id, agentId, conversation, text, files };
+  });
+
+const lengthOf = ({ text, files }: Pick<StoredDraft, 'text' | 'files'>) =>
+  files.reduce((length, file) => length + file.text.length, text.length);
 
 function prune(drafts: Drafts) {
   const newestFirst = [...drafts].sort(([, one], [, other]) => other.at - one.at);
   let characters = 0;
-  for (const [index, [key, { text }]] of newestFirst.entries()) {
-    characters += text.length;
+  for (const [index, [key, draft]] of newestFirst.entries()) {
+    characters += lengthOf(draft);
     if (index >= MOST_DRAFTS || characters > MOST_CHARACTERS) drafts.delete(key);
   }
 }
@@ -167,8 +161,12 @@ function decode(bytes: Buffer, secrets: SecretStorage): Drafts | undefined {
   const drafts: Drafts = new Map();
   for (const [key, draft] of Object.entries(stored)) {
     if (typeof draft?.text !== 'string') continue;
-    const message = typeof draft.message === 'string' ? draft.message : undefined;
-    drafts.set(key, { text: draft.text, at: Number(draft.at) || 0, message });
+    const { text, message, at } = draft;
+    const files = (Array.isArray(draft.files) ? draft.files : []) as MessageFile[];
+    drafts.set(key, {
+      ...{ text, files, at: Number(at) || 0 },
+      ...(typeof message === 'string' && { message }),
+    });
   }
   return drafts;
 }

@@ -19,6 +19,7 @@ import type {
   ConversationSearchHit,
   ConversationSummary,
   LeavingMessage,
+  StoredDraft,
   MessagePage,
   SentMessage,
 } from '../records/chat.ts';
@@ -88,10 +89,10 @@ export const requests = {
 
   draftRead: asks<
     [account: string, agent: string, conversation?: string],
-    { text: string; message?: string; persistent: boolean }
+    StoredDraft & { persistent: boolean }
   >().on('draft:read'),
   draftWrite: asks<
-    [account: string, agent: string, conversation?: string, text?: string, message?: string],
+    [account: string, agent: string, conversation: string, draft: StoredDraft],
     { persistent: boolean }
   >().on('draft:write'),
   draftLeaves: asks<[account: string, message: LeavingMessage], void>().on('draft:leaves'),

@@ -189,16 +189,21 @@ export interface MessageFile {
   pasted?: boolean;
 }
 
+/** What the owner has written and not sent, as it is stored. */
+export interface StoredDraft {
+  text: string;
+  files: MessageFile[];
+  /** The id of the message that this was, before it came back. */
+  message?: string;
+}
+
 /** Sent, and not answered yet. It outlives the page and the app. */
-export interface LeavingMessage {
+export interface LeavingMessage extends Pick<StoredDraft, 'text' | 'files'> {
   /** That of its change, made at the press. Empty for a draft in a conversation that never got its id. */
   id: string;
   agentId: string;
   /** Its id, or what the window calls it until the platform has named it. */
   conversation: string;
-  /** As the owner typed it. */
-  text: string;
-  files: MessageFile[];
 }
 
 /** What became of it. */

@@ -13,7 +13,7 @@ function composer(stored: Record<string, string> = {}) {
   const keeper = makeDraftKeeper({
     async read({ conversationId }: DraftPlace) {
       if (store.failing) throw new Error('unreadable');
-      return { text: stored[conversationId] ?? '' };
+      return { text: stored[conversationId] ?? '', attachments: [] };
     },
     async write({ conversationId }, { text }) {
       if (store.failing) throw new Error('disk full');
@@ -21,9 +21,8 @@ function composer(stored: Record<string, string> = {}) {
       else delete stored[conversationId];
       return store;
     },
-    async leaves({ conversationId }, id, { text }) {
+    async leaves(_place, id, { text }) {
       leaving[id] = text;
-      if (stored[conversationId] === text) delete stored[conversationId];
     },
     async hasLeft(id) {
       delete leaving[id];

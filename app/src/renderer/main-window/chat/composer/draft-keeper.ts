@@ -1,5 +1,5 @@
-// What was typed belongs to one agent and one conversation. It is kept here for the life of the page, and its text in the
-// store across restarts. Nothing the owner wrote is ever replaced: where two texts meet, they stand one after the other.
+// What was typed belongs to one agent and one conversation. It is kept here for the life of the page, and in the store
+// across restarts. Nothing the owner wrote is ever replaced: where two texts meet, they stand one after the other.
 import type { Renamed } from '../../ground/place/index.ts';
 import { emptyDraft, type Draft } from './outgoing-text.ts';
 
@@ -10,7 +10,7 @@ export interface DraftPlace {
 }
 
 export interface DraftSurroundings {
-  read(place: DraftPlace): Promise<Pick<Draft, 'text' | 'message'>>;
+  read(place: DraftPlace): Promise<Draft>;
   write(place: DraftPlace, draft: Draft): Promise<{ persistent: boolean }>;
   /** It was sent as the message with this id, and is no draft any more. */
   leaves(place: DraftPlace, id: string, sent: Draft): Promise<void>;
@@ -96,13 +96,12 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   async function takeStored(place: DraftPlace) {
     const key = keyOf(place);
     try {
-      const { text, message } = await read(place);
-      const stored = { ...emptyDraft, text, message };
+      const stored = await read(place);
       unread.delete(key);
       if (key === keyOf(open)) found = stored;
       const typedMeanwhile = memory.get(key);
       if (!typedMeanwhile) put(place, stored);
-      else if (stored.text) keep(place, joined(stored, typedMeanwhile));
+      else if (hasContent(stored)) keep(place, joined(stored, typedMeanwhile));
     } catch (failure) {
       console.error('A draft was not read', failure);
       unread.add(key); // the next visit or save tries again
@@ -157,15 +156,11 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   }
 
   /** Empties the box for a send. */
-  function take(id: string): Leaving {
-    return takeFrom(open, emptyDraft, id);
-  }
+  const take = (id: string): Leaving => takeFrom(open, draftAt(open), emptyDraft, id);
 
-  function takeFrom(place: DraftPlace, rest: Draft, id: string): Leaving {
-    const sent = draftAt(place);
-    void saveNow();
-    put(place, rest);
+  function takeFrom(place: DraftPlace, sent: Draft, rest: Draft, id: string): Leaving {
     const left = leaves(place, id, sent).catch(unsafe);
+    keep(place, rest);
     const isOver = () => void left.then(() => hasLeft(id)).catch(unsafe);
     return {
       delivered: isOver,
@@ -189,7 +184,10 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
         own.unsaved = true;
         saveSoon();
       },
-      take: (id) => takeFrom(place, { text: '', attachments: draftAt(place).attachments }, id),
+      take(id) {
+        const { text, attachments } = draftAt(place);
+        return takeFrom(place, { ...emptyDraft, text }, { ...emptyDraft, attachments }, id);
+      },
       leave() {
         void saveNow();
         second = undefined;
@@ -259,8 +257,7 @@ export function makeDraftKeeper({ read, write, leaves, hasLeft, show, warn }: Dr
   async function save(place: DraftPlace) {
     if (unread.has(keyOf(place))) await restore(place);
     const draft = draftAt(place);
-    const { text } = draft;
-    const stillInBox = () => text !== '' && keyOf(place) === keyOf(open) && draftAt(place).text !== '';
+    const stillInBox = () => hasContent(draft) && keyOf(place) === keyOf(open) && hasContent(draftAt(place));
     try {
       if (unread.has(keyOf(place))) throw new Error('the stored one could not be read');
       const { persistent } = await write(

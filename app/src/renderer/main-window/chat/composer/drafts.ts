@@ -7,14 +7,21 @@ import { state } from '../../ground/window-state.ts';
 import { sayAsideInTurn } from '../run/index.ts';
 import { boxDraft, forgetEdits, onBoxEdited, showInBox } from './box.ts';
 import { makeDraftKeeper } from './draft-keeper.ts';
-import { filesOf, type Draft } from './outgoing-text.ts';
+import { attachmentsOf, filesOf, type Draft } from './outgoing-text.ts';
 
 const account = () => state.user?.id ?? '';
 
 export const drafts = makeDraftKeeper({
-  read: ({ agentId, conversationId }) => qv2.draftRead(account(), agentId, conversationId),
-  write: ({ agentId, conversationId }, { text, message }) =>
-    qv2.draftWrite(account(), agentId, conversationId, text, message),
+  async read({ agentId, conversationId }) {
+    const { text, files, message } = await qv2.draftRead(account(), agentId, conversationId);
+    return { text, attachments: attachmentsOf(files), message };
+  },
+  write: ({ agentId, conversationId }, draft) =>
+    qv2.draftWrite(account(), agentId, conversationId, {
+      text: draft.text,
+      files: filesOf(draft),
+      message: draft.message,
+    }),
   leaves: ({ agentId, conversationId: conversation }, id, sent) =>
     qv2.draftLeaves(account(), { id, agentId, conversation, text: sent.text, files: filesOf(sent) }),
   hasLeft: (id) => qv2.draftHasLeft(account(), id),

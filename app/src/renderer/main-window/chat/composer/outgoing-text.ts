@@ -32,13 +32,16 @@ export function outgoingImageRefs({ attachments }: Draft): string[] {
   return sendable(attachments).flatMap(({ kind, imageRef }) => (kind === 'image' && imageRef) || []);
 }
 
-/** What goes along, as it is kept until the message is accepted. */
+/** What goes along, as it is kept on the disk. */
 export const filesOf = ({ attachments }: Draft): MessageFile[] =>
   sendable(attachments).map(({ kind, filename, text, imageRef, pasted }) => ({
     ...{ kind, filename, text },
     ...(imageRef && { imageRef }),
     ...(pasted && { pasted }),
   }));
+
+export const attachmentsOf = (files: MessageFile[]): Attachment[] =>
+  files.map((file) => ({ ...file, status: 'ready' }));
 
 const sendable = (attachments: Draft['attachments']) =>
   attachments.filter(({ status, text }) => status === 'ready' && text);

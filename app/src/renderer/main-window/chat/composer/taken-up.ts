@@ -8,6 +8,7 @@ import { renderStart } from '../transcript/index.ts';
 import { drafts } from './drafts.ts';
 import { isFromHere, isOver, leaves } from './on-its-way.ts';
 import { resumeQueues } from './queue/message-queue.ts';
+import { attachmentsOf } from './outgoing-text.ts';
 import { endUnsent, hasArrived } from './send-text.ts';
 
 const account = () => state.user?.id ?? '';
@@ -54,10 +55,11 @@ async function takeUpLeft() {
 
 async function giveBackUnlessSent(left: LeavingMessage) {
   const { agentId, conversation, arrived } = await hearRest(left, false);
-  if (!arrived) {
-    const attachments = left.files.map((file) => ({ ...file, status: 'ready' as const }));
-    drafts.add({ agentId, conversationId: conversation }, left.text, { attachments, message: left.id });
-  }
+  const place = { agentId, conversationId: conversation };
+  await drafts.finds(place);
+  // killed right after it came back, the app has it in both places
+  if (!arrived && drafts.idAt(place) !== left.id)
+    drafts.add(place, left.text, { attachments: attachmentsOf(left.files), message: left.id });
   await qv2.draftHasLeft(account(), left.id);
 }
 

@@ -54,7 +54,10 @@ export function addFilesLater(): (files: Iterable<File>) => void {
       }
       if (previewed.test(file.type) && file.size < largestPreviewed) change(attachment, { preview: file });
       waiting.add(attachment);
-      ownLine.last = ownLine.last.then(() => upload(own, agentId, attachment, file));
+      ownLine.last = ownLine.last.then(async () => {
+        await upload(own, agentId, attachment, file);
+        edit(() => ({})); // stored with what was read in it
+      });
     }
   };
 }
