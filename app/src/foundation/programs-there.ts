@@ -65,15 +65,15 @@ export async function programsIn(folder: string): Promise<string[]> {
   return [...programs];
 }
 
-/** The names of those that write anywhere in the folder. A terminal that stands there doesn't. */
-export async function writersBelow(folder: string): Promise<string[]> {
+/** The names of those that write a file whose path has this beginning, or stand in such a folder. A terminal doesn't count. */
+export async function writersBelow(beginning: string): Promise<string[]> {
   const programs = new Set<string>();
   for await (const pid of runningPrograms()) {
     if (Number(pid) === process.pid) continue;
     const open = openFilesOf(pid);
     const writes = ({ path, facts }: OpenFile) =>
-      path.startsWith(folder + sep) && (flagsOf(facts()) & WRITABLE) > 0;
-    const isItsPlace = placeOf(pid) === folder && !open.some(({ path }) => TERMINAL.test(path));
+      path.startsWith(beginning) && (flagsOf(facts()) & WRITABLE) > 0;
+    const isItsPlace = placeOf(pid) + sep === beginning && !open.some(({ path }) => TERMINAL.test(path));
     if (isItsPlace || open.some(writes)) programs.add(nameOf(pid));
   }
   return [...programs];

@@ -4,13 +4,14 @@ import { lstat, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
 import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-looks.ts';
-import { repositoryOf } from './folder-survey.ts';
+import { repositoryAmong } from './folder-survey.ts';
 import { savedCopy, type Checkpoint, type Difference, type Saved } from './point-store.ts';
 import { bringBackRepository, repositoryDifferences } from './repositories.ts';
 
 /** A repository is one, named by its folder; its settings are files. */
 export async function differencesBesides(saved: Saved): Promise<Difference[]> {
-  const { links = [], empty_folders = [] } = saved.point;
+  const { links = [], empty_folders = [], repositories } = saved.point;
+  const repositoryOf = repositoryAmong(repositories);
   const differences: Difference[] = [];
   for (const { rel, target } of links)
     if ((await targetAt(join(saved.folder, rel))) !== target) differences.push({ rel, does: 'recreate' });
@@ -24,7 +25,7 @@ export async function differencesBesides(saved: Saved): Promise<Difference[]> {
 export async function bringBackBeside(saved: Saved, rel: string) {
   const path = join(saved.folder, rel);
   const link = saved.point.links?.find((each) => each.rel === rel);
-  if (repositoryOf(rel)) return bringBackRepository(saved, rel);
+  if (repositoryAmong(saved.point.repositories)(rel)) return bringBackRepository(saved, rel);
   if (!link) return bringBackFolder(saved, rel);
   const present = await unlessMissing(lstat(path));
   if (present?.isDirectory())

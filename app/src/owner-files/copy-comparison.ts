@@ -6,7 +6,7 @@ import { fewAtOnce } from '../shared/few-at-once.ts';
 import { unlessMissing } from '../foundation/file-errors.ts';
 import type { CopyComparison } from '../shared/records/work.ts';
 import { LARGEST_BACKUP } from './backups.ts';
-import { repositoryOf, survey } from './folder-survey.ts';
+import { survey } from './folder-survey.ts';
 import { refuse, type WorkCopy } from './place-record.ts';
 import { realFolder } from './restore-plan.ts';
 
@@ -35,8 +35,7 @@ export async function fingerprint(folder: string, start: Record<string, string> 
   await fewAtOnce(2, [...found.files, ...found.links], async ({ rel }) => {
     versions[asName(rel)] = (await versionAt(join(folder, rel))) ?? '';
   });
-  const repositories = new Set(found.history.map(({ rel }) => asName(repositoryOf(rel))));
-  return { versions, repositories };
+  return { versions, repositories: found.repositories.map(asName) };
 }
 
 /** False also when a link stands in the copy's place. */

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { constants, copyFile, rm, statfs } from '../foundation/exact-names.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import type { Uncovered } from '../shared/records/restore.ts';
-import { repositoryOf, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { repositoryAmong, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { pieceOf } from './wholes.ts';
 
 /** So that nobody waits long for it, and the disk never fills up by it. */
 const MOST_WRITTEN = 256 * 1024 ** 2;
@@ -14,8 +15,12 @@ const SHARED_PART = 0.5;
 const MOST_FILES = 20_000;
 const MOST_NAMED = 5;
 
-/** A repository is one, named by its folder. */
-export type UncoveredFile = Pick<SurveyedFile, 'rel' | 'size'>;
+export interface UncoveredFile {
+  /** A repository is one, named by its folder. */
+  rel: string;
+  /** Of all that says something only together with it. */
+  size: number;
+}
 
 export interface Coverage {
   files: SurveyedFile[];
@@ -35,16 +40,18 @@ interface Storing {
   isHeld?(file: SurveyedFile): Promise<boolean>;
 }
 
-/** A file, or a repository: a part of one is worth nothing. */
+/** Files of which a part is worth nothing; mostly it is one. */
 interface Piece {
-  rel: string;
+  /** Of a repository. */
+  rel?: string;
   size: number;
   files: SurveyedFile[];
 }
 
 /** The small ones come first, so that as many as possible are held. */
 export async function coverage(found: FolderSurvey, storing: Storing): Promise<Coverage> {
-  const pieces = [...found.files.map(asPiece), ...repositories(found.history)];
+  const pieceFor = pieceOf(found.files.map(({ rel }) => rel));
+  const pieces = [...grouped(found.files, pieceFor).values(), ...repositories(found)];
   const room = await roomFor(pieces, found, storing);
   const left = new Set<SurveyedFile>();
   const uncovered: UncoveredFile[] = [];
@@ -58,7 +65,8 @@ export async function coverage(found: FolderSurvey, storing: Storing): Promise<C
       continue;
     }
     count -= piece.files.length;
-    uncovered.push(piece);
+    const { size, rel = '' } = piece;
+    uncovered.push(...(rel ? [{ rel, size }] : piece.files.map((file) => ({ rel: file.rel, size }))));
     for (const file of piece.files) left.add(file);
   }
   const isCovered = (file: SurveyedFile) => !left.has(file);
@@ -76,18 +84,20 @@ export function uncoveredPart(uncovered: readonly string[], sawAll = true): Unco
   return { names: uncovered.slice(0, MOST_NAMED), count: uncovered.length, ...(!sawAll && { more: true }) };
 }
 
-const asPiece = (file: SurveyedFile): Piece => ({ rel: file.rel, size: file.size, files: [file] });
+function repositories({ repositories, history }: FolderSurvey): Piece[] {
+  return [...grouped(history, repositoryAmong(repositories))].map(([rel, piece]) => ({ ...piece, rel }));
+}
 
-function repositories(history: SurveyedFile[]): Piece[] {
-  const byFolder = new Map<string, Piece>();
-  for (const file of history) {
-    const rel = repositoryOf(file.rel);
-    const piece = byFolder.get(rel) ?? { rel, size: 0, files: [] };
+function grouped(files: SurveyedFile[], keyOf: (rel: string) => string): Map<string, Piece> {
+  const pieces = new Map<string, Piece>();
+  for (const file of files) {
+    const key = keyOf(file.rel);
+    const piece = pieces.get(key) ?? { size: 0, files: [] };
     piece.size += file.size;
     piece.files.push(file);
-    byFolder.set(rel, piece);
+    pieces.set(key, piece);
   }
-  return [...byFolder.values()];
+  return pieces;
 }
 
 /** How much of the disk may go into copies. `already` is what they take now. */

@@ -4,8 +4,8 @@ import { open, readingStream } from '../foundation/exact-names.ts';
 import { holdersOf, type Holder } from '../foundation/programs-there.ts';
 import type { InUse } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
-import { serversOf } from './server-folders.ts';
 import { savedCopy, type Saved } from './point-store.ts';
+import { writersOfWholes } from './wholes.ts';
 
 const MOST_NAMED = 5;
 
@@ -16,8 +16,8 @@ type WayBack = 'database' | 'in place' | { closeFirst: string[] };
 export async function waysBack({ point, folder }: Saved, rels: string[]): Promise<Map<string, WayBack>> {
   const ways = new Map<string, WayBack>();
   const partsOf = (rel: string) => PARTS.map((part) => join(folder, rel) + part);
-  const servers = await serversOf(folder, rels, point.manifest ?? []);
-  for (const [rel, closeFirst] of servers) ways.set(rel, { closeFirst });
+  const writersOf = await writersOfWholes(folder, rels, point.manifest ?? []);
+  for (const [rel, closeFirst] of writersOf) ways.set(rel, { closeFirst });
   const holders = await holdersOf(rels.flatMap(partsOf));
   for (const rel of holders.size ? rels : []) {
     if (ways.has(rel)) continue;

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path';
 import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
-import { isSameTime, repositoryOf, type SurveyedFolder } from './folder-survey.ts';
+import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
 import type { Checkpoint, Difference, Saved } from './point-store.ts';
 
 const MODE = 0o7777;
@@ -12,6 +12,7 @@ const ITSELF = '.';
 /** Folders that are missing are no part of it. */
 export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
+  const repositoryOf = repositoryAmong(point.repositories);
   for (const saved of point.folders ?? []) {
     if (repositoryOf(saved.rel)) continue;
     const present = await lstat(join(folder, saved.rel)).catch(() => undefined);

@@ -5,7 +5,7 @@
 import type { Stats } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { entriesOf, lstatSync, readlink } from '../foundation/exact-names.ts';
+import { entriesOf, lstatSync, readlink, type Entry } from '../foundation/exact-names.ts';
 import { errorCode } from '../foundation/file-errors.ts';
 import { fewAtOnce } from '../shared/few-at-once.ts';
 import { appDataFolder } from '../permissions/protected-places.ts';
@@ -23,6 +23,8 @@ export const CLOSED = ['EACCES', 'EPERM', 'EBUSY'];
 const RECYCLE_BIN = /^\.Trash(es|-\d+)?$/;
 /** At the top of a disk; nobody keeps anything there. */
 const SYSTEMS_OWN = 'lost+found';
+/** Such a file only says that somebody has the one beside it open. Back after that, it would keep the owner out. */
+const SIGN_OF_USE = /^(\.~lock\..+#|~\$.+|\.#.+|.+\.(lck|laccdb))$/i;
 
 export interface SurveyedFile {
   /** With the system's separator, like every path here. */
@@ -52,7 +54,9 @@ export interface FolderSurvey {
   complete: boolean;
   /** In the order of their paths. */
   files: SurveyedFile[];
-  /** What repositories keep for themselves, in `.git` and its like. */
+  /** `.git` and its like, also where this survey doesn't enter them, and shared ones, which are called anything. */
+  repositories: string[];
+  /** What these keep for themselves. */
   history: SurveyedFile[];
   links: SurveyedLink[];
   /** All that were looked into, also the empty ones and those of repositories. */
@@ -68,6 +72,7 @@ export interface FolderSurvey {
 export interface EarlierSurvey {
   files: Iterable<string>;
   remade?: Iterable<string>;
+  repositories?: Iterable<string>;
 }
 
 interface Walk {
@@ -76,6 +81,7 @@ interface Walk {
   found: FolderSurvey;
   mostFiles: number;
   wasRemade: Set<string>;
+  wasRepository: Set<string>;
   /** The folders that had a listed file. */
   wasListed: Set<string>;
 }
@@ -92,11 +98,14 @@ export function isSameTime(a: { mtimeMs: number }, b: { mtimeMs: number }): bool
   return Math.abs(a.mtimeMs - b.mtimeMs) < 1;
 }
 
-/** The `.git` or its like that the path is, or lies in; empty for an ordinary file. */
-export function repositoryOf(rel: string): string {
-  const names = rel.split(sep);
-  const at = names.findIndex(isRepository);
-  return at < 0 ? '' : names.slice(0, at + 1).join(sep);
+/** Answers the one of the `repositories` that a path is, or lies in; empty for an ordinary file. */
+export function repositoryAmong(repositories: Iterable<string> = []): (rel: string) => string {
+  const all = new Set(repositories);
+  return (rel) => {
+    let place = rel;
+    while (all.size && place !== '.' && !all.has(place)) place = dirname(place);
+    return all.has(place) ? place : '';
+  };
 }
 
 /** `folder` is a real path. What can't be read is named, or passed over where it is gone. */
@@ -111,6 +120,7 @@ export async function survey(
   const found: FolderSurvey = {
     complete: true,
     files: [],
+    repositories: [],
     history: [],
     links: [],
     folders: [],
@@ -124,6 +134,7 @@ export async function survey(
     entersHistory,
     mostFiles,
     wasRemade: new Set(earlier?.remade),
+    wasRepository: new Set(earlier?.repositories),
     wasListed: foldersAbove(earlier?.files ?? []),
   };
   let level: Place[] = [{ rel: '', isHistory: false }];
@@ -148,7 +159,8 @@ function fileAt(path: string): Stats | undefined {
 }
 
 /** Answers the folders in it that are worth a look. */
-async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Promise<Place[]> {
+async function lookInto(walk: Walk, place: Place): Promise<Place[]> {
+  const { rel, repository } = place;
   const { folder, found } = walk;
   const itself = fileAt(join(folder, rel));
   if (itself) found.folders.push({ rel, mode: itself.mode, gid: itself.gid, mtimeMs: itself.mtimeMs });
@@ -156,13 +168,20 @@ async function lookInto(walk: Walk, { rel, isHistory, repository }: Place): Prom
     if (CLOSED.includes(errorCode(failure)) && basename(rel) !== SYSTEMS_OWN) found.closed.push(rel);
   });
   if (!entries) return [];
+  const isTop = !place.isHistory && Boolean(rel) && (walk.wasRepository.has(rel) || isShared(entries));
+  if (isTop) found.repositories.push(rel);
+  if (isTop && !walk.entersHistory) return [];
+  const isHistory = place.isHistory || isTop;
   let turnBegan = performance.now();
   if (!entries.length && rel) found.emptyFolders.push(rel);
   const isHistoryToo = (name: string) => isHistory || isRepository(name);
+  if (!isHistory)
+    for (const { name } of entries) if (isRepository(name)) found.repositories.push(join(rel, name));
   const names = (wanted: 'folders' | 'others') =>
     entries.filter(({ isFolder }) => isFolder === (wanted === 'folders')).map(({ name }) => name);
 
   for (const name of names('others')) {
+    if (!isHistory && SIGN_OF_USE.test(name)) continue;
     found.complete &&= found.files.length + found.history.length <= walk.mostFiles;
     if (!found.complete) return [];
     const path = join(rel, name);
@@ -213,6 +232,13 @@ async function remadeAmong({ folder, wasRemade, wasListed }: Walk, places: Place
 }
 
 const isRepository = (name: string) => HISTORY.includes(name.toLowerCase());
+
+/** Of git, without files of its own: others send their commits there. */
+function isShared(entries: Entry[]): boolean {
+  const has = (wanted: string, isFolder: boolean) =>
+    entries.some((entry) => entry.name === wanted && entry.isFolder === isFolder);
+  return has('HEAD', false) && has('objects', true) && has('refs', true);
+}
 
 function foldersAbove(files: Iterable<string>): Set<string> {
   const folders = new Set<string>();

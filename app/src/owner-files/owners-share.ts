@@ -26,6 +26,14 @@ export async function madeByAgents(folder: string, since: number): Promise<(file
   return (file) => isSameState(made.get(file.rel) ?? null, file);
 }
 
+/** Which repositories in the folder were made by programs of agents. */
+export async function repositoriesOfAgents(folder: string, since: number): Promise<(rel: string) => boolean> {
+  const made = new Set<string>();
+  for (const { folder: place, repositories = [], beside } of await changesSince(since, () => true))
+    for (const rel of beside ? [] : repositories) made.add(join(place, rel));
+  return (rel) => made.has(join(folder, rel));
+}
+
 /** `folder` is a real path. Where some program's work was not seen, there is no telling, and nothing is the owner's. */
 export async function ownersShare(folder: string, since: number) {
   await stepLooks.clear();

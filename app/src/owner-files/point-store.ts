@@ -16,13 +16,13 @@ import { besideJournal, isDatabase, JOURNALS, whileHeld } from './databases.ts';
 import {
   CLOSED,
   isSameTime,
-  repositoryOf,
+  repositoryAmong,
   survey,
   type SurveyedFile,
   type SurveyedFolder,
   type SurveyedLink,
 } from './folder-survey.ts';
-import { serverFolderOf } from './server-folders.ts';
+import { asWholes, wholeOf } from './wholes.ts';
 
 const MOST_POINTS = 40;
 /** Of a copy of a file that somebody is writing. */
@@ -37,7 +37,9 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   manifest?: string[];
   /** Those there was no room for. */
   excluded?: string[];
-  /** The copied files of repositories. */
+  /** All that were there. Older points know only their names. */
+  repositories?: string[];
+  /** The copied files of these. */
   history?: string[];
   links?: Pick<SurveyedLink, 'rel' | 'target'>[];
   empty_folders?: string[];
@@ -112,7 +114,8 @@ export async function takePoint(request: PointRequest): Promise<Checkpoint> {
 export async function uncoveredIn(folder: string): Promise<Uncovered | undefined> {
   await mkdir(home, { recursive: true, mode: 0o700 });
   const { found, held } = await planPoint(folder);
-  return uncoveredPart([...found.closed, ...held.uncovered.map(({ rel }) => rel)], found.complete);
+  const excluded = [...found.closed, ...held.uncovered.map(({ rel }) => rel)];
+  return uncoveredPart(asWholes(excluded), found.complete);
 }
 
 /** The record comes last and whole: a point without one doesn't exist. */
@@ -127,7 +130,8 @@ export async function readPoint(id: string): Promise<Checkpoint | undefined> {
   if (!home || !POINT_ID.test(id)) return undefined;
   try {
     const point: Checkpoint = JSON.parse(String(await readFile(recordOf(id))));
-    return point.id === id ? point : undefined;
+    if (point.id !== id) return undefined;
+    return { repositories: [...new Set((point.history ?? []).map(repositoryByName))], ...point };
   } catch {
     return undefined;
   }
@@ -143,6 +147,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
   const {
     manifest,
     excluded,
+    repositories,
     history,
     links,
     empty_folders,
@@ -212,6 +217,9 @@ async function removePoint(id: string) {
   }
 }
 
+/** Older points have none that is called otherwise. */
+const repositoryByName = (rel: string) => /^(?:.*?[/\\])??\.(?:git|hg|svn)(?=[/\\]|$)/i.exec(rel)?.[0] ?? '';
+
 async function storedIds(): Promise<string[]> {
   const entries = await entriesOf(home).catch(() => []);
   return entries.map(({ name }) => name).filter((name) => POINT_ID.test(name));
@@ -252,8 +260,8 @@ async function newPoint(request: PointRequest): Promise<Checkpoint> {
 async function planPoint(folder: string) {
   const earlier = (await allPoints()).find((point) => point.folder === folder && point.covered);
   // a folder once held stays so: an agent may have put a project and its list of ignored folders beside it
-  const { manifest: files = [] } = (earlier && (await readPoint(earlier.id))) ?? {};
-  const found = await survey(folder, { earlier: { files } });
+  const { manifest: files = [], repositories } = (earlier && (await readPoint(earlier.id))) ?? {};
+  const found = await survey(folder, { earlier: { files, ...(repositories && { repositories }) } });
   async function earlierCopy({ rel, size, mtimeMs, mode }: SurveyedFile): Promise<string> {
     const copy = earlier ? savedCopy(earlier.id, rel) : '';
     const saved = copy ? await lstat(copy).catch(() => undefined) : undefined;
@@ -306,7 +314,8 @@ async function copyFolder({ id, folder }: Checkpoint) {
   const places = new Map(saved.map(({ rel }) => [join(folder, rel), rel]));
   const attributes = await attributesOf([...places.keys()]);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
-  const uncovered = uncoveredPart(excluded, found.complete);
+  const uncovered = uncoveredPart(asWholes(excluded), found.complete);
+  const repositoryOf = repositoryAmong(found.repositories);
   if (uncovered && !saved.length) return { skipped: 'too_large' as const, uncovered };
   return {
     covered: true,
@@ -317,6 +326,7 @@ async function copyFolder({ id, folder }: Checkpoint) {
     manifest: saved.map(({ rel }) => rel).filter((rel) => !repositoryOf(rel)),
     excluded,
     excluded_complete: found.complete,
+    repositories: found.repositories,
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
     links: found.links.map(({ rel, target }) => ({ rel, target })),
     empty_folders: found.emptyFolders,
@@ -344,11 +354,13 @@ async function copyWrittenAgain(folder: string, id: string, files: SurveyedFile[
     if (!now && !besideJournal(rel)) continue; // the copy is all that is left of it
     if (now?.size !== size || !isSameTime(now, { mtimeMs })) written.add(besideJournal(rel) || rel);
   }
-  const folderOf = serverFolderOf(saved.keys());
-  const busy = new Set([...written].map(folderOf));
-  for (const rel of saved.keys())
-    if (folderOf(rel) !== undefined && busy.has(folderOf(rel))) saved.delete(rel);
-  for (const top of busy) if (top !== undefined) closed.push(top || '.');
+  const belongsTo = wholeOf(saved.keys());
+  const busy = new Set([...written].map(belongsTo));
+  for (const rel of [...saved.keys()]) {
+    if (belongsTo(rel) === undefined || !busy.has(belongsTo(rel))) continue;
+    saved.delete(rel);
+    closed.push(rel);
+  }
   for (const rel of written) {
     if (!saved.has(rel)) continue;
     const isOne = await isDatabase(savedCopy(id, rel));

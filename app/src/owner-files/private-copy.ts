@@ -11,7 +11,7 @@ import type { CopyClosed, CopyState, Discarded } from '../shared/records/work.ts
 import { asLists, compareCopy, fingerprint, isCopyThere } from './copy-comparison.ts';
 import { discard } from './discard.ts';
 import { coverage, uncoveredPart, type UncoveredFile } from './coverage.ts';
-import { CLOSED, repositoryOf, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
+import { CLOSED, repositoryAmong, survey, type FolderSurvey, type SurveyedFile } from './folder-survey.ts';
 import { addWorkingTree, dropUnusedBranch, forgetWorkingTree } from './git.ts';
 import {
   changePlaces,
@@ -194,7 +194,9 @@ async function copyFiles(files: SurveyedFile[], folder: string, path: string): P
 }
 
 /** A link that leads out of the folder would lead an agent out of its copy. */
-async function copyLinksAndEmptyFolders({ links, emptyFolders }: FolderSurvey, folder: string, path: string) {
+async function copyLinksAndEmptyFolders(found: FolderSurvey, folder: string, path: string) {
+  const { links, emptyFolders } = found;
+  const repositoryOf = repositoryAmong(found.repositories);
   for (const rel of emptyFolders.filter((each) => !repositoryOf(each))) {
     if (!protectionOf(join(folder, rel))) await mkdir(join(path, rel), { recursive: true });
   }

@@ -23,9 +23,9 @@ import {
   versionMark,
   type Restorable,
 } from './restore-plan.ts';
-import { serverFolderOf } from './server-folders.ts';
 import { noteChanges, stateNow, type FileChange } from './step-changes.ts';
 import { sawWrite } from './step-watch.ts';
+import { wholeOf } from './wholes.ts';
 
 /** Of files that are copied; the other file threads are for the windows. */
 const MOST_AT_ONCE = 3;
@@ -65,8 +65,8 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       try {
         await refuseLinks(folder, rel);
         if (differs.has(rel) && !(await mayTouch(rel))) return;
-        const own = folderOf(rel);
-        if (differs.has(rel) && own !== undefined && keptFolders.has(own))
+        const whole = belongsTo(rel);
+        if (differs.has(rel) && whole !== undefined && keptWholes.has(whole))
           throw new Error('comes back only with all other files of its database');
         const was = await stateNow(join(folder, rel));
         await inOpenFolder(dirname(join(folder, rel)), () => work(rel));
@@ -80,12 +80,12 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
   }
 
   const differs = new Set(files.map(({ rel }) => rel));
-  const folderOf = serverFolderOf(point.manifest);
-  /** The folders of database servers of which the owner keeps something as it is. */
-  const keptFolders = new Set(
+  const belongsTo = wholeOf([...point.manifest, ...differs]);
+  /** Those of which the owner keeps something as it is. */
+  const keptWholes = new Set(
     files.flatMap(({ rel, seen }) => {
       const file = agreed?.get(rel);
-      return agreed && (file?.keep || file?.seen !== seen) ? (folderOf(rel) ?? []) : [];
+      return agreed && (file?.keep || file?.seen !== seen) ? (belongsTo(rel) ?? []) : [];
     }),
   );
   const remove = files.flatMap(({ rel, does }) => (does === 'remove' ? rel : []));

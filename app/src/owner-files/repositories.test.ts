@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { fillGitFolder } from '../../../tests/support/git-folder.ts';
-import { makePlace } from '../../../tests/support/work-place.ts';
+import { makePlace, talk } from '../../../tests/support/work-place.ts';
 import * as points from './restore-points.ts';
+import { watchStep } from './step-watch.ts';
 
 const COMMIT = 'commit -q --allow-empty -m';
 
@@ -135,6 +137,35 @@ test('a shallow repository knows where it ends, and an owner may fetch the rest'
   run('git -C copy fetch -q --unshallow');
   expect(await restore(id)).toEqual([]);
 }, 90_000);
+
+test('a repository to which several send their commits stays whole', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run('git clone -q --bare . shop.git; git remote add shop shop.git');
+  const id = await takePoint();
+  run(`git ${COMMIT} New; git push -q shop main; git -C shop.git tag -d first`);
+  expect(await restore(id)).toEqual(['recreate shop.git']);
+  expect(
+    run('git -C shop.git fsck --no-dangling; git -C shop.git log --format=%s -1 main; git -C shop.git tag'),
+  ).toBe('New\nfirst\nrelease\n');
+});
+
+test('a repository that an agent made goes, and the owner is asked about others', async () => {
+  const { folder, at } = await makePlace({ page: 'page' });
+  const run = (command: string) => execFileSync('sh', ['-ec', command], { cwd: folder });
+  const { id, at_ms } = (await points.before({ folder, reason: 'run_command' })) ?? expect.unreachable();
+  const who = { owner_id: talk.owner, conversation_id: talk.conversation };
+  const end = await watchStep(folder, who, { id, at_ms });
+  run('mkdir site; echo new > site/page; git init -q site');
+  await end();
+  run('git init -q own');
+  const preview = await points.preview(id);
+  expect(preview).toMatchObject({
+    files: [{ rel: 'own/.git', yours: 'maybe' }, { rel: 'site/.git' }, { rel: 'site/page' }],
+  });
+  expect(preview).not.toMatchObject({ files: [{}, { yours: 'maybe' }, {}] });
+  expect(await points.restore(id)).toMatchObject({ ok: true, removed: 3 });
+  expect([existsSync(at('own')), existsSync(at('site'))]).toEqual([false, false]);
+});
 
 test.each([
   'rm -r .hg/store',

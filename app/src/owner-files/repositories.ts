@@ -11,7 +11,7 @@ import { findProgram } from '../foundation/find-program.ts';
 import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
-import { isSameTime, repositoryOf } from './folder-survey.ts';
+import { isSameTime, repositoryAmong } from './folder-survey.ts';
 import { commitsOf, hasSameIndex, isAtSameCommit, stepsBack } from './git-history.ts';
 import { gitIn } from './git.ts';
 import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
@@ -29,7 +29,7 @@ interface Repository {
 
 /** Git makes these anew, or nobody misses them. */
 const PASSING =
-  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
+  /^((ORIG|FETCH)_HEAD|COMMIT_EDITMSG|gc\.(log|pid)|info\/refs|objects\/(info\/(packs|commit-graph.*)|pack\/(multi-pack-index.*|.*\.(bitmap|rev|mtimes|keep|promisor)|tmp_.*)))$|\.lock$/;
 const HISTORY = /^(objects|refs|logs|reftable|worktrees|packed-refs$|HEAD$|shallow$)/;
 /** What is being merged, rebased or made ready for a commit. It belongs to the commit on which it began. */
 const UNDER_WAY =
@@ -120,7 +120,8 @@ export async function bringBackRepository(saved: Saved, rel: string) {
 }
 
 function repositoriesIn({ point, folder }: Saved): Repository[] {
-  const { history = [], id } = point;
+  const { history = [], repositories, id } = point;
+  const repositoryOf = repositoryAmong(repositories);
   const listed = new Set(history);
   const own = history.flatMap((file) => {
     const rel = dirname(file);

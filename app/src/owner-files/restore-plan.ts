@@ -1,5 +1,5 @@
 /** How a folder differs from a restore point. Preview, list of changes and restore all count from here. */
-import { dirname, join } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { lstat, stat } from '../foundation/exact-names.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
@@ -10,10 +10,10 @@ import { holdersOf } from '../foundation/programs-there.ts';
 import { differencesBesides, wasThere } from './besides-files.ts';
 import { uncoveredPart } from './coverage.ts';
 import { besideJournal, isDatabase, JOURNALS, differsInBytes, saySame } from './databases.ts';
-import { isSameTime, repositoryOf, survey, type SurveyedFile } from './folder-survey.ts';
-import { madeByAgents, ownersShare } from './owners-share.ts';
-import { serverFolderOf } from './server-folders.ts';
+import { isSameTime, repositoryAmong, survey, type SurveyedFile } from './folder-survey.ts';
+import { madeByAgents, ownersShare, repositoriesOfAgents } from './owners-share.ts';
 import { groupOf, laterCopy, readPoint, savedCopy, type Checkpoint, type Difference } from './point-store.ts';
+import { asWholes, wholeOf } from './wholes.ts';
 
 /** "page 2" comes before "page 10". */
 const inOrder = new Intl.Collator(undefined, { numeric: true });
@@ -31,6 +31,8 @@ export interface Restorable {
 
 export interface RemovalPlan {
   remove: string[];
+  /** Repositories that came since. */
+  repositories: string[];
   left_alone: number;
   lost?: Uncovered;
   remove_skipped?: RemovalBlock;
@@ -63,7 +65,7 @@ export async function isSameFolder({ point, folder }: Restorable): Promise<boole
 /** Every file that a restore would touch, and which of them are as somebody else than an agent left them. */
 export async function planRestore(target: Restorable) {
   const { point, folder } = target;
-  const { remove, ...plan } = await planRemoval(target);
+  const { remove, repositories, ...plan } = await planRemoval(target);
   const journals = await journalsAmong([...point.manifest, ...remove], target);
   const databases = new Set(journals.values());
   const differing: Difference[] = remove.flatMap((rel) => (journals.has(rel) ? [] : { rel, does: 'remove' }));
@@ -83,26 +85,38 @@ export async function planRestore(target: Restorable) {
   differing.push(...besides);
   const isOwners = await ownersShare(folder, point.at_ms);
   const isUntold = new Set(besides.map(({ rel }) => rel));
-  differing.sort((a, b) => inOrder.compare(a.rel, b.rel));
   const files = await mapFewAtOnce(MOST_AT_ONCE, differing, async ({ rel, does }): Promise<PlannedFile> => {
     const place = join(folder, rel);
     const seen = await versionMark(place);
     const yours = isUntold.has(rel) ? undefined : await isOwners(place);
     return { rel, does, seen, ...(yours && { yours }) };
   });
+  files.push(...(await asNewRepositories(repositories, files, target)));
+  files.sort((a, b) => inOrder.compare(a.rel, b.rel));
   return { ...plan, files: asChosenTogether(files, point.manifest), databases };
 }
 
-/** Of a database server's own files none is more the owner's than the others. */
+/** What the owner committed there can't be told from what agents did, so it is asked about where the owner was at work. */
+async function asNewRepositories(rels: string[], files: PlannedFile[], { point, folder }: Restorable) {
+  const isAgents = rels.length ? await repositoriesOfAgents(folder, point.at_ms) : undefined;
+  return mapFewAtOnce(MOST_AT_ONCE, rels, async (rel): Promise<PlannedFile> => {
+    const beside = join(dirname(rel), sep).replace(/^\.?[/\\]/, '');
+    const isOwners = !isAgents?.(rel) || files.some((file) => file.yours && file.rel.startsWith(beside));
+    const seen = await versionMark(join(folder, rel));
+    return { rel, does: 'remove', seen, ...(isOwners && { yours: 'maybe' }) };
+  });
+}
+
+/** Of files that belong together none is more the owner's than the others. */
 function asChosenTogether(files: PlannedFile[], saved: string[]): PlannedFile[] {
-  const folderOf = serverFolderOf(saved);
+  const belongsTo = wholeOf([...saved, ...files.map(({ rel }) => rel)]);
   const yours = new Map<string, PlannedFile['yours']>();
   for (const file of files) {
-    const folder = folderOf(file.rel);
-    if (folder !== undefined && file.yours && yours.get(folder) !== 'yes') yours.set(folder, file.yours);
+    const whole = belongsTo(file.rel);
+    if (whole !== undefined && file.yours && yours.get(whole) !== 'yes') yours.set(whole, file.yours);
   }
   return files.map((file) => {
-    const shared = yours.get(folderOf(file.rel) ?? '\0');
+    const shared = yours.get(belongsTo(file.rel) ?? '\0');
     return shared ? { ...file, yours: shared } : file;
   });
 }
@@ -144,8 +158,9 @@ async function hasOtherLooks({ point, folder }: Restorable, rel: string): Promis
 /** What appeared since. In doubt a file stays: one that was moved in with its old time is probably the owner's. */
 export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const { point, folder } = target;
-  const { manifest, excluded = [], links = [], remade } = point;
-  const now = await survey(folder, { earlier: { files: [...manifest, ...excluded], remade } });
+  const { manifest, excluded = [], links = [], remade = [], repositories = [] } = point;
+  const earlier = { files: [...manifest, ...excluded], remade, repositories };
+  const now = await survey(folder, { earlier });
   const present = [...now.files, ...now.links];
   const listed = new Set(present.map(({ rel }) => rel));
   const isSaved = await amongNames([...manifest, ...links.map(({ rel }) => rel)], listed, folder);
@@ -153,7 +168,7 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const lost = await lostSince(target);
   if (!now.complete || !point.excluded_complete) {
     const remove_skipped = now.complete ? 'excluded_list_truncated' : 'folder_too_large_to_list';
-    return { remove: [], left_alone: unsaved.length, remove_skipped, ...lost };
+    return { remove: [], repositories: [], left_alone: unsaved.length, remove_skipped, ...lost };
   }
   const wasTooLarge = await amongNames(excluded, listed, folder);
   const broughtBack = new Set(point.brought_back);
@@ -161,7 +176,10 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   const unseen = new Set(excluded);
   const wasUnseen = (rel: string): boolean =>
     dirname(rel) !== '.' && (unseen.has(dirname(rel)) || wasUnseen(dirname(rel)));
-  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel));
+  const belongsTo = wholeOf([...manifest, ...excluded]);
+  const unsavedWholes = new Set(excluded.map(belongsTo));
+  const isOfUnsaved = (rel: string) => belongsTo(rel) !== undefined && unsavedWholes.has(belongsTo(rel));
+  const candidates = unsaved.filter(({ rel }) => !wasTooLarge(rel) && !wasUnseen(rel) && !isOfUnsaved(rel));
   const isAgents = await madeByAgents(folder, point.at_ms);
   const isNew = (file: SurveyedFile) =>
     isSince(point, file.mtimeMs) || broughtBack.has(file.rel) || isAgents(file);
@@ -171,16 +189,17 @@ export async function planRemoval(target: Restorable): Promise<RemovalPlan> {
   );
   const remove = candidates.filter((file) => isNew(file) || renamed.has(file)).map(({ rel }) => rel);
   const left_alone = unsaved.length - remove.length;
-  remove.push(...(await newEmptyFolders(target, now.emptyFolders)));
-  return { remove, left_alone, ...lost };
+  const isInRepository = repositoryAmong(now.repositories);
+  const empty = now.emptyFolders.filter((rel) => !isInRepository(rel));
+  remove.push(...(await newFolders(point, empty)));
+  const come = await newFolders(point, now.repositories);
+  return { remove, repositories: come.filter((rel) => !repositories.includes(rel)), left_alone, ...lost };
 }
 
-/** A folder that was renamed is as old as it was. */
-async function newEmptyFolders({ point }: Restorable, empty: string[]): Promise<string[]> {
+/** Their times don't tell: one that was renamed is as old as it was. */
+async function newFolders(point: Checkpoint, rels: string[]): Promise<string[]> {
   const found: string[] = [];
-  for (const rel of empty) {
-    if (!repositoryOf(rel) && !(await wasThere(point, rel))) found.push(rel);
-  }
+  for (const rel of rels) if (!(await wasThere(point, rel))) found.push(rel);
   return found;
 }
 
@@ -191,7 +210,7 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
     const present = await lstat(join(folder, rel)).catch(() => undefined);
     if (!present || (present.isFile() && present.mtimeMs > point.at_ms)) lost.push(rel);
   }
-  const uncovered = uncoveredPart(lost);
+  const uncovered = uncoveredPart(asWholes(lost, point.excluded));
   return uncovered ? { lost: uncovered } : {};
 }
 

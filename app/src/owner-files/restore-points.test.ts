@@ -16,7 +16,7 @@ import {
   type StatsFs,
 } from 'node:fs';
 import { copyFile, statfs } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder, type FolderMap } from '../../../tests/support/folders.ts';
@@ -69,7 +69,7 @@ test('preview, changes and restore agree, and only what differs is touched', asy
   chmodSync(at('run.sh'), 0o755);
   const { id } = await take();
   const { ino } = statSync(at('same'));
-  const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.git': 'gitdir: elsewhere' };
+  const untouchable = { 'moved-in': 'old', 'node_modules/x': 'new', '.~lock.plan.odt#': 'Dana' };
   fillFolder(folder, { ...untouchable, edited: 'bbbb', 'new/er/file': 'new', SAME: 'another file' });
   makeOld('moved-in');
   makeOld('edited'); // as programs do that tidy up photos
@@ -249,19 +249,43 @@ test('a file that somebody writes all the time is named, and one that only grows
   expect(await take()).toMatchObject({ files: 1, uncovered: { names: ['busy'] } });
 });
 
-test('the files of a database server come back all or none', async () => {
-  const saved = { 'data/PG_VERSION': '15', 'data/base/1': 'rows', 'data/wal': 'log', page: 'old' };
-  const { folder, take } = await setUp(saved);
-  const { id } = await take();
-  const now = { ...saved, 'data/base/1': 'ROWS', 'data/wal': 'LOG', page: 'new' };
-  fillFolder(folder, now);
-  const plan = await points.preview(id);
-  const files = plan.ok ? plan.files : [];
-  const one = files.map((file) => ({ ...file, ...(file.rel === 'data/wal' && { keep: true as const }) }));
-  expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
-  expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
-  expect(await points.restore(id, files)).toMatchObject({ ok: true });
-  expect(readFolder(folder)).toEqual(saved);
+test.each(['data/PG_VERSION', 'data/.bzr/format'])(
+  'all that belongs to "%s" comes back or nothing',
+  async (mark) => {
+    const own = dirname(mark);
+    const saved = { [mark]: '15', [`${own}/base/1`]: 'rows', [`${own}/wal`]: 'log', page: 'old' };
+    const { folder, take } = await setUp(saved);
+    const { id } = await take();
+    const now = { ...saved, [`${own}/base/1`]: 'ROWS', [`${own}/wal`]: 'LOG', page: 'new' };
+    fillFolder(folder, now);
+    const plan = await points.preview(id);
+    const files = plan.ok ? plan.files : [];
+    const one = files.map((file) => ({ ...file, ...(file.rel === `${own}/wal` && { keep: true as const }) }));
+    expect(await points.restore(id, one)).toMatchObject({ ok: false, failed_count: 1 });
+    expect(readFolder(folder)).toEqual({ ...now, page: 'old' });
+    expect(await points.restore(id, files)).toMatchObject({ ok: true });
+    expect(readFolder(folder)).toEqual(saved);
+  },
+);
+
+test('a database of several files is held whole or not at all, and then nothing of it is touched', async () => {
+  const saved = {
+    'shop.script': 'small',
+    'shop.data': 'x'.repeat(99),
+    'pg/PG_VERSION': '15',
+    'pg/1': 'x'.repeat(99),
+  };
+  const { folder, take, restore } = await setUp({ ...saved, page: 'page' });
+  freeSpace(1000);
+  const point = await take();
+  expect(point).toMatchObject({
+    files: 1,
+    uncovered: { names: ['shop.script', 'shop.data', 'pg'], count: 3 },
+  });
+  const now = { ...saved, 'shop.script': 'SMALL', 'shop.log': 'new', 'pg/2': 'new' };
+  fillFolder(folder, { ...now, page: 'PAGE' });
+  await restore(point.id);
+  expect(readFolder(folder)).toEqual({ ...now, page: 'page' });
 });
 
 test('what there is no room for is named, and neither removed nor lost', async () => {

@@ -34,6 +34,8 @@ export interface StepChanges {
   /** There were too many files to look at all of them. */
   unseen?: true;
   files: FileChange[];
+  /** Those that came, by their folders. */
+  repositories?: string[];
 }
 
 let record = openLineLog('', LARGEST_RECORD);

@@ -18,6 +18,7 @@ import {
   statesOf,
   type FileChange,
   type FileState,
+  type StepChanges,
 } from './step-changes.ts';
 
 /** Nobody saves a file of their own while a command runs that briefly. */
@@ -45,6 +46,7 @@ interface Watched {
   files: Map<string, FileState>;
   /** Folders that no look enters. */
   remade: string[];
+  repositories: string[];
   running: Set<Step>;
   /** Versions that are younger than the restore point. The next step may destroy them. */
   kept: Map<string, { state: FileState; path: string }>;
@@ -58,6 +60,7 @@ interface Watched {
 }
 
 interface NotedLook extends Pick<Watched, 'folder' | 'remade'> {
+  repositories?: string[];
   files: [string, FileState][];
   running: Step[];
   kept: [string, { state: FileState; path: string }][];
@@ -121,8 +124,15 @@ async function begin(folder: string, step: Step, pointAt = Infinity) {
 function noteLook(it: Watched) {
   clearTimeout(it.noting);
   it.noting = undefined;
-  const { folder, remade } = it;
-  const look = { folder, remade, files: [...it.files], running: [...it.running], kept: [...it.kept] };
+  const { folder, remade, repositories } = it;
+  const look = {
+    folder,
+    remade,
+    repositories,
+    files: [...it.files],
+    running: [...it.running],
+    kept: [...it.kept],
+  };
   if (it.note) it.note.write(look);
   else it.note = looks.note(look);
 }
@@ -139,10 +149,16 @@ function dropLook(it: Watched) {
 }
 
 /** Until now the programs may have gone on. Whatever differs may as well be the owner's. */
-async function compareAfterKill({ folder, remade, files, running, kept }: NotedLook) {
+async function compareAfterKill({ files, running, kept, ...look }: NotedLook) {
   await processGroups.clear();
-  if (!isFolder(folder)) return;
-  const last = { folder, remade, files: new Map(files), running: new Set(running), kept: new Map(kept) };
+  if (!isFolder(look.folder)) return;
+  const last = {
+    repositories: [],
+    ...look,
+    files: new Map(files),
+    running: new Set(running),
+    kept: new Map(kept),
+  };
   await lookAgain({ ...last, keptBytes: 0, wasKilled: true });
 }
 
@@ -158,11 +174,12 @@ async function end(folder: string, step: Step) {
 }
 
 async function firstLook(folder: string): Promise<Watched> {
-  const { files, remade } = await survey(folder, { entersHistory: false });
+  const { files, remade, repositories } = await survey(folder, { entersHistory: false });
   return {
     folder,
     files: await statesOf(folder, files),
     remade,
+    repositories,
     running: new Set(),
     kept: new Map(),
     keptBytes: 0,
@@ -171,7 +188,7 @@ async function firstLook(folder: string): Promise<Watched> {
 
 /** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
 async function lookAgain(it: Watched): Promise<FileChange[]> {
-  const earlier = { files: it.files.keys(), remade: it.remade };
+  const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const found = await survey(it.folder, { earlier, entersHistory: false });
   const files = await statesOf(it.folder, found.files);
   const changes: FileChange[] = [];
@@ -182,9 +199,14 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
   // of a folder with too many files only a part was seen
   for (const [rel, was] of found.complete ? it.files : [])
     if (!files.has(rel)) changes.push({ rel, was, now: null });
-  Object.assign(it, { files, remade: found.remade });
-  if (changes.length || !found.complete)
-    for (const step of it.running) await noteFor(step, it, changes, !found.complete);
+  const made = found.repositories.filter((rel) => !it.repositories.includes(rel));
+  Object.assign(it, { files, remade: found.remade, repositories: found.repositories });
+  if (changes.length || made.length || !found.complete)
+    for (const step of it.running)
+      await noteFor(step, it, changes, {
+        ...(made.length && { repositories: made }),
+        ...(!found.complete && { unseen: true }),
+      });
   if (changes.length && it.note) noteLookSoon(it);
   return changes;
 }
@@ -193,7 +215,7 @@ async function noteFor(
   { owner_id, conversation_id, point, beganAt, before }: Step,
   it: Watched,
   changes: FileChange[],
-  unseen: boolean,
+  more: Pick<StepChanges, 'repositories' | 'unseen'>,
 ) {
   const files = [];
   for (const change of changes) {
@@ -211,7 +233,7 @@ async function noteFor(
     owner_id,
     conversation_id,
     ...(beside && { beside }),
-    ...(unseen && { unseen }),
+    ...more,
     files,
   });
 }
