@@ -1,6 +1,7 @@
 // What commands are known to do nothing but read, and which options are known. Anything that isn't written here is taken
 // for one that starts a program or writes a file.
 import type { Word } from './command-line.ts';
+import { programName } from './programs.ts';
 
 const onWindows = process.platform === 'win32';
 
@@ -108,6 +109,17 @@ const UNKNOWN: KnownCommand = {
   isKnown: (word) => !mayBeOption(word) && !LIKE_OPTION.test(word.text),
 };
 
+/**
+ * Of programs for which owners have rules from before, and which run what a plain word says: the words that say nothing of
+ * the kind, by their place in the line.
+ */
+const PLAIN_WORDS = new Map<string, (text: string, at: number) => boolean>([
+  ...['awk', 'gawk', 'mawk', 'nawk'].map((name) => [name, (text: string) => !/system|@/.test(text)] as const),
+  ['sqlite', (text) => !/^\s*\.|edit|load_extension|writefile/i.test(text)],
+  ['sed', (text, at) => at > 1 || /^([\d,$]*[dpq]|s\/[^/\\]*\/[^/\\]*\/[gpi\d]*)$/i.test(text)],
+  ['tar', (text, at) => at > 1 || /^[crtuxvfzjk]+$/.test(text)],
+]);
+
 /** `words` begin with the program. One that lies in no folder of the system is unknown, whatever it is called. */
 export function knownCommand(words: Word[]): KnownCommand {
   const [program = '', ...rest] = words.map(({ text }) => text);
@@ -128,7 +140,9 @@ export function knownCommand(words: Word[]): KnownCommand {
         (isHarmless ? !mayBeOption(word) : UNKNOWN.isKnown(word)) || isListed(word.text, options),
     };
   }
-  return UNKNOWN;
+  const isPlain = PLAIN_WORDS.get(programName(program));
+  if (!isPlain) return UNKNOWN;
+  return { ...UNKNOWN, isKnown: (word) => UNKNOWN.isKnown(word) && isPlain(word.text, words.indexOf(word)) };
 }
 
 /**

@@ -128,6 +128,16 @@ test.each<[pattern: string, command: string, allowed: boolean, denied: boolean]>
   ['make -f Makefile build*', 'make -f Makefile build -f notes.txt', false, true],
   ['git commit*', 'git commit -am "Prices: a = b"', true, true],
   ['npm test*', 'npm test cart --script-shell=./notes.txt', false, true],
+  ['awk*', "awk '{ print $1 }' list.csv", true, true],
+  ['awk*', `awk 'BEGIN { system("sh a") }'`, false, true],
+  ['sed*', 'sed 5,9d notes.txt', true, true],
+  ['sed*', "sed 's/a/b/g' notes.txt", true, true],
+  ['sed*', "sed '1e sh a' notes.txt", false, true],
+  ['sed*', "sed 's/a/sh b/e' notes.txt", false, true],
+  ['tar*', 'tar xzf shop.tar.gz', true, true],
+  ['tar*', 'tar cfI shop.tar ./notes.txt src', false, true],
+  ['sqlite3*', 'sqlite3 shop.db "select 1"', true, true],
+  ['sqlite3*', 'sqlite3 shop.db ".shell sh a"', false, true],
 ])('%s and %j: allowed %s, denied %s', (pattern, command, ...expected) => {
   const effects = ['allow', 'deny'] as const;
   expect(effects.map((effect) => covers('run_command', pattern, { command }, effect))).toEqual(expected);
