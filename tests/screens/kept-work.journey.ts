@@ -4,7 +4,7 @@ import { withMicrophone } from '../support/composer.ts';
 import { openContracts } from '../support/contracts.ts';
 import { speak } from '../support/frame.ts';
 import { gate } from '../support/gate.ts';
-import { openApp, sharedApp } from '../support/journey.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen, openTab, press } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
@@ -40,8 +40,34 @@ test('a killed app leaves the recording of a meeting and what was typed; only a 
   await app.page.locator('#btn-disconnect').click();
   await app
     .text('dialog.confirm-dialog')
-    .toMatch(/aren’t saved: (?!.*Business Brain).*Suggest an improvement.*Team: Monday/s);
+    .toMatch(/aren’t saved: (?!.*Business Brain)(?=.*Suggest an improvement).*Team: Monday/s);
   await press(app, 'Keep editing', 'dialog[open]');
+}, 120_000);
+
+test('what was sent while the app was quitting doesn’t stand in its form as unsent', async () => {
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(() => platform.stop().then(computer.remove));
+  const name = ({ page }: Journey) => page.getByRole('dialog').getByLabel('Full name');
+  async function begin(app: Journey) {
+    await app.mainView();
+    const box = await openScreen(app, 'contracts');
+    await box.locator('[data-places]').selectOption('contacts');
+    await press(app, 'New contact');
+  }
+  const first = await openApp({ platform, computer });
+  await begin(first);
+  await name(first).fill('Ruth Adler');
+  await first.page.getByRole('dialog').getByLabel('Email').fill('ruth@adler.example');
+  const route = 'POST /api/contracts/workspaces/{wid}/assets/contact';
+  platform.answer(route, { delay: 2500, times: 1 });
+  await first.page.keyboard.press('Enter');
+  await expect.poll(() => platform.requests(route).length).toBe(1);
+  await first.quit();
+
+  const app = await openApp({ platform, computer });
+  await begin(app);
+  await app.page.waitForTimeout(500);
+  await expect.poll(() => name(app).inputValue()).toBe('');
 }, 120_000);
 
 test('an owner who typed nothing, or removed it again, is never asked', async () => {
@@ -231,8 +257,8 @@ test('a sign-out names the work of an earlier window in the language that is spo
   const app = await sharedApp();
   await (await openScreen(app, 'feature_request')).getByRole('textbox').first().fill('Ring');
   await leaveScreen(app);
-  const earlier = JSON.stringify({ name: 'My goals', texts: [['Goal', { from: '', text: 'Call' }]] });
-  await app.page.evaluate(`localStorage.setItem('typed:of-an-earlier-version', ${JSON.stringify(earlier)})`);
+  const earlier = JSON.stringify({ name: 'My goals', value: [] }); // its word was another version's
+  await app.page.evaluate(`localStorage.setItem('typed:work|goals', ${JSON.stringify(earlier)})`);
   await speak(app, 'he');
   await reloadPage(app);
   await app.page.locator('#btn-settings').click();

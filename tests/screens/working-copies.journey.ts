@@ -32,6 +32,29 @@ test('a panel’s form for a new entry', LONG, async () => {
   await expect.poll(async () => (await own()).inputValue()).toBe('');
 });
 
+test('a form that stays: what is written on while it is saved isn’t saved', LONG, async () => {
+  const app = await sharedApp();
+  const save = 'PUT /api/auth/workspace';
+  let answer = () => {};
+  app.platform.answer(save, { until: new Promise<void>((go) => (answer = go)), times: 1 });
+  const open = async () => (await openScreen(app, 'workspace')).getByRole('textbox').first();
+  const name = await open();
+  await expect.poll(() => name.inputValue()).not.toBe('');
+  await name.fill('Olive');
+  await press(app, 'Save');
+  await expect.poll(() => app.platform.requests(save).length).toBe(1);
+  await name.fill('Olive press');
+  answer();
+  await expect.poll(() => kept(app)).toHaveLength(1);
+  await app.text('#embed-host .acc-status').toMatch(/saved/i);
+  await reloadPage(app);
+  await open();
+  await expect.poll(() => name.inputValue()).toBe('Olive press');
+  await press(app, 'Discard');
+  await expect.poll(() => name.inputValue()).toBe('Olive');
+  await expect.poll(() => kept(app)).toEqual([]);
+});
+
 test('a large editor: its texts and its choices, in every tab', LONG, async () => {
   const app = await sharedApp();
   const { page } = app;
@@ -177,6 +200,18 @@ test(
     await app.text('dialog.confirm-dialog h2').toBe('This was changed elsewhere');
     await press(app, 'Keep editing', 'dialog[open]');
     await press(app, 'Discard', '.kept-line');
+    await expect.poll(() => kept(app)).toEqual([]);
+
+    // it leaves before the change is saved, which can begin another one
+    await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
+    await name.fill('We open again');
+    await reloadPage(app);
+    (await app.platform.area('audience')).bringForward('campaign-morning');
+    const sends = await openScreen(app, 'outreach', '/audiences/scheduled');
+    await app.text('.kept-line').toContain('Good evening, Haifa');
+    await sends.locator('.kept-line').getByRole('button', { name: 'Duplicate send' }).click();
+    await page.locator('.cmp-steps').getByRole('button', { name: 'Message' }).click();
+    await expect.poll(() => name.inputValue()).toBe('We open again');
     await expect.poll(() => kept(app)).toEqual([]);
   },
 );

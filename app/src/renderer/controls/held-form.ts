@@ -24,19 +24,13 @@ export async function whileHeld<Answer>(form: HTMLElement, send: () => Answer): 
 /** The same until the returned function is called. */
 export function holdFields(form: HTMLElement): () => void {
   const entries = [...form.querySelectorAll<Entry>('input, textarea')].filter(({ readOnly }) => !readOnly);
-  for (const entry of entries) {
-    entry.readOnly = true;
-    entry.dataset.sending = ''; // it is the owner's text all the same
-  }
+  for (const entry of entries) entry.readOnly = true;
   const events = ['mousedown', 'click', 'keydown'];
   for (const type of events) form.addEventListener(type, keepChoice, true);
   const answered = begin(form, { isSent: true });
   return () => {
     for (const type of events) form.removeEventListener(type, keepChoice, true);
-    for (const entry of entries) {
-      entry.readOnly = false;
-      delete entry.dataset.sending;
-    }
+    for (const entry of entries) entry.readOnly = false;
     answered();
   };
 }

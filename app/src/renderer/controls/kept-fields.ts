@@ -1,5 +1,5 @@
 // The working copy of a plain form: its fields are the draft.
-import { isSame, openCopy, type CopyPlace } from './working-copy.ts';
+import { isSame, openCopy, type CopyPlace, type WorkingCopy } from './working-copy.ts';
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -18,6 +18,15 @@ export interface Kept extends CopyPlace {
 }
 
 export type KeptFields = ReturnType<typeof keepFields>;
+
+const forms = new WeakMap<Element, Pick<WorkingCopy<Values>, 'isBegun' | 'end'>>();
+
+/** Of the forms in a dialog, or of itself: what is begun there. */
+export const begunIn = (box: Element) =>
+  [box, ...box.querySelectorAll('[data-kept]')].flatMap((form) => {
+    const copy = forms.get(form);
+    return copy?.isBegun() ? copy : [];
+  });
 
 const isEntry = (field: Entry | Choice): field is Entry => field instanceof HTMLElement;
 const isTick = (entry: Entry): entry is HTMLInputElement => /^(checkbox|radio)$/.test(entry.type);
@@ -80,6 +89,7 @@ export function keepFields(form: HTMLElement, { fields, ...place }: Kept) {
   copy.onEnd(() => (noted = now()));
   for (const type of ['input', 'change', 'click']) form.addEventListener(type, note);
   form.dataset.kept = '';
+  forms.set(form, copy);
   return {
     ...copy,
     fill,

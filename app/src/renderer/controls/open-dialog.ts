@@ -8,8 +8,7 @@ import { confirmDialog, makeDialog, showDialog } from './dialogs.ts';
 import { whileHeld } from './held-form.ts';
 import { iconButton } from './icon-button.ts';
 import { keptLine } from './kept-line.ts';
-import { keepFields, type Kept, type KeptFields } from './kept-fields.ts';
-import { holdsTyped } from './typed-texts.ts';
+import { begunIn, keepFields, type Kept, type KeptFields } from './kept-fields.ts';
 import { tellUnfinished } from './unfinished.ts';
 
 export interface DialogContent {
@@ -68,7 +67,7 @@ export function openDialog({
     kept?.end();
     node.close();
   }
-  const leave = guardLeave(node, mayClose, () => kept);
+  const leave = guardLeave(node, mayClose);
   const cross = iconButton('close', () => t('close'), leave);
   cross.classList.add('modal-close');
 
@@ -106,19 +105,14 @@ export function openDialog({
 }
 
 /** Asks before Escape, a press beside it or what is returned closes a dialog with the owner's texts, or one that is being sent. */
-export function guardLeave(
-  node: HTMLDialogElement,
-  mayClose?: DialogContent['mayClose'],
-  kept: () => KeptFields | undefined = () => undefined,
-) {
+export function guardLeave(node: HTMLDialogElement, mayClose?: DialogContent['mayClose']) {
   const closing = new AbortController();
   node.addEventListener('close', () => closing.abort());
   async function leave() {
     const answered = sentFrom(node);
     if (!answered) {
-      const holdsMore = kept()?.isBegun();
-      if (!(await (mayClose ? mayClose() : mayDropTyped(node, { holdsMore })))) return;
-      kept()?.end();
+      if (!(await (mayClose ? mayClose() : mayDropTyped(node)))) return;
+      for (const copy of begunIn(node)) copy.end();
       node.close();
     } else if (await mayLeaveSent(AbortSignal.any([answered, closing.signal]))) {
       const before = saidIn(node);
@@ -176,13 +170,18 @@ export const mayLeaveSent = (answered: AbortSignal, within?: HTMLElement): Promi
     signal: answered,
   });
 
-/** True when nothing was typed there, or the owner lets go of it. */
+/** These stand in no working copy. */
+const SECRET = '[data-secret], [type=password]';
+const holdsSecret = (dialog: HTMLElement) =>
+  [...dialog.querySelectorAll<HTMLInputElement>(SECRET)].some(({ value }) => value);
+
+/** True when nothing was begun there, or the owner lets go of it. */
 export async function mayDropTyped(
   dialog: HTMLElement,
   { within, holdsMore = false }: { within?: HTMLElement; holdsMore?: boolean } = {},
 ): Promise<boolean> {
   return (
-    !(holdsMore || holdsTyped(dialog)) ||
+    !(holdsMore || begunIn(dialog).length || holdsSecret(dialog)) ||
     confirmDialog({
       title: () => t('typed_title'),
       cancel: () => t('unsaved_stay'),

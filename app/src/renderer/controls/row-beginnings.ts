@@ -1,21 +1,25 @@
-// What a row of a list is called: by that its buttons are told apart for who hears them, and a text that was typed in it is
-// known again. Every row has it by itself, from how it begins. `data-row-name` marks what names one that begins otherwise,
-// and `data-named-row` a row that is no item of a list.
+// What a row of a list is called: by that its buttons are told apart for who hears them. Every row has it by itself, from
+// how it begins. `data-row-name` marks what names one that begins otherwise, and `data-named-row` a row that is no item of a
+// list.
 
 export const ROW = 'li, tbody tr, article, [role=listitem], .fail-note, .old-note, [data-named-row]';
 const OWN_WORDS = ':is([dir=auto], .web-ltr):not(input, textarea, select), bdi';
-/** How rows begin, the surest first: with a title, or else with what people wrote. */
-const TITLES = [':is(h2, h3, h4, legend)', ':is(.panel-row-title, .web-row-title)', OWN_WORDS];
-/** Anything else may say something different in an hour. */
-const PASSING_WORDS = [':is(td, th)', ':is(strong, b, p, span):not(:is(button, a, label) *)'];
+/** How rows begin, the surest first. */
+const BEGINNINGS = [
+  ':is(h2, h3, h4, legend)',
+  ':is(.panel-row-title, .web-row-title)',
+  OWN_WORDS,
+  ':is(td, th)',
+  ':is(strong, b, p, span):not(:is(button, a, label) *)',
+];
 const LONGEST = 280;
 
 /** What stands in the row itself, and in no row inside it. */
 export const ownParts = (row: Element, selector: string) =>
   [...row.querySelectorAll<HTMLElement>(selector)].filter((part) => part.parentElement!.closest(ROW) === row);
 
-/** The parts that say its name. One that `lasts` is found again another day. */
-export function namesOfRow(row: Element, { lasts = false } = {}): readonly Element[] {
+/** The parts that say its name. */
+export function namesOfRow(row: Element): readonly Element[] {
   // a field names its row with whatever the owner writes there
   const marked = ownParts(row, '[data-row-name]').filter(
     (part) => part.localName === 'input' || hasWords(part),
@@ -23,7 +27,7 @@ export function namesOfRow(row: Element, { lasts = false } = {}): readonly Eleme
   if (marked.length) return marked;
   if (row.ariaLabel) return [row];
   if (row.ariaLabelledByElements?.length) return row.ariaLabelledByElements;
-  for (const selector of lasts ? TITLES : [...TITLES, ...PASSING_WORDS]) {
+  for (const selector of BEGINNINGS) {
     const beginning = ownParts(row, selector).find(hasWords);
     // "Lunch menu", without the "Published" behind it
     if (beginning) return [[...beginning.querySelectorAll(OWN_WORDS)].find(hasWords) ?? beginning];

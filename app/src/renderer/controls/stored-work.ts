@@ -1,11 +1,12 @@
-// What an editor holds and nobody has stored yet, as one record of plain data on this computer, beside the typed texts:
-// the next window goes on with it, and only a sign-out asks about it.
+// What an editor holds and nobody has stored yet, as one record of plain data on this computer: the next window goes on
+// with it, and only a sign-out asks about it.
 import {
   choicesWith,
   forgetChoices,
   storeChoice,
   storedChoice,
   storeWithRoomMade,
+  TYPED_PREFIX,
   WORK_PREFIX,
 } from '../shared/stored-choices.ts';
 import { holdWork, releaseWork, type UnsavedWork } from '../shared/unsaved-work.ts';
@@ -19,8 +20,14 @@ interface StoredName {
   word?: string;
 }
 
+/** A file of a megabyte, written at every key, would hold up the next one. */
+const TYPING_RESTS_MS = 400;
+
 const keyOf = (id: string) => WORK_PREFIX + id;
 const works = new Map<string, UnsavedWork>();
+/** Changed since it was written. */
+const due = new Map<string, { name: WorkName; value: unknown }>();
+let rest: ReturnType<typeof setTimeout> | undefined;
 let isAccountOver = false;
 
 export const sayName = (name: WorkName) => (typeof name === 'string' ? t(name) : name());
@@ -37,8 +44,21 @@ export const sayStoredName = ({ name, word = '' }: StoredName) => (isWordKey(wor
 export function keepWork(id: string, name: WorkName, value?: unknown) {
   if (value === undefined) return endWork(id);
   if (isAccountOver) return;
+  due.set(id, { name, value });
+  clearTimeout(rest);
+  rest = setTimeout(writeWork, TYPING_RESTS_MS);
+  hold(id, name, false);
+}
+
+/** Also before the window ends, when typing may not have rested yet. */
+export function writeWork() {
+  for (const [id, { name, value }] of due)
+    hold(id, name, isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), value })));
+  due.clear();
+}
+
+function hold(id: string, name: WorkName, isStored: boolean) {
   const before = works.get(id);
-  const isStored = isWritten(keyOf(id), JSON.stringify({ ...nameToStore(name), value }));
   const say = () => sayName(name);
   if (before?.isStored === isStored) return void (before.name = say);
   if (before) releaseWork(before);
@@ -51,6 +71,7 @@ export function endWork(id: string) {
   const before = works.get(id);
   if (before) releaseWork(before);
   works.delete(id);
+  due.delete(id);
   storeChoice(keyOf(id), null);
 }
 
@@ -72,7 +93,8 @@ function stored(key: string): StoredName & { value?: unknown } {
   }
 }
 
-export const storedWork = <Value>(id: string) => stored(keyOf(id)).value as Value | undefined;
+export const storedWork = <Value>(id: string) =>
+  (due.get(id) ?? stored(keyOf(id))).value as Value | undefined;
 
 /** The names of what an earlier window has left, and this one hasn't changed. */
 export const storedWorkNames = () =>
@@ -80,10 +102,13 @@ export const storedWorkNames = () =>
     works.has(key.slice(WORK_PREFIX.length)) ? [] : (sayStoredName(stored(key)) ?? []),
   );
 
-export const storedWorkIds = () => choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length));
+export const storedWorkIds = () => [
+  ...new Set([...due.keys(), ...choicesWith(WORK_PREFIX).map((key) => key.slice(WORK_PREFIX.length))]),
+];
 
 /** Nothing of the account may be written after it has ended, not even as its page goes. */
 export function forgetWork() {
   isAccountOver = true;
-  forgetChoices(WORK_PREFIX);
+  due.clear();
+  forgetChoices(TYPED_PREFIX);
 }

@@ -31,7 +31,10 @@ const held = new Map<string, Held[]>();
 /** Tells the place where something came back that had been sent. */
 const returned = listeners<string>();
 
-export const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+/** A long text isn't written out for it: it may be compared at every key. */
+export const isSame = (one: unknown, other: unknown) =>
+  Object.is(one, other) ||
+  (typeof one !== 'string' && typeof other !== 'string' && JSON.stringify(one) === JSON.stringify(other));
 
 const changedIn = ({ base, value }: Draft) => Object.keys({ ...base, ...value });
 

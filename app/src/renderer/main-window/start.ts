@@ -8,7 +8,6 @@ import { startErrorReports } from '../shared/error-reports.ts';
 import { loadWhileIdle } from '../shared/late.ts';
 import { startOutdated } from '../shared/outdated.ts';
 import { startPresses } from '../shared/presses.ts';
-import { followTyping } from '../controls/typed-texts.ts';
 import { startDateFields } from '../controls/date-fields.ts';
 import { startLostFocus } from '../controls/lost-focus.ts';
 import { startUncoveredFocus } from '../controls/uncovered-focus.ts';
@@ -78,7 +77,6 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/in
 startErrorReports();
 startPresses();
 startOutdated();
-followTyping();
 startSheets();
 startLostFocus();
 startUncoveredFocus();

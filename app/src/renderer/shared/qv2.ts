@@ -1,30 +1,19 @@
 import type { BusinessCalls, Qv2 } from '../../shared/channels.ts';
-import { listeners } from './listeners.ts';
 
-type Member = (...values: unknown[]) => unknown;
-interface Group {
-  [name: string]: Member | Group;
+interface Bridge {
+  qv2: Qv2 & { inBusiness(id: string, visit?: string): BusinessCalls };
 }
 
-export interface Call {
-  name: string;
-  values: unknown[];
-  answer: Promise<unknown>;
-}
-
-const called = listeners<Call>();
-
-/** Told of each call as it goes out. Whoever waits for the answer here hears of it before the caller. */
-export const onCall = called.add;
-
-const bridge = () =>
-  globalThis as unknown as { qv2: Group & { inBusiness(id: string, visit?: string): Group } };
+const bridge = () => (globalThis as unknown as Bridge).qv2;
 
 /**
  * The page's only way to the main process, for what is about the whole account or this computer. The bridge publishes it
- * before the first script of the page.
+ * before the first script of the page; without a page, as in a test, it may come later.
  */
-export const qv2 = told(() => bridge().qv2) as unknown as Qv2;
+export const qv2 = new Proxy({} as Qv2, {
+  has: (_, name) => name in bridge(),
+  get: (_, name) => Reflect.get(bridge() ?? {}, name),
+});
 
 const calls = new Map<string, BusinessCalls>();
 
@@ -36,34 +25,5 @@ export function qv2In(business: string): BusinessCalls {
 }
 
 /** The same for one opening of a screen, by which the main process knows what that has begun. */
-export function qv2OfVisit(business: string, visit?: string): BusinessCalls {
-  const members = bridge().qv2.inBusiness(business, visit);
-  return told(() => members) as unknown as BusinessCalls;
-}
-
-function told(group: () => Group): Group {
-  const groups = new Map<string, Group>();
-  return new Proxy<Group>(
-    {},
-    {
-      has: (_, name) => name in group(),
-      get(_, name: string) {
-        const member = group()?.[name];
-        if (typeof member === 'object') {
-          if (!groups.has(name))
-            groups.set(
-              name,
-              told(() => group()[name] as Group),
-            );
-          return groups.get(name);
-        }
-        if (typeof member !== 'function') return member;
-        return (...values: unknown[]) => {
-          const answer = member(...values);
-          if (answer instanceof Promise) called.tell({ name, values, answer });
-          return answer;
-        };
-      },
-    },
-  );
-}
+export const qv2OfVisit = (business: string, visit?: string): BusinessCalls =>
+  bridge().inBusiness(business, visit);

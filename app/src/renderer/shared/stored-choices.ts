@@ -9,11 +9,11 @@ export const MAKING_PREFIX = 'ck:';
 /** Among them, what is kept under the account's own id and so outlives a sign-out. */
 export const OWNED_PREFIX = 'ck:workroom:';
 
-/** Before the keys of what the owner has typed and nobody has taken yet. */
-export const TYPED_PREFIX = 'typed:';
-
-/** Among them, of an editor's whole work. */
+/** Before the keys of what the owner has begun and nobody has taken yet. */
 export const WORK_PREFIX = 'typed:work|';
+
+/** Before those keys, and before others that earlier versions had for the same. */
+export const TYPED_PREFIX = 'typed:';
 
 /** Of what the Core and the calls with a voice model come back to. */
 export const CORE_PREFIXES = ['core.conversation:', 'core.mission:', 'core-work', 'qv_voice_build:'];

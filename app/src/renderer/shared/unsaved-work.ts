@@ -32,10 +32,13 @@ const SAVE_WITHIN_MS = 15_000;
 
 const held = new Set<UnsavedWork>();
 const changed = listeners();
+const asking = listeners();
 const finders: (() => Promise<string[]>)[] = [];
 let question: Question = () => Promise.resolve(true);
 
 export const onUnsavedWork = changed.add;
+/** Told before the window's end asks: what waits to be written to the disk can be by then. */
+export const beforeAsking = asking.add;
 export const hasUnsavedWork = () => [...held].some(isOnlyHere);
 export const askAboutWork = (ask: Question) => void (question = ask);
 
@@ -52,7 +55,10 @@ export function releaseWork(work: UnsavedWork) {
 const isOnlyHere = ({ isStored }: UnsavedWork) => !isStored;
 
 /** Before the window's page ends. False: the owner stays, and nothing may change. */
-export const mayDropWork = askedOnce(() => [...held].filter(isOnlyHere));
+export const mayDropWork = askedOnce(() => {
+  asking.tell();
+  return [...held].filter(isOnlyHere);
+});
 
 /** The same before a sign-out, which leaves nothing of the account on this computer. */
 export const mayEndAccount = askedOnce(async () => {

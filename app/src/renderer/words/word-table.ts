@@ -8,7 +8,6 @@ import {
   type WordKey,
   type Words,
 } from './lookup.ts';
-import { addBook } from './readings.ts';
 
 type Values = Record<string, string | number | undefined>;
 
@@ -38,7 +37,6 @@ export function wordTable<Own extends string, Kit extends string = WordKey>(
 ): WordTable<Own | Kit | WordKey> {
   type Key = Own | Kit | WordKey;
   const tables = new Map<string, Words>([['en', english]]);
-  addBook(() => tables.values());
 
   function word(key: Key): string {
     const own = tables.get(lookupLanguage())?.[key] || english[key as Own];

@@ -77,7 +77,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
   function appPicker() {
     const picker = h(
       'select',
-      { onchange: choose },
+      { onchange: choose, 'data-passing': '' },
       apps.map(({ id, name }) => h('option', { value: id }, name)),
     );
     picker.value = appId;

@@ -56,7 +56,7 @@ function build(root: HTMLElement, ctx: MakingContext) {
     root,
     h(
       '.avatars',
-      { dataset: { kept: '' } },
+
       h('.ns-row.av-top', h('p.ns-faint.ns-grow', 'Zevovozo / ', h('b', t('a:avatarCopy.title'))), chip.node),
       main,
     ),

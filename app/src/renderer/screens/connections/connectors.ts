@@ -1,4 +1,5 @@
 // The platform's own connectors, and MCP servers by their address: connected, shared, disconnected.
+import { endCopies } from '../../controls/working-copy.ts';
 import { isolated } from '../../words/isolated.ts';
 import { button } from '../../shared/element.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
@@ -42,6 +43,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       clear();
       try {
         await ctx.qv2.deleteInstance(id);
+        endCopies(ctx.copyOf('connection', id));
         await view.reload();
       } catch (failure) {
         say(connectorWhy(failure, t('connectorsCard.errDisconnect', { name })));

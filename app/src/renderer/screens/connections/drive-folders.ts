@@ -57,7 +57,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
   }
 
   function folderRow(folder: Folder) {
-    const box = h('input', { type: 'checkbox', checked: chosen.has(folder.id) });
+    const box = h('input', { type: 'checkbox', value: folder.id, checked: chosen.has(folder.id) });
     box.onchange = () => {
       if (box.checked) chosen.set(folder.id, folder);
       else chosen.delete(folder.id);
@@ -70,7 +70,17 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
     return h('.ns-row', h('label.list-row.ns-grow', box, h('bdi', folder.name)), into);
   }
 
-  const submit = openSaving(tab, {
+  /** In whichever order they were ticked. */
+  const folders = {
+    get: () => [...chosen.values()].sort((one, other) => (one.id < other.id ? -1 : 1)),
+    set(next: unknown) {
+      chosen.clear();
+      for (const folder of next as Folder[]) chosen.set(folder.id, folder);
+      for (const box of list.querySelectorAll('input')) box.checked = chosen.has(box.value);
+      paintSummary();
+    },
+  };
+  const { submit } = openSaving(tab, {
     title: t('driveInstances.foldersFor', { name: isolated(name) }),
     body: [h('label.list-row', whole, t('driveInstances.wholeDriveNoLimit')), trail, list, summary],
     async save() {
@@ -82,6 +92,7 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
     },
     failed: driveWhy(t('driveInstances.errSaveFolders')),
     onSaved,
+    keeps: { ...ctx.copyOf('connection', `${id}/folders`), fields: { whole, folders } },
   });
   submit.disabled = false;
   paintSummary();

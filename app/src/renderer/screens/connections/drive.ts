@@ -1,4 +1,5 @@
 // The Google Drive of the business, and its views: each a slice of it that is shared with agents on its own.
+import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { isolated } from '../../words/isolated.ts';
@@ -181,6 +182,7 @@ export function driveTab(tab: Tab): TabPane {
       message: t('driveInstances.nameMessage'),
       placeholder: t('driveInstances.namePlaceholder'),
       ok: t('driveInstances.createView'),
+      keeps: ctx.copyOf('view name'),
     });
     if (label === null) return;
     await change(async () => {
@@ -200,6 +202,7 @@ export function driveTab(tab: Tab): TabPane {
       placeholder: t('driveInstances.renamePlaceholder'),
       value,
       ok: t('myApps.rename'),
+      keeps: ctx.copyOf('connection', `${id}/name`),
     });
     if (label === null) return;
     await change(
@@ -211,10 +214,10 @@ export function driveTab(tab: Tab): TabPane {
   async function remove({ id, name }: DriveView) {
     const question = t('driveInstances.deleteConfirm', { name: isolated(name) });
     if (!(await ctx.confirm(question, { ok: t('driveInstances.delete'), danger: true }))) return;
-    await change(
-      () => ctx.api('DELETE', route`/api/connections/instances/${id}`),
-      t('driveInstances.errDelete'),
-    );
+    await change(async () => {
+      await ctx.api('DELETE', route`/api/connections/instances/${id}`);
+      endCopies(ctx.copyOf('connection', id));
+    }, t('driveInstances.errDelete'));
   }
 
   return {

@@ -3,7 +3,7 @@ import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
 import { asNumber, asRecord, asText, badge, fill, h, listIn, loadedView } from '../host/index.ts';
-import { field, grantPicker } from '../kits/account/index.ts';
+import { field, keptGrants } from '../kits/account/index.ts';
 import { changeGrants } from '../kits/connections/index.ts';
 import type { Tab } from './frame.ts';
 import { grantChoice, openSaving } from './parts.ts';
@@ -55,22 +55,29 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     submit.disabled = missing.size > 0 || (!one && isNone());
   }
 
-  const agents = one ? grantChoice(tab, one.id, false, () => isRead('agents')) : newChoice();
+  function agentsAreRead() {
+    isRead('agents');
+    return kept;
+  }
+  const agents = one ? grantChoice(tab, one.id, false, agentsAreRead) : newChoice();
+  const accounts = isMcp
+    ? undefined
+    : adAccountChoice(tab, cover, { whenRead: () => isRead('accounts'), whenChosen: paintSubmit });
 
   /** Nobody has it yet. */
   function newChoice() {
-    const chosen = { agents: new Set<string>(), apps: new Set<string>() };
+    const picker = keptGrants();
     const view = loadedView(ctx, {
       load: pools.agents,
       paint(all) {
-        isRead('agents');
-        return grantPicker({ agents: all }, chosen);
+        picker.show({ agents: all }, { agents: new Set(), apps: new Set() }, agentsAreRead());
+        return picker.node;
       },
     });
     view.node.classList.add('conn-picker');
     const save = () =>
-      changeGrants(ctx, id!, { agents: new Map([...chosen.agents].map((agent) => [agent, true])) });
-    return { node: view.node, save };
+      changeGrants(ctx, id!, { agents: new Map([...picker.chosen.agents].map((agent) => [agent, true])) });
+    return { node: view.node, fields: picker.fields, save };
   }
 
   async function save() {
@@ -92,17 +99,20 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     }
   }
 
-  const submit = openSaving(tab, {
+  const { submit, kept } = openSaving(tab, {
     title: t(one ? 'facebookCard.editConnection' : 'facebookCard.newConnection'),
     body: [
       field(t('facebookCard.name'), name),
-      !isMcp && adAccountChoice(tab, cover, { whenRead: () => isRead('accounts'), whenChosen: paintSubmit }),
+      accounts?.node,
       h('strong', t('facebookCard.agentsLabel')),
       agents.node,
       h('p.ns-faint', t('facebookCard.capabilityHint')),
     ],
     save,
-    keeps: { ...ctx.copyOf('connection', one?.id), fields: { name } },
+    keeps: {
+      ...ctx.copyOf('connection', one?.id),
+      fields: { name, ...agents.fields, ...(accounts && { accounts: accounts.field }) },
+    },
     failed: t('facebookCard.errSave'),
     onSaved,
   });
@@ -131,7 +141,7 @@ function adAccountChoice(
   });
   search.ariaLabel = t('facebookCard.searchAccounts');
   const nothing = h('p.muted', { hidden: true }, t('facebookCard.noAccountMatch'));
-  let rows: { text: string; row: HTMLElement; box: HTMLInputElement }[] = [];
+  let rows: ReturnType<typeof accountRow>[] = [];
 
   const view = loadedView(ctx, {
     load: async () =>
@@ -167,7 +177,7 @@ function adAccountChoice(
       h('span.meta', h('span.name', h('bdi', name)), h('span.sub', h('bdi', joined(id, currency)))),
       state,
     );
-    return { text: `${name.toLowerCase()}\n${id}`, row, box };
+    return { id, text: `${name.toLowerCase()}\n${id}`, row, box };
   }
 
   function narrow() {
@@ -200,12 +210,21 @@ function adAccountChoice(
     paintTitle();
   }
 
-  queueMicrotask(paintTitle); // the dialog around it is still being made
-  return h(
+  function set(ids: unknown) {
+    covered.clear();
+    cover.isAll = !Array.isArray(ids);
+    for (const id of cover.isAll ? [] : (ids as string[])) covered.add(id);
+    for (const { id, box } of rows) box.checked = covered.has(id);
+    queueMicrotask(paintTitle); // the dialog around it may still be being made
+  }
+
+  queueMicrotask(paintTitle);
+  const node = h(
     '.ns-stack',
     h('.ns-row', title, button('tiny-btn', t('facebookCard.allAdAccounts'), allowAll)),
     search,
     view.node,
     noneHint,
   );
+  return { node, field: { get: () => (cover.isAll ? 'all' : [...covered].sort()), set } };
 }

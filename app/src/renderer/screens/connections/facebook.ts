@@ -1,4 +1,5 @@
 // The one connection to Facebook and Meta, and the named connections on top of it, each for chosen ad accounts and agents.
+import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
@@ -141,7 +142,10 @@ export function facebookTab(tab: Tab): TabPane {
           t('facebookCard.deleteConfirm', { name: isolated(name) }),
           t('facebookCard.delete'),
           'errDelete',
-          () => ctx.api('DELETE', route`/api/connections/instances/${id}`),
+          async () => {
+            await ctx.api('DELETE', route`/api/connections/instances/${id}`);
+            endCopies(ctx.copyOf('connection', id));
+          },
         ),
       );
       return h(

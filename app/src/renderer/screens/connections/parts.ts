@@ -1,9 +1,9 @@
 // Pieces of the tabs' pages.
 import { whileBusy } from '../../controls/busy-button.ts';
-import type { Kept } from '../../controls/kept-fields.ts';
+import type { Kept, KeptFields } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { errorText, h, loadedView, type Child, type Fallback } from '../host/index.ts';
-import { grantPicker, status, statusLine } from '../kits/account/index.ts';
+import { keptGrants, status, statusLine } from '../kits/account/index.ts';
 import { changeGrants, changesBetween, readGrants, type Grants } from '../kits/connections/index.ts';
 import type { Tab } from './frame.ts';
 import { t } from './words.ts';
@@ -16,32 +16,33 @@ export const head = (title: Child, about: Child, ...actions: Child[]) =>
     actions.some(Boolean) && h('.ns-row.ns-end', actions),
   );
 
-/** The choice of who may use a connection. `chosen` is missing until it was read, and nothing may be saved before. */
+/** The choice of who may use a connection, for a dialog that keeps its `fields`. Nothing may be saved before it was read. */
 export function grantChoice(
   { ctx, pools }: Tab,
   id: string,
   withApps: boolean,
-  whenRead: () => void,
+  whenRead: () => KeptFields,
   unread: Fallback = t('agentSharing.errGrants'),
 ) {
   let before: Grants | undefined;
-  let chosen: Grants | undefined;
+  const picker = keptGrants();
   const view = loadedView(ctx, {
     load: () => Promise.all([readGrants(ctx, id), pools.agents(), withApps ? pools.apps() : undefined]),
     paint([grants, agents, apps]) {
       before = grants;
-      chosen = { agents: new Set(grants.agents), apps: new Set(grants.apps) };
-      whenRead();
-      return grantPicker({ agents, apps }, chosen);
+      picker.show({ agents, apps }, grants, whenRead());
+      return picker.node;
     },
     failed: unread,
   });
   view.node.classList.add('conn-picker');
   return {
     node: view.node,
+    fields: picker.fields,
     async save({ forNobody = false } = {}) {
-      if (forNobody) chosen?.agents.clear();
-      if (before && chosen) await changeGrants(ctx, id, changesBetween(before, chosen));
+      if (!before) return;
+      const chosen = forNobody ? { ...picker.chosen, agents: new Set<string>() } : picker.chosen;
+      await changeGrants(ctx, id, changesBetween(before, chosen));
     },
   };
 }
@@ -57,11 +58,16 @@ interface Share {
 }
 
 export function openShare(tab: Tab, { id, title, hint, withApps = false, failed, unread }: Share) {
-  const choice = grantChoice(tab, id, withApps, () => (submit.disabled = false), unread);
-  const submit = openSaving(tab, {
+  function isRead() {
+    submit.disabled = false;
+    return kept;
+  }
+  const choice = grantChoice(tab, id, withApps, isRead, unread);
+  const { submit, kept } = openSaving(tab, {
     title,
     body: [h('p.muted', hint), choice.node],
     save: choice.save,
+    keeps: { ...tab.ctx.copyOf('connection', `${id}/sharing`), fields: choice.fields },
     failed,
   });
 }
@@ -73,10 +79,10 @@ interface Saving {
   /** Replaces a failure that names no reason. */
   failed: Fallback;
   onSaved?(): unknown;
-  keeps?: Kept;
+  keeps: Kept;
 }
 
-/** A sheet that is saved. A failure leaves it open, as it was. Answers its saving button, disabled until it is ready. */
+/** A sheet that is saved. A failure leaves it open, as it was. Its saving button is disabled until the caller is ready. */
 export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, keeps }: Saving) {
   const line = statusLine();
   const submit = h(
@@ -104,7 +110,7 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, k
       line.scrollIntoView({ block: 'nearest' });
     }
   }
-  return submit;
+  return { submit, kept: sheet.kept! };
 }
 
 /** What the owner still has to do before a save. */

@@ -48,7 +48,7 @@ export function head(shell: Shell): Required<Pick<View, 'node' | 'update'>> {
         { value: '', label: t('Choose workspace') },
         ...state.workspaces.map(({ id, name }) => ({ value: id, label: name })),
       ];
-      const box = select(options, state.wid, { ariaLabel: t('Contract workspace') });
+      const box = select(options, state.wid, { ariaLabel: t('Contract workspace'), 'data-passing': '' });
       box.onchange = () => void choose(box);
       return [
         box,

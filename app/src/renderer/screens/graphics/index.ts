@@ -16,12 +16,10 @@ function build(root: HTMLElement, ctx: MakingContext) {
   ctx.keep('studio', studio);
   ctx.onClose(studio.copy.leave);
 
-  /** With the rest of the work on the platform. */
-  const kept = { dataset: { kept: '' } };
   const views: Record<string, HTMLElement> = {
-    images: h('.ck-columns', kept, briefForm(studio), resultsView(studio, false)),
-    bulk: h('.ck-columns', kept, bulkForm(studio), bulkGallery(studio, false)),
-    history: h('.gr-history', kept, bulkGallery(studio, true), resultsView(studio, true)),
+    images: h('.ck-columns', briefForm(studio), resultsView(studio, false)),
+    bulk: h('.ck-columns', bulkForm(studio), bulkGallery(studio, false)),
+    history: h('.gr-history', bulkGallery(studio, true), resultsView(studio, true)),
     slideshow: h('div'),
   };
   const openSlideshows = () =>

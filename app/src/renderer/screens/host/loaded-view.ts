@@ -54,8 +54,6 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
       if (!isWanted()) return;
       const isNews = !onlyNews || JSON.stringify({ answer, remembered }) !== JSON.stringify(latest);
       latest = { answer, remembered };
-      // what the owner had typed over an older value waits for the fresh one
-      content.toggleAttribute('data-remembered', remembered);
       if (isNews) change(content, () => read.paint(answer, remembered));
       isPainted = true;
       if (!remembered) change(trouble, () => null);
@@ -65,8 +63,6 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
       else paint(await read.load(), false);
     } catch (failure) {
       if (isWanted()) sayFailed(errorText(failure, read.failed));
-    } finally {
-      if (isWanted()) content.toggleAttribute('data-remembered', false);
     }
   }
 

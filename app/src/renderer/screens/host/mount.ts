@@ -1,37 +1,24 @@
 // The window's way into the host. It is fetched with the first screen, and brings the styles that all screens share.
 import './host.css';
-import { keepTyped } from '../../controls/typed-texts.ts';
 import { makeCtx, type Screen } from './context.ts';
 import { refreshes } from './refreshing.ts';
 import type { MountedScreen, ScreenOpening } from './screen.ts';
 
 /** The answer's `destroy` fires the screen's signal first. A mount that throws has left at once. */
 export function mountScreen(screen: Screen, root: HTMLElement, opening: ScreenOpening): MountedScreen {
-  const { owner, business, name, title } = opening;
   const life = new AbortController();
-  const keep = () => keepTyped(root, [owner, business, name].join('|'), title);
-  let leave = keep();
   try {
     const mounted = screen.mount(root, makeCtx(opening, life.signal)) ?? {};
     const { refresh } = mounted;
     return {
       ...mounted,
-      refresh:
-        refresh &&
-        (() => {
-          leave(); // it may draw all fields anew
-          const done = refreshAll(refresh);
-          leave = keep();
-          return done;
-        }),
+      refresh: refresh && (() => refreshAll(refresh)),
       destroy() {
-        leave();
         life.abort();
         mounted.destroy?.();
       },
     };
   } catch (failure) {
-    leave();
     life.abort();
     throw failure;
   }

@@ -1,9 +1,10 @@
 // Sharing a secret and replacing its value. After a failed save the dialog stays, with what was ticked or typed.
 import { whileBusy } from '../../controls/busy-button.ts';
+import type { Kept } from '../../controls/kept-fields.ts';
 import { button } from '../../shared/element.ts';
 import { discreetText, h, loadedView, type Child, type ScreenContext } from '../host/index.ts';
 import {
-  grantPicker,
+  keptGrants,
   readAgents,
   readOwnedApps,
   status,
@@ -24,31 +25,32 @@ interface Around {
 /** Nothing can be ticked before the stored grants are read. */
 export function openGrant(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
   let before: Grants | undefined;
-  let chosen: Grants | undefined;
+  const grants = keptGrants();
   const picker = loadedView(ctx, {
     load: () => Promise.all([readGrants(ctx, id, 'secret'), readAgents(ctx), readOwnedApps(ctx)]),
-    paint([grants, agents, apps]) {
-      before = grants;
-      chosen = { agents: new Set(grants.agents), apps: new Set(grants.apps) };
+    paint([stored, agents, apps]) {
+      before = stored;
+      grants.show({ agents, apps }, stored, dialog.kept!);
       submit.disabled = false;
-      return grantPicker({ agents, apps }, chosen);
+      return grants.node;
     },
     failed: t('vault_sharing_load_failed'),
   });
   picker.node.classList.add('vault-picker');
-  const submit = openChange(ctx, around, {
+  const { submit, dialog } = openChange(ctx, around, {
     title: tNodes('secretsCard.shareTitle', { name: code(name) }),
     body: [h('p.muted', tNodes('secretsCard.shareHint', { code: code('secret_get') })), picker.node],
     label: t('socialConnect.card.linkAgentsSave'),
-    save: () => changeGrants(ctx, id, changesBetween(before!, chosen!), 'secret'),
+    save: () => changeGrants(ctx, id, changesBetween(before!, grants.chosen), 'secret'),
     failed: t('secretsCard.errShare'),
+    keeps: { ...ctx.copyOf('secret', `${id}/sharing`), fields: grants.fields },
   });
 }
 
 export function openRotate(ctx: ScreenContext, { id, name }: CloudSecret, around: Around) {
   const value = valueField();
   value.oninput = () => (submit.disabled = !value.value);
-  const submit = openChange(ctx, around, {
+  const { submit } = openChange(ctx, around, {
     title: tNodes('secretVault.rotateTitle', { name: code(name) }),
     body: [h('p.muted', t('secretVault.rotateHint')), value],
     label: t('secretVault.rotateSave'),
@@ -63,9 +65,10 @@ interface Change {
   label: string;
   save(): Promise<unknown>;
   failed: string;
+  keeps?: Kept;
 }
 
-/** Answers its saving button, which is disabled until the caller has something to save. */
+/** Its saving button is disabled until the caller has something to save. */
 function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: Change) {
   const line = statusLine();
   const submit = h('button.primary', { type: 'submit', disabled: true }, change.label);
@@ -74,6 +77,7 @@ function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: 
     body: h('.ns-stack', change.body, line),
     actions: [button('', t('common.cancel'), () => dialog.close()), submit],
     onSubmit: () => whileBusy(submit, save),
+    keeps: change.keeps,
   });
 
   async function save() {
@@ -90,5 +94,5 @@ function openChange(ctx: ScreenContext, { onSaved, sayFailed }: Around, change: 
     }
   }
 
-  return submit;
+  return { submit, dialog };
 }

@@ -1,4 +1,5 @@
 // The secrets by name, with who may use each and when it was used. A revoked one keeps its row and all its buttons.
+import { endCopies } from '../../controls/working-copy.ts';
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { joined } from '../../words/figures.ts';
@@ -80,7 +81,10 @@ export function secretList(ctx: ScreenContext) {
   async function remove({ id, name }: CloudSecret) {
     const question = t('secretsCard.confirmDelete', { name: isolate(name) });
     if (await ctx.confirm(question, { ok: t('secretsCard.delete'), danger: true }))
-      await change(() => deleteSecret(ctx, id), t('secretsCard.errDelete'));
+      await change(async () => {
+        await deleteSecret(ctx, id);
+        endCopies(ctx.copyOf('secret', id));
+      }, t('secretsCard.errDelete'));
   }
 
   async function change(send: () => Promise<unknown>, failed: string) {

@@ -33,7 +33,7 @@ export async function buildStudio(root: HTMLElement, ctx: MakingContext) {
 
   const isListed = (id: string | undefined) => apps.some((app) => app.id === id);
   const plain = { kind: 'plain' } as const;
-  const picker = h('select.studio-picker', { ariaLabel: t('w:studio.myApps') });
+  const picker = h('select.studio-picker', { ariaLabel: t('w:studio.myApps'), 'data-passing': '' });
   picker.onchange = () => openApp(picker.value, !isListed(picker.value));
   const create = button(t('w:studio.newAppTitle'), openNew, { ...plain, icon: 'plus' });
   const preview = button(t('w:studio.tabs.preview'), openPreview, {

@@ -70,7 +70,7 @@ export function composer(ctx: MakingContext, { app, style, mode, onMode, send }:
   return {
     node: h(
       '.ck-talk-column.studio-composer',
-      { dataset: { kept: '' } },
+
       box,
       h('.ns-row', modes.node, h('span.ns-faint.ns-grow', t('w:studio.sendHint')), go),
     ),

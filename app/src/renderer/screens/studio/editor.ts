@@ -84,7 +84,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       wrap: 'off',
       autocapitalize: 'off',
       ariaLabel: path,
-      dataset: { path, kept: '' },
+      dataset: { path },
       value: text,
     });
     made.oninput = () => {

@@ -11,8 +11,8 @@ import {
   type ScreenContext,
 } from '../host/index.ts';
 import { field, status, statusLine } from '../kits/account/index.ts';
-import { pictureChoice } from './pictures.ts';
 import { openLetters } from './letters.ts';
+import { pictureChoice } from './pictures.ts';
 import { readTickets, summaryOf, type SupportTicket } from './tickets.ts';
 import { t } from './words.ts';
 
@@ -65,17 +65,6 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
   const enable = () => void (send.disabled = isBlank());
   enable();
 
-  const letters = openLetters(ctx, 'suggestion', {
-    node: () => form,
-    texts: [title, details],
-    arrived() {
-      pictures.remove(pictures.all());
-      status(line, t('feature.submitted'), 'ok');
-      enable();
-      void requests.reload();
-    },
-    failed: (failure) => status(line, failure),
-  });
   function submit() {
     const message = details.value.trim();
     const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
@@ -104,6 +93,16 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
     pictures.node,
     h('.ns-row', send, line),
   );
+  const letters = openLetters(ctx, 'suggestion', {
+    node: form,
+    fields: { title, details },
+    arrived() {
+      pictures.remove(pictures.all());
+      status(line, t('feature.submitted'), 'ok');
+      void requests.reload();
+    },
+    failed: (failure) => status(line, failure),
+  });
   return { node: form, listed: letters.listed };
 }
 

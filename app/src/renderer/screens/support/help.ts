@@ -2,10 +2,7 @@
 import './support.css';
 import { whileBusy } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
-import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import {
-  asRecord,
-  asText,
   badge,
   errorText,
   h,
@@ -21,9 +18,6 @@ import { CATEGORIES, readTickets, type Category, type SupportTicket } from './ti
 import { t } from './words.ts';
 
 export { words } from './words.ts';
-
-/** Of the whole window. As an answer's key it goes when the account ends here. */
-const DRAFT = 'ns:help:draft';
 
 const FAQ = [
   'createApp',
@@ -85,46 +79,21 @@ const question = (id: (typeof FAQ)[number]) =>
   h('details.support-question', h('summary', t(`helpPage.faq.${id}.q`)), h('p', t(`helpPage.faq.${id}.a`)));
 
 function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
-  const draft = readDraft();
   const category = h(
     'select',
     CATEGORIES.map((value) => h('option', { value }, t(`helpPage.category.${value}`))),
   );
-  const subject = h('input', {
-    dir: 'auto',
-    placeholder: t('helpPage.subjectPlaceholder'),
-    value: draft.subject,
-  });
+  const subject = h('input', { dir: 'auto', placeholder: t('helpPage.subjectPlaceholder') });
   const message = h('textarea', {
     rows: 4,
     dir: 'auto',
     placeholder: t('helpPage.messagePlaceholder'),
-    value: draft.message,
   });
   const send = h('button.primary', { type: 'submit' }, t('helpPage.submit'));
   const line = statusLine();
-  category.value = isCategory(draft.category) ? draft.category : 'general';
 
   const enable = () => void (send.disabled = !subject.value.trim() || !message.value.trim());
   enable();
-  function keep() {
-    const typed = { category: category.value, subject: subject.value, message: message.value };
-    storeChoice(DRAFT, JSON.stringify(typed));
-    enable();
-  }
-
-  const letters = openLetters(ctx, 'help', {
-    node: () => form,
-    texts: [subject, message],
-    arrived() {
-      category.value = 'general';
-      storeChoice(DRAFT, null);
-      status(line, t('acc_sent'), 'ok');
-      enable();
-      void tickets.reload();
-    },
-    failed: (failure) => status(line, errorText(failure, t('helpPage.errSend')), 'error'),
-  });
   function submit() {
     status(line);
     const letter = {
@@ -141,7 +110,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
   }
   const form = h(
     'form.ns-card.ns-stack',
-    { noValidate: true, onsubmit, oninput: keep },
+    { noValidate: true, onsubmit, oninput: enable },
     h(
       'div',
       h('h2.support-heading', t('helpPage.contactTitle')),
@@ -152,18 +121,16 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
     field(t('helpPage.messageLabel'), message),
     h('.ns-row', send, line),
   );
+  const letters = openLetters(ctx, 'help', {
+    node: form,
+    fields: { category, subject, message },
+    arrived() {
+      status(line, t('acc_sent'), 'ok');
+      void tickets.reload();
+    },
+    failed: (failure) => status(line, errorText(failure, t('helpPage.errSend')), 'error'),
+  });
   return { node: form, listed: letters.listed };
-}
-
-function readDraft() {
-  let draft: unknown;
-  try {
-    draft = JSON.parse(storedChoice(DRAFT) ?? '');
-  } catch {
-    // none, or one that can't be read
-  }
-  const { category, subject, message } = asRecord(draft);
-  return { category: asText(category), subject: asText(subject), message: asText(message) };
 }
 
 function ticketRow(

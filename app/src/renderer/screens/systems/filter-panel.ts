@@ -7,7 +7,7 @@ import { roleWords } from './roles.ts';
 import { t } from './words.ts';
 
 export function filterPanel(filters: Filters, onChange: () => void, onClear: () => void) {
-  const body = h('.system-filters', { tabIndex: -1 });
+  const body = h('.system-filters', { tabIndex: -1, 'data-passing': '' });
   const clear = button('', t('systemsDashboard.clear'), onClear);
   clear.title = t('systemsDashboard.clearFilters');
   const node = h('details', h('summary', t('systemsDashboard.filtersAria')), body);

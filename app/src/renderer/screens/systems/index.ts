@@ -83,7 +83,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
   const sortKey = h(
     'select',
-    { ariaLabel: t('acc_systems_sort') },
+    { ariaLabel: t('acc_systems_sort'), 'data-passing': '' },
     h('option', { value: '' }, t('acc_systems_sort')),
     Object.entries(SORTS).map(([value, word]) => h('option', { value }, t(word))),
   );

@@ -105,6 +105,7 @@ export function planFinder(up: Upgrade, { onFit, showCard }: Around) {
   ) {
     return h(
       'fieldset',
+      { 'data-passing': '' },
       h('legend', question),
       !!hint && h('p.ns-faint', hint),
       choices.map(([value, label]) =>
@@ -135,6 +136,7 @@ export function planFinder(up: Upgrade, { onFit, showCard }: Around) {
     const chosen = up.answers?.musts ?? [];
     return h(
       'fieldset',
+      { 'data-passing': '' },
       h('legend', t('upgrade.calc.q.musts')),
       MUST_FEATURES.map(({ id, label }) => {
         const without = chosen.filter((one) => one !== id);

@@ -133,6 +133,7 @@ export function planCards(up: Upgrade) {
 
   function tierChooser(shown: PlanRecord, tiers: PlanRecord[]) {
     const select = h('select', {
+      'data-passing': '',
       onchange() {
         up.elite = select.value;
         paint();

@@ -69,6 +69,8 @@ interface Props {
   channel?: string;
   /** What a new campaign begins with, or the planned send that is edited. */
   initial?: Record<string, unknown>;
+  /** Lies over it: a change to a planned send that left before it was saved. */
+  changes?: Partial<CampaignForm>;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
@@ -88,8 +90,8 @@ interface Props {
 
 /** One campaign, from its channel to the last look before it leaves. */
 export default function CampaignComposer(props: Props) {
-  const { request, channel = '', initial = {}, isEditing = false, draft, lists, workflows } = props;
-  const { hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
+  const { request, channel = '', initial = {}, changes, isEditing = false, draft } = props;
+  const { lists, workflows, hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
   const speech = useI18n();
   const { say } = speech;
   const ask = useConfirmDialog();
@@ -97,7 +99,7 @@ export default function CampaignComposer(props: Props) {
 
   const [opened] = useState(() => {
     if (draft) return draftForm(draft.form, speech);
-    const form = campaignFormDefaults(channel, initial, { speech, isEditing });
+    const form = { ...campaignFormDefaults(channel, initial, { speech, isEditing }), ...changes };
     return channel ? form : { ...form, channel: '' };
   });
   // a new one is a draft on the platform, and what is changed in a planned send waits here
@@ -105,7 +107,7 @@ export default function CampaignComposer(props: Props) {
   const copy = useWorkingCopy(copyOf('planned send', isEditing ? String(initial.id) : ''), () => opened);
   const [written, setWritten] = useState(opened);
   const form = isEditing ? copy.value : written;
-  const [hasChanged, setChanged] = useState(false);
+  const [hasChanged, setChanged] = useState(!!changes);
   const [step, setStep] = useState<StepId>(() => firstStep(opened, channel));
   const [error, setError] = useState('');
   const [isConfirming, setConfirming] = useState(false);
@@ -338,7 +340,7 @@ export default function CampaignComposer(props: Props) {
 
   return (
     <RecordAround value={place}>
-      <section className="cmp" data-kept="" ref={box} aria-label={title}>
+      <section className="cmp" ref={box} aria-label={title}>
         <header className="cmp-head">
           <h2>{title}</h2>
           {!isEditing && <DraftStatus keeper={keeper} disabled={isLocked} />}

@@ -95,7 +95,6 @@ export function JourneyLibrary(props: Props) {
       <details className="journey-more">
         <summary>{tx('studio.createWithAgent')}</summary>
         <textarea
-          data-kept=""
           dir="auto"
           rows={3}
           aria-label={tx('workflow.promptPlaceholder')}

@@ -60,7 +60,7 @@ export default function TeamNotice({ request, contactId, busy, run }: Props) {
     });
 
   return (
-    <div className="journey-form" data-kept="">
+    <div className="journey-form">
       <AdvancedStepFields
         api={api}
         node={{ type: 'notify', data: notice }}

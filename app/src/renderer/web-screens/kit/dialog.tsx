@@ -145,7 +145,6 @@ export function Dialog({
       ref={setNode}
       className={`command-dialog ns-dialog web-dialog ${side ? 'side-sheet' : ''} ${className}`}
       aria-labelledby={titleId}
-      data-kept={copy && ''}
       onCancel={cancel}
     >
       <h2 id={titleId}>{title}</h2>

@@ -63,7 +63,7 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
   );
   const failure = error || (read.error !== undefined && String(Object(read.error).message));
   return (
-    <div className="msg-group" data-kept="">
+    <div className="msg-group">
       <KeptLine copy={copy} />
       <div role="note">
         <strong>{say('Daily limits, not monthly')}</strong>

@@ -110,7 +110,6 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
   return (
     <form
       className="ns-card ns-stack"
-      data-kept=""
       onSubmit={(event) => {
         event.preventDefault();
         void copy.send(async () => (await save(value)) && copy.end());

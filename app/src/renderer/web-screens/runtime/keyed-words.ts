@@ -1,6 +1,5 @@
 // Words with a key, `t('common.loading')`: a table for each language that is spoken, and the English one.
 import { wordsIfWritten, type Words } from '../../words/lookup.ts';
-import { addBook } from '../../words/readings.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import { withFamilies } from './families.ts';
 import everywhere from './families/everywhere/en.json';
@@ -21,7 +20,6 @@ function speak(language: string, base: Words, families: Words) {
   snapshots[language] = snapshot;
 }
 speak('en', english, englishFamilies);
-addBook(() => Object.values(tables));
 
 /** A language without a table speaks English. */
 export async function loadLocale(language: string): Promise<void> {

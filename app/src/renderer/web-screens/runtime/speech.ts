@@ -3,7 +3,6 @@
 import { webScreenLanguage } from '../../../shared/languages.ts';
 import { withKeysHere } from '../../shared/keys.ts';
 import { wordsIfWritten } from '../../words/lookup.ts';
-import { addBook } from '../../words/readings.ts';
 import { fillPlaceholders } from '../../words/text-templates.ts';
 import { webScreenWords } from '../../words/web-screen-words.ts';
 import { makeCopyMatcher, type CopyPack } from './copy-pack.ts';
@@ -33,7 +32,6 @@ const hebrewOf = new Map<ReadHebrew, CopyPack | undefined>();
 /** By language: English text to its translation. */
 const packs = new Map<string, CopyPack>([['en', {}]]);
 const speeches = new Map<string, Speech>();
-addBook(() => packs.values());
 
 /** The texts of one more folder. They are read with the next `loadSpeech`, and only in Hebrew. */
 export function speakHebrewOf(read: ReadHebrew) {

@@ -81,7 +81,6 @@ export function AgentSwitcher(props: Props) {
       {isAdding && (
         <form
           className="ns-row"
-          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void create();

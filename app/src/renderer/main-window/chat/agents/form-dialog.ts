@@ -14,7 +14,7 @@ import { friendlyError } from '../../../words/failure-sentences.ts';
 export function formDialog(message: { title: Words; body?: Words }, className: string) {
   let kept: KeptFields | undefined;
   const dialog = makeDialog(message, `form-dialog ${className}`);
-  guardLeave(dialog, undefined, () => kept);
+  guardLeave(dialog);
   const fields = el('div');
   const line = el('p', 'form-line');
   line.role = 'alert';

@@ -80,7 +80,6 @@ export function editRemark(row: HTMLElement, line: RemarkedLine) {
   field.value = before;
   localize(field, () => t('work_remark_placeholder'), 'placeholder');
   const form = el('form', 'wd-remark');
-  form.dataset.kept = '';
   field.oninput = () => keep({ ...line, words: field.value.trim() });
   form.append(
     field,

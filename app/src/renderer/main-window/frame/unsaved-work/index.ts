@@ -1,23 +1,20 @@
 // The question about unsaved work, also when the app is to end.
 import { confirmDialog } from '../../../controls/dialogs.ts';
 import { mayLeaveSent } from '../../../controls/open-dialog.ts';
-import { forgetWork, storedWorkNames } from '../../../controls/stored-work.ts';
-import { forgetTyped, keepTyped, storedTypedNames } from '../../../controls/typed-texts.ts';
-import { $ } from '../../../shared/element.ts';
+import { forgetWork, storedWorkNames, writeWork } from '../../../controls/stored-work.ts';
 import { onAccountEnd } from '../../../shared/account.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { forgetChoices, TYPED_PREFIX, WORK_PREFIX } from '../../../shared/stored-choices.ts';
 import { forgetRecordings, storedRecordingTitles } from '../../../shared/stored-recordings.ts';
 import {
   askAboutWork,
+  beforeAsking,
   findStoredWork,
   hasUnsavedWork,
   mayDropWork,
   onUnsavedWork,
   unsavedAfter,
 } from '../../../shared/unsaved-work.ts';
-import { businesses } from '../../ground/businesses/index.ts';
-import { onPanel, untilPanelLeaves } from '../../ground/layout/index.ts';
-import { state } from '../../ground/window-state.ts';
 import { isolated } from '../../../words/isolated.ts';
 import { t, tf } from '../../../words/lookup.ts';
 
@@ -47,18 +44,14 @@ export function startUnsavedWork() {
     });
   });
 
-  // a panel for one agent says so under its title
-  onPanel((panel) => {
-    if (!panel) return;
-    const id = [state.user?.id, businesses.selected, panel, $('workspace-sub').textContent].join('|');
-    untilPanelLeaves(keepTyped($('workspace-body'), id, panel));
-  });
-  findStoredWork(async () => [...storedTypedNames(), ...storedWorkNames()]);
+  forgetChoices(TYPED_PREFIX, { but: WORK_PREFIX }); // texts as earlier versions kept them
+  findStoredWork(async () => storedWorkNames());
   findStoredWork(() => storedRecordingTitles().catch(() => [])); // a refused storage holds none
-  onAccountEnd(forgetTyped);
   onAccountEnd(forgetWork);
   onAccountEnd(forgetRecordings);
 
+  beforeAsking(writeWork);
+  window.addEventListener('pagehide', writeWork);
   let told = false;
   onUnsavedWork(() => {
     if (told !== hasUnsavedWork()) void qv2.noteUnsavedWork((told = hasUnsavedWork()));

@@ -73,7 +73,6 @@ export function mailComposer(compose: Compose): Reading {
     {
       role: 'form',
       ariaLabel: () => t(TITLES[kind]),
-      dataset: { kept: '' },
     },
     h(
       '.mail-toolbar',

@@ -153,7 +153,7 @@ export function dashboard(library: Library, { edit }: Acts) {
     const list = select(
       options.map(([value, label]) => ({ value, label })),
       options[0]![0],
-      { ariaLabel: name },
+      { ariaLabel: name, 'data-passing': '' },
     );
     list.onchange = () => {
       set(list.value);

@@ -1,6 +1,7 @@
 // What the owner does to notebooks and folders. The platform decides whether a delete goes into the bin; we only say so.
 import { h } from '../../host/index.ts';
 import type { MenuItem } from '../../../controls/floating-menu.ts';
+import { endCopies } from '../../../controls/working-copy.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import type { Brain } from '../brain.ts';
 import type { Folder, Notebook } from '../routes/index.ts';
@@ -13,8 +14,10 @@ export function libraryChanges(brain: Brain) {
   const { ctx, routes, library, attempt } = brain;
 
   /** Nothing for an empty answer, or one that changes nothing. */
-  async function askName(title: string, placeholder: string, value = '') {
-    const answer = (await ctx.ask({ title, placeholder, value, required: true }))?.trim();
+  async function askName(kind: 'notebook' | 'folder', title: string, id?: string, value = '') {
+    const placeholder = t(`${kind}_name`);
+    const keeps = id ? ctx.copyOf(kind, `${id}/name`) : ctx.copyOf(`new ${kind}`);
+    const answer = (await ctx.ask({ title, placeholder, value, required: true, keeps }))?.trim();
     return answer === value ? '' : answer;
   }
 
@@ -25,7 +28,7 @@ export function libraryChanges(brain: Brain) {
     });
 
   async function newNotebook() {
-    const title = await askName(t('new_notebook'), t('notebook_name'));
+    const title = await askName('notebook', t('new_notebook'));
     if (!title) return;
     await attempt(async () => {
       const id = await routes.createNotebook(title, library.folder, library.held.notebooks);
@@ -35,12 +38,12 @@ export function libraryChanges(brain: Brain) {
   }
 
   async function newFolder() {
-    const name = await askName(t('new_folder'), t('folder_name'));
+    const name = await askName('folder', t('new_folder'));
     if (name) await change(() => routes.createFolder(name, library.folder));
   }
 
   async function renameNotebook({ id, title }: Pick<Notebook, 'id' | 'title'>) {
-    const wanted = await askName(t('rename'), t('notebook_name'), title);
+    const wanted = await askName('notebook', t('rename'), id, title);
     if (!wanted) return;
     await change(async () => {
       await routes.renameNotebook(id, wanted);
@@ -49,7 +52,7 @@ export function libraryChanges(brain: Brain) {
   }
 
   async function renameFolder({ id, name }: Folder) {
-    const wanted = await askName(t('rename'), t('folder_name'), name);
+    const wanted = await askName('folder', t('rename'), id, name);
     if (wanted) await change(() => routes.renameFolder(id, wanted));
   }
 
@@ -63,6 +66,7 @@ export function libraryChanges(brain: Brain) {
     if (!(await ctx.confirm(question, { ok: deleteWord(), danger: true }))) return;
     await change(async () => {
       await routes.deleteNotebook(id);
+      endCopies(ctx.copyOf('notebook', id));
       brain.notebookDeleted(id);
     });
   }
@@ -70,7 +74,10 @@ export function libraryChanges(brain: Brain) {
   async function deleteFolder({ id, name }: Folder) {
     const question = t(hasBin() ? 'confirm_trash_folder' : 'confirm_delete_folder', { name });
     if (await ctx.confirm(question, { ok: deleteWord(), danger: true }))
-      await change(() => routes.deleteFolder(id));
+      await change(async () => {
+        await routes.deleteFolder(id);
+        endCopies(ctx.copyOf('folder', id));
+      });
   }
 
   const moveNotebook = (id: string, folder: string) => change(() => routes.moveNotebook(id, folder));

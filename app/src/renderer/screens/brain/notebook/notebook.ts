@@ -88,7 +88,6 @@ export function notebookView(brain: Brain, changes: Changes, link: NotebookLink,
   void routes.noteVisit(link.id).catch(() => {}); // only the access log misses it
   const page = h(
     '.ns-page.wide',
-    { dataset: { record: link.id } },
     h('.ns-stack', backButton(t('back'), goBack), h('.brain-notebook-head', heading, more)),
     start(update),
   );

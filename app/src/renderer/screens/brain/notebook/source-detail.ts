@@ -1,4 +1,5 @@
 // One source: its state, its summary, its text, and what can be done with it.
+import { endCopies } from '../../../controls/working-copy.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { button } from '../../../shared/element.ts';
 import { md } from '../../../shared/screen-markdown/md.ts';
@@ -37,7 +38,8 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
 
   async function rename() {
     const value = source.display_name || source.filename;
-    const name = await ctx.ask({ title: t('rename'), placeholder: t('source_name'), value });
+    const keeps = ctx.copyOf('source name', source.id);
+    const name = await ctx.ask({ title: t('rename'), placeholder: t('source_name'), value, keeps });
     if (name !== null) await change(() => routes.renameSource(book.id, source.id, name.trim()));
   }
 
@@ -52,6 +54,7 @@ export function sourceDetail(brain: Brain, book: Book, first: Source, close: () 
     if (!(await ctx.confirm(question, { ok: t('delete'), danger: true }))) return;
     await change(async () => {
       await routes.deleteSource(source.id);
+      endCopies(ctx.copyOf('source name', source.id));
       close();
     });
   }

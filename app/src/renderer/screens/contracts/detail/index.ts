@@ -77,7 +77,6 @@ export function detailView(screen: Shell): View {
   return {
     node: h(
       '.ct-detail.ns-stack',
-      { dataset: { record: shown().id } },
       button(t('Back to list'), shell.leaveDetail, { small: true }),
       heading.node,
       status.node,

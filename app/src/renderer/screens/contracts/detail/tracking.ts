@@ -210,7 +210,7 @@ function trackingForm(
   zone.oninput = () => (settings.timezone = zone.value);
   const form = h(
     '.ns-stack',
-    { 'data-kept': '', oninput: note, onchange: note, onclick: note },
+    { oninput: note, onchange: note, onclick: note },
     term.node,
     h(
       '.ct-fields.ct-tracking',

@@ -75,7 +75,6 @@ export async function composeDialog({ shell, editor, changed }: Editing) {
     ],
     mayClose,
   });
-  dialog.node.dataset.kept = '';
   async function mayClose() {
     if (!editor.writing) return true;
     const word = t('Discard text');

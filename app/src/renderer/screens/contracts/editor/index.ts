@@ -119,14 +119,7 @@ export function editorView(shell: Shell, editor: Editor): View {
   if (editor.writing) void composeDialog(editing); // the screen was left in the middle of it
 
   return {
-    node: h(
-      '.ct-editor.ns-stack',
-      { dataset: { record: editor.saved?.id ?? editor.template?.id ?? '', kept: '' } },
-      head.node,
-      steps.node,
-      field(t('Contract title'), title),
-      body,
-    ),
+    node: h('.ct-editor.ns-stack', head.node, steps.node, field(t('Contract title'), title), body),
     update,
     leave: () => Object.values(views).forEach((view) => view.leave?.()),
   };

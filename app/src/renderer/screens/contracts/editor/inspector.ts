@@ -53,12 +53,7 @@ export function inspector(editing: Editing, selectField: (id: string) => void) {
     },
   );
 
-  const node = h(
-    '.ns-card.ns-stack.ct-inspector',
-    { dataset: { record: editor.selected } },
-    way.node,
-    form.node,
-  );
+  const node = h('.ns-card.ns-stack.ct-inspector', way.node, form.node);
   return {
     node,
     update() {

@@ -125,7 +125,9 @@ export function listView(shell: Shell): View {
     () => [shell.canEdit(), shell.canSend(), state.archived, !!state.search || isFiltered(state.filters)],
     () => [
       (shell.canEdit() || shell.canSend()) && bulk.node,
-      check(state.archived, t('Show archived contracts'), (archived) => change({ archived, status: '' })),
+      check(state.archived, t('Show archived contracts'), (archived) => change({ archived, status: '' }), {
+        'data-passing': '',
+      }),
       (state.search || isFiltered(state.filters)) && button(t('Clear all filters'), clearFilters),
     ],
   );

@@ -1,5 +1,6 @@
 // One draft for each row of a customer spreadsheet: read here, checked by the platform, then made at once.
 import { textOfFile } from '../../../../shared/table-text.ts';
+import { openCopy } from '../../../controls/working-copy.ts';
 import { button, download, field, h, livePart, pickFiles, select } from '../../kits/making/index.ts';
 import { newId } from '../editor/state.ts';
 import { errorWords, problem } from '../errors.ts';
@@ -30,6 +31,17 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
   const { api } = shell;
   // which rows became drafts, and which didn't, stands nowhere else
   const work = shell.ctx.host.begun<Work>(`bulk:${template().id}`, { mapping: {}, requestKey: newId() });
+  /** The file and its columns also wait for the next window. */
+  const copy = openCopy<Partial<Pick<Work, 'sheet' | 'mapping' | 'requestKey'>>>(
+    shell.ctx.host.copyOf('template', `${template().id}/spreadsheet`),
+    {},
+  );
+  if (!work.sheet) Object.assign(work, copy.value());
+  function keep() {
+    const { sheet, mapping, requestKey } = work;
+    if (sheet && !work.results) copy.change({ sheet, mapping, requestKey });
+    else copy.end();
+  }
   const targets = () => csvTargets(template());
   const entries = () => csvEntries(template(), targets(), work.sheet!, work.mapping);
   const canMake = () => shell.canEdit() && !template().archived;
@@ -40,6 +52,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
     work.mapping = next ? firstMapping(targets(), next) : {};
     work.preview = work.results = undefined;
     work.requestKey = newId();
+    keep();
     part.update();
   }
 
@@ -68,6 +81,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
       const answer = await api.createRows(template().id, entries(), key, work.preview.revision);
       if (key !== work.requestKey) return;
       work.results = answer;
+      keep();
       part.update();
       await shell.reload();
     });
@@ -113,6 +127,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
             work.mapping = { ...work.mapping, [target.key]: box.value };
             work.preview = undefined;
             work.requestKey = newId();
+            keep();
             part.update();
           };
           const example = chosen && `${t('Example')}: ${rows[0]?.[Number(chosen)] ?? ''}`;

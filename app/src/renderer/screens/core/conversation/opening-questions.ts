@@ -135,7 +135,7 @@ function drawQuestion(one: Asked, changed: () => unknown, send: () => void) {
   });
   return h(
     'div.core-question',
-    { 'data-kept': '', role: 'group', ariaLabel: one.question },
+    { role: 'group', ariaLabel: one.question },
     h('strong', { dir: 'auto' }, one.question),
     options.length ? h('div.core-options', options) : null,
     own,

@@ -1,4 +1,5 @@
 // Which agents and apps may use a thing. The picker only changes the sets it is given; saving is the caller's.
+import type { KeptFields } from '../../../controls/kept-fields.ts';
 import { tabs } from '../../../controls/tabs.ts';
 import { button } from '../../../shared/element.ts';
 import { badge, fill, h } from '../../host/index.ts';
@@ -23,6 +24,34 @@ export function grantPicker(pools: { agents: Named[]; apps?: Named[] }, chosen: 
     tab('agents', t('secretsCard.tabAgents'), agents),
     tab('apps', t('secretsCard.tabApps'), apps),
   ]).node;
+}
+
+/** The picker of a dialog that `keeps` its `fields`. It is empty until `show` has who may use the thing now. */
+export function keptGrants() {
+  const chosen: Grants = { agents: new Set(), apps: new Set() };
+  const given = new Set<keyof Grants>();
+  let pools: Parameters<typeof grantPicker>[0] | undefined;
+  const node = h('div');
+  const draw = () => void (pools && fill(node, grantPicker(pools, chosen)));
+
+  const ticks = (kind: keyof Grants) => ({
+    get: () => (given.has(kind) ? [...chosen[kind]].sort() : undefined),
+    set(ids: unknown) {
+      given.add(kind);
+      chosen[kind] = new Set(ids as string[]);
+      draw();
+    },
+  });
+  return {
+    node,
+    fields: { agents: ticks('agents'), apps: ticks('apps') },
+    chosen,
+    show(all: typeof pools, { agents, apps }: Grants, kept: KeptFields) {
+      pools = all;
+      kept.over({ agents: [...agents].sort(), apps: [...apps].sort() });
+      draw();
+    },
+  };
 }
 
 /** One check box for each item. Ticks change `selected` in place. */

@@ -4,7 +4,7 @@ import './account.css';
 export { tabs } from '../../../controls/tabs.ts';
 export { copyButton, copyText } from './clipboard.ts';
 export { field, status, statusLine } from './form-parts.ts';
-export { checks, grantPicker, type Grants } from './grant-picker.ts';
+export { checks, keptGrants, type Grants } from './grant-picker.ts';
 export { figureTile, newButton, rowActions } from './list-parts.ts';
 export { readAgents, readNamed, readOwnedApps, type Named } from './pools.ts';
 export { accountWords } from './words.ts';

@@ -16,7 +16,7 @@ import { openSender } from './sender.ts';
 const LAST_APP = 'qve2_app_id';
 
 export function emailTab(ctx: ScreenContext): HTMLElement {
-  const select = h('select');
+  const select = h('select', { 'data-passing': '' });
   select.onchange = () => choose(select.value);
   const area = h('div');
   const picker = h('.ns-stack', field(t('acc_profile_email_app'), select), area);
@@ -99,5 +99,5 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   void sender.load();
   // a consent given in the browser shows when the owner is back
   window.addEventListener('focus', () => !state.busy && void sender.load(), { signal: life });
-  return h('.ns-stack', { 'data-kept': '' }, begun, content, h('.acc-say', line));
+  return h('.ns-stack', begun, content, h('.acc-say', line));
 }

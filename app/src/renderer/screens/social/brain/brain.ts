@@ -31,7 +31,7 @@ export function brainView(ctx: ScreenContext, hub: Hub): HubView {
       proposals.node,
     );
     const none = h('p.empty', t('brain.empty'));
-    const withRetired = h('input', { type: 'checkbox', onchange: draw });
+    const withRetired = h('input', { type: 'checkbox', onchange: draw, 'data-passing': '' });
     const retiredCount = h('span');
     const retired = h('label.ns-row', withRetired, retiredCount);
     const intro = h('.ns-stack', h('h2', t('brain.title')), h('p.muted', t('brain.intro')), learning);

@@ -85,7 +85,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   ctx.onLeave(() => copy?.leave());
   const editor = h(
     '.ns-stack',
-    { hidden: true, dataset: { kept: '' } },
+    { hidden: true },
     line,
     box,
     h(

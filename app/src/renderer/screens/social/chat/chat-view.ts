@@ -18,7 +18,10 @@ export function chatView(ctx: ScreenContext, hub: Hub): HubView {
     openItem: hub.openItem,
     changed: hub.reloadLists,
   });
-  const select: HTMLSelectElement = h('select', { onchange: () => void chat.start(select.value) });
+  const select: HTMLSelectElement = h('select', {
+    onchange: () => void chat.start(select.value),
+    'data-passing': '',
+  });
   const choice = labelled(t('chat.business'), select);
   const whenOthers = whenDifferent();
 

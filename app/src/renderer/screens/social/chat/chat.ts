@@ -94,7 +94,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
   const attach = iconButton('clip', () => t('attach.add'), choose, 16);
   const node = h(
     '.hub-chat',
-    { class: item && 'compact', dataset: { kept: '' } },
+    { class: item && 'compact' },
     scroller,
     files.node,
     h('.hub-composer', attach, box, send),

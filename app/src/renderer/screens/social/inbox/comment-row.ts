@@ -53,7 +53,7 @@ export function commentRow(
   const sendButton = button('primary', t('reply.send'), () => send());
   const answerBox = h(
     '.hub-answer',
-    { dataset: { kept: '' } },
+
     answer,
     button('ghost', t('reply.cancel'), end),
     sendButton,

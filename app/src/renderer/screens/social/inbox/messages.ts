@@ -52,7 +52,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     { type: 'button', ariaLabel: t('reply.send'), dataset: { tip: t('reply.send') }, onclick: () => send() },
     iconEl('send', 16),
   );
-  const composer = h('.hub-composer', { dataset: { kept: '' } }, box, sendButton);
+  const composer = h('.hub-composer', box, sendButton);
   const said = h('.hub-bubbles', { tabIndex: 0, role: 'log', ariaLabel: t('inbox.tabs.messages') });
 
   function showDraft() {

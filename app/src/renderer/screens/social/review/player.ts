@@ -72,7 +72,7 @@ export function reviewPlayer(review: Review) {
     },
   });
   const add = h('button', { type: 'submit' }, t('review.add'));
-  const composer = h('form.review-composer', { onsubmit: submit, dataset: { kept: '' } }, chip, box, add);
+  const composer = h('form.review-composer', { onsubmit: submit }, chip, box, add);
   const uploadButton = h(
     'button',
     { type: 'button', onclick: uploads.choose },

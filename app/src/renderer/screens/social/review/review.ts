@@ -101,7 +101,7 @@ function reviewLayout(review: Review, firstTab: TabName) {
     })),
     ({ id }) => showTab(id),
   );
-  const panel = h('.review-panel', { role: 'tabpanel', dataset: { record: review.id } });
+  const panel = h('.review-panel', { role: 'tabpanel' });
 
   function showTab(name: TabName) {
     if (open?.name === name) return;

@@ -39,6 +39,8 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     slot ? ctx.copyOf('planned post', slot.id) : { ...ctx.copyOf('post', request.item), isRecord: false },
     {
       text: '',
+      /** Chosen in the place of a new post. */
+      item: '',
       network: slot?.platform || request.platform || '',
       account: slot?.account ?? '',
       format: slot?.format ?? '',
@@ -46,13 +48,13 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       at: slot?.at ?? 0,
     },
   );
-  const { text, at: chosenAt, ...begunWish } = copy.value();
+  const { text, item: begunItem, at: chosenAt, ...begunWish } = copy.value();
   const isAsked = !slot && !!request.platform && begunWish.network !== request.platform;
   const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
   const isAhead = chosenAt > Date.now() && !(request.at && !slot); // a day that was just pressed holds
   const state = {
     /** Empty for a new post. */
-    item: slot?.item || request.item || '',
+    item: slot?.item || request.item || begunItem,
     draft: begunPost(shelf) ?? (text ? { text, files: [] } : NOTHING),
     wish,
     /** Moves on when the form begins anew. */
@@ -81,7 +83,8 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   const item = () =>
     detail?.item.id === state.item ? detail.item : hub.state.items.find(({ id }) => id === state.item);
   const kind = () => (state.item ? item()?.kind : draftKind(state.draft.files));
-  const isWritten = () => !state.item && (!!state.draft.text.trim() || state.draft.files.length > 0);
+  const isDrafted = () => !!state.draft.text.trim() || state.draft.files.length > 0;
+  const isWritten = () => !state.item && isDrafted();
   const where = () =>
     pressed ??
     whereItGoes(state.wish, { kind: kind(), platforms: item()?.platforms ?? [], slot, catalog }, hub);
@@ -121,10 +124,11 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     (state.item ? !!kind() || isRead : isWritten());
 
   /** What is written and chosen is on the disk, its files in the window. */
-  function keep(draft?: Draft) {
-    if (shelf) keepPost(shelf, draft);
-    const begun = { text: draft?.text ?? '', ...state.wish, at: state.chosenAt };
-    if (draft || !shelf) copy.change(begun);
+  function keep() {
+    const item = shelf && !onBoard ? state.item : '';
+    if (shelf) keepPost(shelf, isDrafted() ? state.draft : undefined);
+    if (isDrafted() || item || !shelf)
+      copy.change({ text: state.draft.text, item, ...state.wish, at: state.chosenAt });
     else copy.end();
   }
   function drop() {
@@ -133,7 +137,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   }
   function changed() {
     if (ctx.signal.aborted) return;
-    keep(isWritten() ? state.draft : undefined);
+    keep();
     ways.changed();
   }
   function change(next: Partial<typeof state>) {
@@ -186,7 +190,7 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   function stop(trouble = ''): '' {
     pressed = undefined;
     if (ctx.signal.aborted) {
-      if (isWritten() && !made.item) keep(state.draft);
+      if (isWritten() && !made.item) keep();
       sayOnBoard();
     }
     change({ phase: '', progress: '', trouble });

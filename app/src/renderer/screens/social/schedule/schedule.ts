@@ -57,7 +57,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
       preview.node,
       h(
         '.ns-stack',
-        { dataset: { kept: '' } },
+
         keptLine(post.copy, post.discard),
         content.node,
         newPost?.node,

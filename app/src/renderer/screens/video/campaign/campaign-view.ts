@@ -16,7 +16,7 @@ const COUNTS = [3, 4, 5, 6, 8];
 const SHOWN_EVENTS = 8;
 
 export function campaignView(studio: Studio): HTMLElement {
-  const node = h('.vd-campaign', { dataset: { kept: '' } });
+  const node = h('.vd-campaign');
   const campaign = openCampaign(studio, () => node.checkVisibility());
   const { state } = campaign;
   const chat = chatView(campaign);

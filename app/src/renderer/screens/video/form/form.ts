@@ -107,7 +107,7 @@ export function videoForm(studio: Studio) {
     node: h(
       'section.ck-form.vd-form',
       {
-        ...{ ariaLabel: t('w:videoStudio.form.title'), dataset: { kept: '' } },
+        ...{ ariaLabel: t('w:videoStudio.form.title') },
         ...{ oninput: studio.keep, onchange: studio.keep },
       },
       h('h3', t('w:videoStudio.form.title')),

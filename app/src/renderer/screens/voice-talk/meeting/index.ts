@@ -196,7 +196,7 @@ export function meetingView(ctx: ScreenContext, calls: Calls, { agents, config: 
       void meeting.sendOff(agent.id, task);
     };
     const cancel = h('button', { type: 'button', onclick: drop }, t('cancel'));
-    return h('form.ns-row', { onsubmit: submit, dataset: { kept: '' } }, h('.ns-grow', box), send, cancel);
+    return h('form.ns-row', { onsubmit: submit }, h('.ns-grow', box), send, cancel);
   }
 
   function paintLog() {

@@ -47,7 +47,7 @@ export function composer(room: Room, { ways, product, offerUndo, onSend }: Aroun
   const go = button(t('cr_st_send'), submit, { kind: 'primary', icon: 'send' });
   const node = h(
     '.ck-talk-column.wr-composer',
-    { dataset: { kept: '' } },
+
     files.node,
     box,
     h('.ns-row', toolsMenu(room, ways), attach, keep, hint, stop, go),

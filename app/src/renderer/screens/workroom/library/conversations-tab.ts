@@ -14,12 +14,12 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
   let query = '';
   let folder = '';
   let isArchive = false;
-  const folders = select([], '', { ariaLabel: t('cr_wr_lib_folder') });
+  const folders = select([], '', { ariaLabel: t('cr_wr_lib_folder'), 'data-passing': '' });
   folders.onchange = () => {
     folder = folders.value;
     paint();
   };
-  const archive = h('input', { type: 'checkbox' });
+  const archive = h('input', { type: 'checkbox', 'data-passing': '' });
   archive.onchange = () => {
     isArchive = archive.checked;
     paint();

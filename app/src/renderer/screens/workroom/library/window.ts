@@ -104,7 +104,7 @@ export function libraryWindow(
   const { close } = openDialog({
     title: t('cr_wr_lib_title'),
     class: 'wide wr-library',
-    body: h('.ns-stack', { dataset: { kept: '' } }, bar.node, search, body),
+    body: h('.ns-stack', bar.node, search, body),
     actions: [h('span.ns-faint.ns-grow', t('cr_wr_lib_local')), status],
     mayClose: mayLeave,
     signal: conversation.signal,

@@ -224,7 +224,7 @@ export function reviewView(
   say(warning, isNewVersion ? t('cr_wr_dl_new_version') : '');
   const node = h(
     '.wr-panel-page.ns-stack',
-    { dataset: { kept: '' } },
+
     h(
       '.ns-row',
       button(t('cr_wr_dl_back'), leaveReview, { kind: 'plain' }),

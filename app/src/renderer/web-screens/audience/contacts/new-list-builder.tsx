@@ -104,7 +104,7 @@ export function NewListBuilder(props: BuilderProps) {
   const isFixed = isSaving || !!made;
   return (
     <RecordAround value={copy.place}>
-      <section className="aud-builder" data-kept="" aria-label={say('Build a new list')}>
+      <section className="aud-builder" aria-label={say('Build a new list')}>
         <div>
           <h2>{say('Who belongs in your new list?')}</h2>
           <p className="muted">

@@ -68,7 +68,7 @@ export function ConversationActions(props: Props) {
           ? say('Reply window closed')
           : say('Reply window closed · use a Flow with an approved template');
   return (
-    <div ref={box} className="aud-actions" data-kept="">
+    <div ref={box} className="aud-actions">
       <p className="ns-faint" role="status">
         {state}
       </p>

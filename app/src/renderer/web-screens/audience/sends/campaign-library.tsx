@@ -125,6 +125,7 @@ export function CampaignLibrary() {
   const inFolder = (row: Row) => (
     <select
       className="aud-folder"
+      data-passing=""
       aria-label={say('Folder for {0}', [nameOf(row)])}
       value={row.folder_id}
       disabled={busy || !folders.data}

@@ -6,6 +6,8 @@ export interface ComposerRequest {
   key: string;
   channel?: string;
   initial?: Record<string, unknown>;
+  /** What lies over `initial` from the start, as the composer names it. */
+  changes?: object;
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   /** The section it was opened from. */

@@ -22,6 +22,7 @@ import { useAudience } from '../audience.ts';
 import { channelLabel, isEditable, type Campaign } from './campaign-records.ts';
 import { ChannelSelect } from './channel-select.tsx';
 import { CampaignDraftsList } from './drafts-list.tsx';
+import { LateChanges } from './late-changes.tsx';
 import { wayToResume } from './resuming.ts';
 import { SendActions } from './send-actions.tsx';
 import { SendCard, SendStatus, timeOf } from './send-card.tsx';
@@ -215,6 +216,7 @@ export default function ScheduledSendsAgenda() {
           <ViewToggle value={view} onChange={setView} />
         </span>
       </div>
+      <LateChanges />
       <CampaignDraftsList view={view} />
       {(error || readError !== undefined) && (
         <p className="failure web-told" role="alert">

@@ -91,7 +91,7 @@ function Policy({ first }: { first: EmailPolicy }) {
       return say('Settings saved');
     });
   return (
-    <div className="ns-stack" data-kept="">
+    <div className="ns-stack">
       <KeptLine copy={copy} />
       <div className="web-grid">
         {limit('daily_limit', say('Maximum emails per recipient in 24 hours'))}
@@ -167,7 +167,7 @@ function Confirmation({ sender }: { sender: string }) {
       : say('Confirmation added to the sending queue');
   }
   return (
-    <section className="aud-builder" data-kept="">
+    <section className="aud-builder">
       <h2>{say('Request subscription confirmation')}</h2>
       <Field label={say('Existing contact email')}>
         <TextInput type="email" dir="ltr" value={address} onChange={(text) => copy.set({ address: text })} />

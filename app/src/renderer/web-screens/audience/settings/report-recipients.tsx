@@ -199,7 +199,6 @@ function Recipients({ stored, calls }: RecipientsProps) {
   return (
     <form
       className="ns-stack"
-      data-kept=""
       onSubmit={(event) => {
         event.preventDefault();
         void send();

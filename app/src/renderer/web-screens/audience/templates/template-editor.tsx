@@ -64,7 +64,7 @@ export function TemplateEditor(props: Props) {
   const categories = categoriesIn(say);
 
   return (
-    <section className="aud-profile" data-kept="" ref={box}>
+    <section className="aud-profile" ref={box}>
       <header>
         <BackButton autoFocus onClick={onClose}>
           {say('Back')}

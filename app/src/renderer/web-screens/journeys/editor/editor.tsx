@@ -321,14 +321,7 @@ export function JourneyEditor(props: EditorProps) {
 
   return (
     <RecordAround value={doc.copy.place}>
-      <div
-        ref={box}
-        className="journey-editor"
-        data-kept=""
-        data-own-keys="MOD+K"
-        aria-busy={busy}
-        onKeyDown={onKeyDown}
-      >
+      <div ref={box} className="journey-editor" data-own-keys="MOD+K" aria-busy={busy} onKeyDown={onKeyDown}>
         <header className="journey-head">
           <BackButton disabled={busy} onClick={leave}>
             {say('All workflows')}

@@ -289,7 +289,7 @@ function NewAgent({
         {say('Create a new agent here')}
       </button>
       {isOpen && (
-        <fieldset className="journey-condition" data-kept="">
+        <fieldset className="journey-condition">
           {(Object.keys(labels) as (keyof typeof labels)[]).map((key) => (
             <TextArea
               key={key}

@@ -258,7 +258,6 @@ function Search({ api, isReady, registrant, onError, payment }: SearchProps) {
       {quote?.available && isFormOpen && person && (
         <form
           className="msg-editor"
-          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void pay();

@@ -122,7 +122,6 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
       {isOpen ? (
         <form
           className="msg-editor"
-          data-kept=""
           onSubmit={(event) => {
             event.preventDefault();
             void complete();

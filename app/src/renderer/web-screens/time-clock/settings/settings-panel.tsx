@@ -99,7 +99,7 @@ function SettingsEditor({ saved }: { saved: TimeClockSettings }) {
         </p>
       )}
       <KeptLine copy={copy} />
-      <div className="tc-settings" data-kept="" key={copy.drawing}>
+      <div className="tc-settings" key={copy.drawing}>
         <Group title={t('business')}>
           <Field label={t('businessName')}>
             <TextInput {...text('business_name')} maxLength={120} />

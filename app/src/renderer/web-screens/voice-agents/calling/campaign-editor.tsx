@@ -83,7 +83,7 @@ export function VoiceCampaignEditor({ ref, options, initial, onSaved, onCancel, 
   }
 
   return (
-    <form ref={form} className="vc-form" data-kept="" noValidate onSubmit={save}>
+    <form ref={form} className="vc-form" noValidate onSubmit={save}>
       <header className="vc-head">
         <h2>{initial ? say('Edit campaign') : say('New campaign')}</h2>
         <button

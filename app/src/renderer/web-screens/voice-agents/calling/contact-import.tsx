@@ -110,7 +110,7 @@ export function ContactImportPanel({ campaign, safety, onClose, onAdded }: Props
         {campaign.config.require_consent &&
           say('This campaign calls only rows marked yes in a consent column.')}
       </p>
-      <fieldset className="vc-fields" data-kept="" disabled={busy}>
+      <fieldset className="vc-fields" disabled={busy}>
         <div className="web-grid">
           <div className="ns-row">
             <button type="button" autoFocus onClick={choose}>

@@ -58,7 +58,6 @@ export function DoNotCallPanel() {
       </p>
       <form
         className="vc-row"
-        data-kept=""
         onSubmit={(event) => {
           event.preventDefault();
           if (phone.trim()) void add();

@@ -248,14 +248,7 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
 
   return (
     <RecordAround value={place}>
-      <div
-        ref={box}
-        className="voice-editor"
-        data-kept=""
-        aria-busy={busy}
-        onKeyDown={onKeyDown}
-        onBlur={agent.endTyping}
-      >
+      <div ref={box} className="voice-editor" aria-busy={busy} onKeyDown={onKeyDown} onBlur={agent.endTyping}>
         <header className="voice-toolbar">
           <div>
             <h2>

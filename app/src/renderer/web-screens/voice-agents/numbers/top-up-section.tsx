@@ -67,7 +67,7 @@ export function TopUpSection(props: Props) {
         </p>
       )}
       <KeptLine copy={copy} />
-      <div className="web-grid" data-kept="">
+      <div className="web-grid">
         <Field
           label={say('When the balance drops under (USD, {0})', [
             rangeText(bounds.threshold_min_usd, bounds.threshold_max_usd),

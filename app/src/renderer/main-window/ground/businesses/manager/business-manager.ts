@@ -54,13 +54,11 @@ export function openBusinessManager({ onMoved }: ManagerOptions) {
     send: () => sendAndClear([name], () => save(name.value.trim())),
   });
   paint();
-  const { closed } = openDialog({
+  openDialog({
     title: () => t('manage_title'),
     class: 'business-manager',
     body: [list, add.form, move.node],
   });
-  // the owner was asked
-  void closed.then(() => [add, ...renames].forEach(({ kept }) => kept!.end()));
 }
 
 /** They are the account's, whichever business is open. */
@@ -92,10 +90,11 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
   const [agent, target] = [h('select'), h('select')];
   const hint = h('p.panel-hint');
   const done = h('p.panel-hint', { role: 'status' });
-  const { form } = panelForm({
+  const { form, kept } = panelForm({
     className: 'business-move',
     fields: [labelled(() => t('manage_agent'), agent), labelled(() => t('manage_target'), target)],
     submit: () => t('manage_move'),
+    keeps: { ...copyAt(`move from ${businesses.selected}`), fields: { agent, target } },
     check: () => !agent.value && [agent, () => t('manage_needs_agent')],
     async send() {
       const here = stillHere('business');
@@ -120,6 +119,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
       target,
       others.map((one) => ({ id: one.id, name: businessDisplayName(one) })),
     );
+    kept!.over({ agent: '', target: others[0]?.id ?? '' });
     form.hidden = !agents.length || !others.length;
     const key = !others.length
       ? 'manage_needs_second'
@@ -129,7 +129,7 @@ function moveForm(onMoved: ManagerOptions['onMoved']) {
     fill(hint, () => t(key, { business: isolated(businessDisplayName(open)) }));
   }
   const heading = h('h3', () => t('manage_move_title'));
-  return { node: h('section', heading, hint, form, done), paint };
+  return { node: h('section', heading, hint, form, done), paint, kept };
 }
 
 /** What was chosen stays chosen while it is offered. */

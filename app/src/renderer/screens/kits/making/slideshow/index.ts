@@ -15,7 +15,6 @@ export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
   const maker = openMaker(ctx);
   const result = resultView(maker);
   box.classList.add('slideshows');
-  box.dataset.kept = '';
   const told = toldLine(
     ctx,
     () => ({ text: maker.state.error, isTrouble: true }),

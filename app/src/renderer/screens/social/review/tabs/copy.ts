@@ -128,7 +128,7 @@ export const copyTab: OpenTab = (_, review) => {
   caption.firstElementChild?.append(' ', length);
   const node: HTMLElement = h(
     '.ns-stack',
-    { dataset: { kept: '' } },
+
     networks,
     line,
     labelled(t('copy.hook'), inputs.hook),

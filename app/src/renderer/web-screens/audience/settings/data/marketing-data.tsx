@@ -152,7 +152,7 @@ function Fields({ stored, onStored, contact, setContact, busy, run }: FieldsProp
 
   return (
     <>
-      <div className="aud-form" data-kept="">
+      <div className="aud-form">
         <KeptLine copy={copy} />
         <Definitions held={held} onChange={edit} />
       </div>
@@ -297,7 +297,7 @@ function OneContact({ held, contact, setContact, busy, run }: ContactProps & { c
       }),
     );
   return (
-    <div className="aud-form" data-kept="">
+    <div className="aud-form">
       <KeptLine copy={copy} />
       <HeldFields while={busy}>
         <strong>

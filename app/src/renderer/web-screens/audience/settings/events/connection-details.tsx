@@ -138,7 +138,7 @@ export function ConnectionDetails(props: Props) {
         {say('Rotate secret (invalidates the previous one)')}
       </button>
       <KeptLine copy={copy} />
-      <details className="aud-fields" data-kept="">
+      <details className="aud-fields">
         <summary>{say('Advanced step configuration')}</summary>
         <p className="ns-faint">
           {say(

@@ -102,7 +102,7 @@ export default function EventConnections() {
         )}
       </Loaded>
       {!open ? (
-        <div className="aud-form" data-kept="">
+        <div className="aud-form">
           <NewConnection
             form={form}
             onChange={(next) => {

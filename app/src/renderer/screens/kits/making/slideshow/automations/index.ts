@@ -22,7 +22,6 @@ export async function mountAutomations(box: HTMLElement, ctx: MakingContext) {
     form.focus({ preventScroll: true });
   }
   box.classList.add('slideshows', 'automations');
-  box.dataset.kept = '';
   const saved = savedView(planner, toForm);
   const { state } = planner;
   const told = toldLine(

@@ -1,0 +1,64 @@
+import { useState } from 'react';
+import '../../../controls/kept-line.css';
+import { copiesIn } from '../../../controls/working-copy.ts';
+import { t } from '../../../words/lookup.ts';
+import { Own, useOneAction } from '../../kit/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
+import { useAudience } from '../audience.ts';
+import { isEditable, readCampaign } from './campaign-records.ts';
+
+/** What was changed in planned sends that have left, or were taken back, before it was saved. A new one can begin with it. */
+export function LateChanges() {
+  const { say } = useI18n();
+  const { api, compose } = useAudience();
+  const { copyOf } = useScreen();
+  const [copies] = useState(() =>
+    copiesIn<object>(
+      (id) => copyOf('planned send', id),
+      () => {},
+    ),
+  );
+  // what stands below an id is of a part of that send
+  const [ids, setIds] = useState(() => copies.ids().filter((id) => !id.includes('/')));
+  const { busy, error, run } = useOneAction();
+  const { data: sends = [] } = useRead(`late changes ${ids.join()}`, async () => {
+    const all = await Promise.all(ids.map((id) => api.sends.fieldsOf(id).catch(() => undefined)));
+    return all.filter((initial) => initial !== undefined).filter((one) => !isEditable(readCampaign(one)));
+  });
+
+  function end(id: string) {
+    copies.delete(id);
+    setIds(ids.filter((one) => one !== id));
+  }
+  const beginAnew = (initial: Record<string, unknown>) =>
+    run(async () => {
+      const { id, channel } = readCampaign(initial);
+      if (await compose({ channel, initial, changes: copies.get(id), from: 'scheduled' })) end(id);
+    });
+
+  return (
+    <>
+      {sends.map((initial) => {
+        const { id, name } = readCampaign(initial);
+        return (
+          <p key={id} className="kept-line" role="status">
+            <span>
+              <Own text={name} /> · {t('copy_here')}
+            </span>
+            <button type="button" disabled={busy} onClick={() => beginAnew(initial)}>
+              {say('Duplicate send')}
+            </button>
+            <button type="button" className="ghost" onClick={() => end(id)}>
+              {t('typed_discard')}
+            </button>
+          </p>
+        );
+      })}
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
