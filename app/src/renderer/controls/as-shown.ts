@@ -35,15 +35,17 @@ function markOthers(box: HTMLElement, texts: string[]) {
   }
 }
 
-/** The parts that hold text themselves, and fields by their value. */
+/** The parts that hold text themselves, fields by their value, and pictures by their address. */
 function textsIn(box: HTMLElement): [HTMLElement, string][] {
   return [...box.querySelectorAll<HTMLElement>('*')].flatMap((part) => {
     const own = part.matches('input, select, textarea')
       ? (part as HTMLInputElement).value
-      : [...part.childNodes]
-          .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
-          .join('')
-          .trim();
+      : part instanceof HTMLImageElement
+        ? part.src
+        : [...part.childNodes]
+            .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
+            .join('')
+            .trim();
     return own ? [[part, own]] : [];
   });
 }

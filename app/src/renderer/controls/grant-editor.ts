@@ -12,6 +12,8 @@ interface Grants {
   agents: { id: string; name?: string }[];
   /** Ids that `agents` lacks, such as those of another business, stay in every set that is sent. */
   granted: readonly string[];
+  /** Who has it now, asked before each save: what was changed elsewhere meanwhile stays. */
+  now?(): Promise<readonly string[] | undefined>;
   /** Gets the whole new set, and the one change that made it. */
   save(agentIds: string[], agentId: string, isWanted: boolean): Promise<unknown>;
   /** For a save that may leave another set than it was given, also when it fails: asked after each. */
@@ -25,13 +27,13 @@ export interface GrantEditor {
 }
 
 /** Saves wait for each other, and each starts from the last that went through: a right taken away never comes back. */
-export function grantEditor({ agents, granted, save, held }: Grants): GrantEditor {
+export function grantEditor({ agents, granted, now, save, held }: Grants): GrantEditor {
   let inForce = granted;
   let lastSave: Promise<unknown> = Promise.resolve();
 
   function change(agentId: string, isWanted: boolean) {
     const saved = lastSave.then(async () => {
-      const others = inForce.filter((id) => id !== agentId);
+      const others = ((await now?.()) ?? inForce).filter((id) => id !== agentId);
       const next = isWanted ? [...others, agentId] : others;
       try {
         await save(next, agentId, isWanted);

@@ -7,28 +7,44 @@ import { t } from '../words/lookup.ts';
 import { openDialog } from './open-dialog.ts';
 import type { WorkingCopy } from './working-copy.ts';
 
-type Copy<Value extends object> = Pick<
-  WorkingCopy<Value>,
-  'over' | 'change' | 'clashes' | 'keepMine' | 'send' | 'saved'
->;
+/** What is laid over the record. A working copy does, and so does a text with rules of its own. */
+type Changes<Value extends object> = Pick<WorkingCopy<Value>, 'over' | 'change' | 'clashes' | 'keepMine'>;
+type Copy<Value extends object> = Changes<Value> & Pick<WorkingCopy<Value>, 'send' | 'saved'>;
 
-interface Save<Value extends object, Saved> {
+interface Reading<Value extends object> {
   /** The record as the platform has it now, in the shape of the working copy. */
   read(): Promise<Value>;
-  /** Sends all of it. */
-  write(value: Value): Promise<Saved>;
-  /** What the owner calls a field, and what stands in it, where that is more than its text. */
+  /** What the owner calls a field, and what stands in it, where that is more than a text, a tick or a list of them. */
   nameOf(field: string): string;
   sayValue?(field: string, value: unknown): string;
   /** The screen's `signal`. */
   signal?: AbortSignal;
 }
 
+interface Save<Value extends object, Saved> extends Reading<Value> {
+  /** Sends all of it. */
+  write(value: Value): Promise<Saved>;
+}
+
 /** Answers what `write` did; nothing when the owner goes on editing. A failure of either call is the caller's to say. */
 export async function saveOver<Value extends object, Saved>(
   copy: Copy<Value>,
-  { read, write, ...question }: Save<Value, Saved>,
+  { write, ...reading }: Save<Value, Saved>,
 ): Promise<{ value: Value; saved: Saved } | undefined> {
+  const value = await laidOver(copy, reading);
+  if (!value) return undefined;
+  return copy.send(async () => {
+    const saved = await write(value);
+    copy.saved(value);
+    return { value, saved };
+  });
+}
+
+/** What is to be saved, for a save with more steps before it; nothing when the owner goes on editing. */
+export async function laidOver<Value extends object>(
+  copy: Changes<Value>,
+  { read, ...question }: Reading<Value>,
+): Promise<Value | undefined> {
   const now = await read();
   let value = copy.over(now);
   const clashes = copy.clashes();
@@ -42,14 +58,10 @@ export async function saveOver<Value extends object, Saved>(
     }
     copy.keepMine();
   }
-  return copy.send(async () => {
-    const saved = await write(value);
-    copy.saved(value);
-    return { value, saved };
-  });
+  return value;
 }
 
-type Question = Pick<Save<object, unknown>, 'nameOf' | 'sayValue' | 'signal'>;
+type Question = Pick<Reading<object>, 'nameOf' | 'sayValue' | 'signal'>;
 
 async function askWhose<Value extends object>(
   fields: string[],
@@ -103,5 +115,14 @@ async function askWhose<Value extends object>(
   return dialog.node.returnValue as '' | 'theirs' | 'mine';
 }
 
-const plain = (value: unknown) =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+function plain(value: unknown): string {
+  if (typeof value === 'boolean') return value ? '✓' : '–';
+  if (typeof value === 'object')
+    return (
+      Object.values(value ?? {})
+        .map(plain)
+        .filter(Boolean)
+        .join(', ') || '–'
+    );
+  return String(value ?? '');
+}

@@ -43,18 +43,17 @@ function accountGrants(instanceId: string) {
   const notEnabled = h('p.connector-note.bad', { role: 'alert' });
 
   function paint({ agent_ids: granted = [] }: InstanceGrants) {
-    /** Laid over what the platform holds now: who was taken off elsewhere meanwhile doesn't come back. */
-    async function save(_all: string[], agentId: string, isWanted: boolean) {
+    async function now() {
       fill(notEnabled);
-      const { agent_ids: now = granted } = await own.instanceGrants(instanceId);
-      const others = now.filter((id) => id !== agentId);
-      const sent = isWanted ? [...others, agentId] : others;
+      return (await own.instanceGrants(instanceId)).agent_ids;
+    }
+    async function save(sent: string[]) {
       const { agent_ids, capability_enabled_for: enabled } = await own.setInstanceGrants(instanceId, sent);
       granted = Array.isArray(agent_ids) ? agent_ids : sent;
       if (Array.isArray(enabled) && granted.some((id) => !enabled.includes(id)))
         fill(notEnabled, () => `${t('connect_failed')}: ${t('grant_not_enabled')}`);
     }
-    fill(switches, grantEditor({ agents: everyAgent(), granted, save, held: () => granted }).node);
+    fill(switches, grantEditor({ agents: everyAgent(), granted, now, save, held: () => granted }).node);
   }
 
   const reading = panelRead({

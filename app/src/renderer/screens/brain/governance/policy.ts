@@ -61,7 +61,6 @@ export function openPolicy({ ctx, box, routes, attempt }: Brain, notebook: strin
               min_confidence: Number(now.certainty) || 0.75,
             }),
           nameOf: (field) => t(LABELS[field as keyof typeof LABELS]),
-          sayValue: (_, value) => (typeof value === 'boolean' ? (value ? '✓' : '–') : String(value)),
           signal: ctx.signal,
         });
         if (!saved) return;
