@@ -6,12 +6,33 @@ import { asRecord, fill, h } from '../host/index.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { driveWhy } from './drive-refusals.ts';
-import { firstOf, readFolders, type DriveView, type Folder } from './drive-scope.ts';
+import {
+  firstOf,
+  readFolders,
+  scopeText,
+  type DriveScope,
+  type DriveView,
+  type Folder,
+} from './drive-scope.ts';
+import { saveOver } from '../../controls/save-over.ts';
+import type { Values } from '../../controls/kept-fields.ts';
 import type { Tab } from './frame.ts';
 import { openSaving, Unready } from './parts.ts';
 import { t } from './words.ts';
 
-export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved: () => unknown) {
+interface Around {
+  /** What the view covers by now. */
+  latest(): Promise<DriveScope | undefined>;
+  onSaved(): unknown;
+}
+
+/** Whichever was ticked first. */
+const inOrder = ({ isWhole, folders }: DriveScope): DriveScope => ({
+  isWhole,
+  folders: folders.toSorted((one, other) => (one.id < other.id ? -1 : 1)),
+});
+
+export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest, onSaved }: Around) {
   const { ctx } = tab;
   const chosen = new Map(scope.folders.map((folder) => [folder.id, folder]));
   let path: Folder[] = [{ id: '', name: t('driveInstances.myDrive') }];
@@ -27,6 +48,18 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
     for (const box of list.querySelectorAll('input')) box.checked = false;
     paintSummary();
   }
+
+  const covered = {
+    get: () => inOrder({ isWhole: whole.checked, folders: [...chosen.values()] }),
+    set(wanted: unknown) {
+      const { isWhole, folders } = wanted as DriveScope;
+      whole.checked = isWhole;
+      chosen.clear();
+      for (const folder of folders) chosen.set(folder.id, folder);
+      for (const box of list.querySelectorAll('input')) box.checked = chosen.has(box.value);
+      paintSummary();
+    },
+  };
 
   function paintSummary() {
     const names = [...chosen.values()].map((folder) => folder.name);
@@ -70,29 +103,28 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, onSaved:
     return h('.ns-row', h('label.list-row.ns-grow', box, h('bdi', folder.name)), into);
   }
 
-  /** In whichever order they were ticked. */
-  const folders = {
-    get: () => [...chosen.values()].sort((one, other) => (one.id < other.id ? -1 : 1)),
-    set(next: unknown) {
-      chosen.clear();
-      for (const folder of next as Folder[]) chosen.set(folder.id, folder);
-      for (const box of list.querySelectorAll('input')) box.checked = chosen.has(box.value);
-      paintSummary();
-    },
-  };
-  const { submit } = openSaving(tab, {
+  const { submit, kept } = openSaving(tab, {
     title: t('driveInstances.foldersFor', { name: isolated(name) }),
     body: [h('label.list-row', whole, t('driveInstances.wholeDriveNoLimit')), trail, list, summary],
     async save() {
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
-      const folders = whole.checked ? [] : [...chosen.values()];
-      await ctx.api('PUT', route`/api/connections/instances/${id}`, {
-        scope: { all_drive: whole.checked, folders },
+      const saved = await saveOver<Values, unknown>(kept, {
+        read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
+        write(now) {
+          const { isWhole, folders } = now.covered as DriveScope;
+          return ctx.api('PUT', route`/api/connections/instances/${id}`, {
+            scope: { all_drive: isWhole, folders: isWhole ? [] : folders },
+          });
+        },
+        nameOf: () => t('driveInstances.chooseFolders'),
+        sayValue: (_, value) => scopeText(value as DriveScope),
+        signal: ctx.signal,
       });
+      return !!saved;
     },
     failed: driveWhy(t('driveInstances.errSaveFolders')),
     onSaved,
-    keeps: { ...ctx.copyOf('connection', `${id}/folders`), fields: { whole, folders } },
+    keeps: { ...ctx.copyOf('connection', `${id}/folders`), fields: { covered } },
   });
   submit.disabled = false;
   paintSummary();

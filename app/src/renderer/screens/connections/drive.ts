@@ -50,16 +50,18 @@ export function driveTab(tab: Tab): TabPane {
     failed: driveWhy(t('googleDriveCard.errLoad')),
   });
 
+  async function readViews() {
+    const answer = await ctx.get('/api/connections/instances?provider=google_drive');
+    const { connected, lane } = asRecord(asRecord(asRecord(answer).providers).google_drive);
+    return {
+      isConnected: connected === true,
+      isPartners: lane === 'composio',
+      all: listIn(answer, 'instances').map(readView),
+    };
+  }
+
   const views = loadedView(ctx, {
-    async load() {
-      const answer = await ctx.get('/api/connections/instances?provider=google_drive');
-      const { connected, lane } = asRecord(asRecord(asRecord(answer).providers).google_drive);
-      return {
-        isConnected: connected === true,
-        isPartners: lane === 'composio',
-        all: listIn(answer, 'instances').map(readView),
-      };
-    },
+    load: readViews,
     paint: ({ isConnected, isPartners, all }) =>
       !isPartners && [
         head(
@@ -164,7 +166,11 @@ export function driveTab(tab: Tab): TabPane {
     );
   }
 
-  const chooseFolders = (view: DriveView) => folderChooser(tab, view, views.reload);
+  const chooseFolders = (view: DriveView) =>
+    folderChooser(tab, view, {
+      latest: async () => (await readViews()).all.find(({ id }) => id === view.id)?.scope,
+      onSaved: views.reload,
+    });
 
   function share({ id, name, scope }: DriveView) {
     openShare(tab, {

@@ -3,6 +3,8 @@ import { route } from '../../../shared/platform-path.ts';
 import { button } from '../../shared/element.ts';
 import { joined } from '../../words/figures.ts';
 import { asNumber, asRecord, asText, badge, fill, h, listIn, loadedView } from '../host/index.ts';
+import type { Values } from '../../controls/kept-fields.ts';
+import { saveOver } from '../../controls/save-over.ts';
 import { field, keptGrants } from '../kits/account/index.ts';
 import { changeGrants } from '../kits/connections/index.ts';
 import type { Tab } from './frame.ts';
@@ -18,6 +20,8 @@ export interface NamedConnection {
 
 interface Editing {
   one?: NamedConnection;
+  /** As the platform has it by now. */
+  latest(id: string): Promise<NamedConnection | undefined>;
   /** The tools of an MCP server have no ad accounts. */
   isMcp: boolean;
   onSaved(): unknown;
@@ -33,11 +37,11 @@ const readAdAccount = (entry: unknown) => {
   };
 };
 
-export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
+export function connectionEditor(tab: Tab, { one, latest, isMcp, onSaved }: Editing) {
   const { ctx, pools } = tab;
   const name = h('input', {
     dir: 'auto',
-    value: one?.name === 'Facebook' ? '' : (one?.name ?? ''),
+    value: one ? fieldsOf(one).name : '',
     placeholder: t('facebookCard.namePlaceholder'),
   });
   const covered = new Set(one?.adAccounts);
@@ -80,11 +84,32 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     return { node: view.node, fields: picker.fields, save };
   }
 
+  /** What a colleague has taken from it meanwhile stays taken. */
+  async function saveChanges(own: string) {
+    let now = one;
+    return saveOver<Values, unknown>(kept, {
+      async read(): Promise<Values> {
+        now = (await latest(own)) ?? now;
+        return now ? fieldsOf(now) : {};
+      },
+      write(value) {
+        const label = String(value.name).trim() || 'Facebook';
+        const isKept = isMcp || isNone(); // the form shows what is to be saved
+        const scope = isKept ? (now?.scope ?? {}) : { ad_account_ids: [...covered] };
+        return ctx.api('PUT', route`/api/connections/instances/${own}`, { label, scope });
+      },
+      nameOf: (key) => t(key === 'name' ? 'facebookCard.name' : 'facebookCard.accountsAndAgents'),
+      sayValue: (key, value) => (key === 'name' ? String(value) : accounts!.say(value)),
+      signal: ctx.signal,
+    });
+  }
+
   async function save() {
-    const scope = isMcp || isNone() ? (one?.scope ?? {}) : { ad_account_ids: [...covered] };
-    const label = name.value.trim() || 'Facebook';
-    if (id) await ctx.api('PUT', route`/api/connections/instances/${id}`, { label, scope });
-    else {
+    if (id) {
+      if (!(await saveChanges(id))) return false;
+    } else {
+      const scope = isMcp ? {} : { ad_account_ids: [...covered] };
+      const label = name.value.trim() || 'Facebook';
       const made = asRecord(
         await ctx.api('POST', '/api/connections/instances', { provider: 'facebook', label, scope }),
       );
@@ -97,6 +122,7 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
       void onSaved(); // all but the sharing was saved, and shows also if the owner leaves it at that
       throw failure;
     }
+    return true;
   }
 
   const { submit, kept } = openSaving(tab, {
@@ -117,6 +143,12 @@ export function connectionEditor(tab: Tab, { one, isMcp, onSaved }: Editing) {
     onSaved,
   });
 }
+
+/** As the form has them: without the usual name, and one that covers no account covers all. */
+const fieldsOf = ({ name, adAccounts }: NamedConnection) => ({
+  name: name === 'Facebook' ? '' : name,
+  accounts: adAccounts.length ? adAccounts.toSorted() : 'all',
+});
 
 interface Cover {
   covered: Set<string>;
@@ -177,7 +209,7 @@ function adAccountChoice(
       h('span.meta', h('span.name', h('bdi', name)), h('span.sub', h('bdi', joined(id, currency)))),
       state,
     );
-    return { id, text: `${name.toLowerCase()}\n${id}`, row, box };
+    return { id, name, text: `${name.toLowerCase()}\n${id}`, row, box };
   }
 
   function narrow() {
@@ -226,5 +258,8 @@ function adAccountChoice(
     view.node,
     noneHint,
   );
-  return { node, field: { get: () => (cover.isAll ? 'all' : [...covered].sort()), set } };
+  const nameOf = (id: string) => rows.find((row) => row.id === id)?.name ?? id;
+  const say = (ids: unknown) =>
+    Array.isArray(ids) ? ids.map(nameOf).join(', ') || '–' : t('facebookCard.allAdAccounts');
+  return { node, say, field: { get: () => (cover.isAll ? 'all' : [...covered].sort()), set } };
 }

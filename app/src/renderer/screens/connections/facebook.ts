@@ -50,9 +50,10 @@ export function facebookTab(tab: Tab): TabPane {
   const advanced = connectForms({ ctx, say, send: call });
   const tokenUpdate = updateForm({ ctx, say, send: call });
 
+  const read = async () => readState(await ctx.get('/api/connections/instances?provider=facebook'));
   const view = loadedView(ctx, {
     key: 'facebook',
-    load: async () => readState(await ctx.get('/api/connections/instances?provider=facebook')),
+    load: read,
     paint: (state, remembered) =>
       h(
         '.ns-stack.conn-wide-gaps',
@@ -113,7 +114,10 @@ export function facebookTab(tab: Tab): TabPane {
 
   function namedConnections({ connections, isMcp }: ReturnType<typeof readState>, isOld: boolean) {
     const edit = (one?: NamedConnection): void =>
-      connectionEditor(tab, { one, isMcp, onSaved: () => view.reload() });
+      connectionEditor(tab, {
+        ...{ one, isMcp, onSaved: () => view.reload() },
+        latest: async (id) => (await read()).connections.find((known) => known.id === id),
+      });
     return h(
       'section',
       head(

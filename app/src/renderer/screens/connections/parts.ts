@@ -75,6 +75,7 @@ export function openShare(tab: Tab, { id, title, hint, withApps = false, failed,
 interface Saving {
   title: string;
   body: Child;
+  /** Answers false when the owner goes on editing. */
   save(): Promise<unknown>;
   /** Replaces a failure that names no reason. */
   failed: Fallback;
@@ -100,7 +101,7 @@ export function openSaving({ ctx }: Tab, { title, body, save, failed, onSaved, k
   async function send() {
     status(line);
     try {
-      await save();
+      if ((await save()) === false) return;
       sheet.close();
       await onSaved?.();
     } catch (failure) {

@@ -14,6 +14,9 @@ import { t } from './words.ts';
 /** One text serves as a step's name and as what the agent is told. */
 export const stepOf = (text: string) => ({ title: text.trim(), instructions: text.trim() });
 
+const inOrder = ({ steps = [] }: Pick<Flow, 'steps'>) =>
+  steps.toSorted((one, other) => (one.idx ?? 0) - (other.idx ?? 0));
+
 export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Flow> {
   const own = qv2Here();
   let steps: FlowStep[] = [];
@@ -47,10 +50,11 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
     ),
   );
 
-  /** Moves wait for each other: each sends the whole order, and would undo one that is under way. */
+  /** Moves wait for each other: each sends the whole order, with the steps that agents have added by then. */
   function reorderStep(stepId: string, delta: number) {
     const moved = lastMove.then(async () => {
-      const ids = steps.map(({ id }) => id);
+      const now = (await own.listFlows()).flows?.find(({ id }) => id === flow.id);
+      const ids = (now ? inOrder(now) : steps).map(({ id }) => id);
       const from = ids.indexOf(stepId);
       if (from < 0 || !ids[from + delta]) return;
       await own.reorderFlowSteps(flow.id, ids.toSpliced(from, 1).toSpliced(from + delta, 0, stepId));
@@ -105,7 +109,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
       standing: () => joined(runStatusText(status), `${progress ?? 0}%`),
       about: startOf(objective, 200),
     });
-    steps = (listed ?? []).toSorted((one, other) => (one.idx ?? 0) - (other.idx ?? 0));
+    steps = inOrder({ steps: listed });
     rows.show(steps);
   }
   return { row, update };

@@ -13,6 +13,8 @@ import { t } from './words.ts';
 
 /** Whose goals these are. Only an agent's can be run and removed. */
 export interface GoalLayer {
+  /** As the platform has them by now: agents move them too. */
+  read(): Promise<Goal[]>;
   create(goal: Written<Goal>): Promise<unknown>;
   change(id: string, patch: Written<Goal>): Promise<unknown>;
   run?(id: string): Promise<unknown>;
@@ -24,7 +26,7 @@ const withinBar = (percent: number) => Math.min(100, Math.max(0, percent));
 
 export function goalCard(
   goal: Goal,
-  { change, run, remove }: GoalLayer,
+  { read, change, run, remove }: GoalLayer,
   readAgain: () => Promise<void>,
 ): LiveRow<Goal> {
   const bar = meter(() => t('goal_progress'));
@@ -32,10 +34,10 @@ export function goalCard(
 
   let lastChange: Promise<unknown> = Promise.resolve();
 
-  /** One after the other: a step begins where the one before it ended. */
-  function send(patch: () => Written<Goal>) {
+  /** One after the other: a step begins where the one before it ended, or where somebody else has left the goal. */
+  function send(patch: () => Promise<Written<Goal>>) {
     const sent = lastChange.then(async () => {
-      const changes = patch();
+      const changes = await patch();
       await change(goal.id, changes);
       goal = { ...goal, ...changes }; // also when the reading fails
     });
@@ -43,7 +45,10 @@ export function goalCard(
     return sent.then(readAgain);
   }
   function step(text: string, points: number) {
-    const patch = () => ({ progress: withinBar(progressOf(goal) + points) });
+    async function patch() {
+      const now = (await read()).find(({ id }) => id === goal.id) ?? goal;
+      return { progress: withinBar(progressOf(now) + points) };
+    }
     const button = actionButton('', text, () => send(patch));
     button.dir = 'ltr';
     return button;
@@ -53,7 +58,7 @@ export function goalCard(
   const finish = actionButton(
     '',
     () => t('mark_done'),
-    () => send(() => ({ status: 'done' })),
+    () => send(async () => ({ status: 'done' })),
   );
   const runNow = run && runNowButton(() => run(goal.id));
   actions.append(step('-10%', -10), forward);

@@ -57,11 +57,13 @@ function showGoals() {
 }
 
 const companyLayer = (ours: BusinessCalls): GoalLayer => ({
+  read: async () => (await ours.listOrgGoals()).goals ?? [],
   create: (goal) => ours.createOrgGoal(goal),
   change: (id, patch) => ours.updateOrgGoal(id, patch),
 });
 
 const agentLayer = (ours: BusinessCalls, agentId: string): GoalLayer => ({
+  read: async () => (await ours.listAgentGoals(agentId)).goals ?? [],
   create: (goal) => ours.createAgentGoal(agentId, goal),
   change: (id, patch) => ours.updateAgentGoal(agentId, id, patch),
   run: (id) => ours.runAgentGoal(agentId, id),

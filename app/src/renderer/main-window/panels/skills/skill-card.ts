@@ -47,6 +47,7 @@ export function skillCard(
     sharing = grantEditor({
       agents: state.roster.agents.map(({ agent }) => agent),
       granted: skill.granted_agent_ids ?? [],
+      now: async () => (await own.listSkills()).skills?.find(({ id }) => id === skill.id)?.granted_agent_ids,
       async save(agentIds) {
         await own.setSkillGrants(skill.id, agentIds);
         // overtakes a reading that began before the save, and would bring the old set back

@@ -1,7 +1,9 @@
-import type { Budget, BudgetScope } from '../../../../shared/records/panel.ts';
+import type { Budget, Budgets, BudgetScope } from '../../../../shared/records/panel.ts';
+import type { Values } from '../../../controls/kept-fields.ts';
 import { meter } from '../../../controls/meter.ts';
 import { actionButton, panelCard } from '../../../controls/panel-card.ts';
 import { panelForm } from '../../../controls/panel-form.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { h, type Props } from '../../../shared/h.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
@@ -18,6 +20,12 @@ export interface Budgeted {
   warnAt: number;
 }
 
+/** What the platform says of one of them. */
+const useOf = ({ businesses, agents }: Budgets, scope: BudgetScope, id: string) =>
+  (scope === 'business' ? businesses : agents)?.find((one) => one.id === id);
+
+const capOf = (use?: Budget) => ({ cap: String(use?.limit ?? '') });
+
 /** So that a cap with nothing spent still shows. */
 const LEAST_FILL = 2;
 
@@ -29,21 +37,33 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     ariaLabel: () => t('budget_field', { name }),
   });
 
-  /** 0 removes the cap. Both buttons rest meanwhile. */
-  async function setCap(credits: number, other: HTMLElement) {
+  /** Both buttons rest meanwhile. */
+  async function change(act: () => Promise<unknown>, other: HTMLElement) {
     other.ariaDisabled = 'true';
     try {
-      await own.budgetSet(scope, id, credits);
-      if (!credits) kept!.end();
+      if (!(await act())) return false;
       await readAgain();
+      return true;
     } finally {
       other.ariaDisabled = null;
     }
   }
+  async function removeCap() {
+    await own.budgetSet(scope, id, 0);
+    kept!.end();
+    return true;
+  }
+  /** One that a colleague has changed meanwhile isn't replaced unseen. */
+  const saveCap = () =>
+    saveOver<Values, unknown>(kept!, {
+      read: async () => capOf(useOf(await own.budgets(), scope, id)),
+      write: () => own.budgetSet(scope, id, cap.typed()),
+      nameOf: () => name,
+    });
   const clear: HTMLElement = actionButton(
     'ghost',
     () => t('budget_clear'),
-    () => setCap(0, go),
+    () => change(removeCap, go),
   );
   const { form, go, actions, kept } = panelForm({
     className: 'budget-form',
@@ -51,7 +71,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     submit: () => t('budget_save'),
     keeps: { ...panelCopy('budgets_title', 'budget', `${scope} ${id}`), fields: { cap: cap.field } },
     check: () => !(cap.typed() > 0) && [cap.field, () => t('budget_range')],
-    send: () => setCap(cap.typed(), clear),
+    send: () => change(saveCap, clear),
   });
   actions.append(clear);
   const { row, show } = panelCard(bar.element, form);
@@ -72,7 +92,7 @@ export function budgetRow({ scope, id, name }: Budgeted, readAgain: () => Promis
     bar.element.dataset.level = percent === 100 ? 'full' : percent >= warnAt ? 'warning' : 'fine';
     if (!use && clear === document.activeElement) cap.field.focus({ preventScroll: true });
     bar.element.hidden = clear.hidden = !use;
-    kept!.over({ cap: String(use?.limit ?? '') });
+    kept!.over(capOf(use));
   }
   return { row, update };
 }

@@ -26,10 +26,16 @@ export async function changeGrants(
   changes: Partial<GrantChanges>,
   of?: Shared,
 ): Promise<Grants> {
-  const grants = await readGrants(ctx, id, of);
+  const grants = grantsOver(await readGrants(ctx, id, of), changes);
+  await ctx.api('PUT', grantsRoute(id, of), { agent_ids: [...grants.agents], app_ids: [...grants.apps] });
+  return grants;
+}
+
+/** What the owner has changed, over what is in force now. */
+function grantsOver(now: Grants, changes: Partial<GrantChanges>): Grants {
+  const grants = { agents: new Set(now.agents), apps: new Set(now.apps) };
   for (const kind of ['agents', 'apps'] as const)
     for (const [one, isShared] of changes[kind] ?? []) grants[kind][isShared ? 'add' : 'delete'](one);
-  await ctx.api('PUT', grantsRoute(id, of), { agent_ids: [...grants.agents], app_ids: [...grants.apps] });
   return grants;
 }
 
