@@ -36,7 +36,11 @@ function open(routes: object, memory = new Map<string, object>()) {
     whenOutdated() {},
   };
   const state = { show: showOf('first'), brief: newBrief(), error: '' };
-  const maker = { ctx, routes, state, paint() {}, say() {}, loadHistory: vi.fn(), onShow: shown.add };
+  const maker = {
+    ...{ ctx, state, paint() {}, say() {}, loadHistory: vi.fn(), onShow: shown.add },
+    routes: { historyItem: async () => state.show, ...routes },
+    isAsSeen: async () => true,
+  };
   function present(id: string) {
     state.show = showOf(id);
     shown.tell(state.show);
@@ -76,6 +80,7 @@ test('one thing at a time, and its answer stays with its own slideshow', async (
   void edits.rewrite(slide!);
   present('second');
   edits.wish(slide!, 'Of the second');
+  await vi.waitFor(() => expect(rewrite).toHaveBeenCalled());
   answer({ slide: { ...slide, text: 'Changed' } });
   await done;
   expect(rewrite).toHaveBeenCalledTimes(1);
@@ -156,7 +161,7 @@ test('accounts on Instagram are chosen once, and none is a choice too', async ()
 
 test('what was wished meanwhile stays, beside the slide that it was written for', async () => {
   let answer = (_: object) => {};
-  const rewrite = () => new Promise<object>((told) => (answer = told));
+  const rewrite = vi.fn(() => new Promise<object>((told) => (answer = told)));
   const insert = async ({ slides }: Slideshow) => ({ slides: [...slides, slides[0]] });
   const { maker, state } = open({ rewrite, insert });
   const edits = editing(maker);
@@ -165,6 +170,7 @@ test('what was wished meanwhile stays, beside the slide that it was written for'
   const done = edits.rewrite(one!);
   edits.wish(one!, 'And funnier');
   edits.wish(two!, 'Name the price');
+  await vi.waitFor(() => expect(rewrite).toHaveBeenCalled());
   answer({ slide: one });
   await done;
   await edits.insert(state, two!, 'before', '');
@@ -188,6 +194,7 @@ test('pictures that are being made are ordered once, also by who left and found 
   const edits = editing(next.maker);
   expect(edits.state.busy).toBe('render');
   await edits.render();
+  await vi.waitFor(() => expect(render).toHaveBeenCalled());
   answer(first.state.show.slides);
   await done;
   expect(render).toHaveBeenCalledTimes(1);

@@ -1,10 +1,11 @@
 // What is changed on the slideshow that is shown: its texts, its pictures and its slides. One thing at a time, and each
 // answer belongs to the slideshow that it was asked for, whichever is shown by then.
-import { copiesIn } from '../../../../controls/working-copy.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
+import { copiesIn, openCopy } from '../../../../controls/working-copy.ts';
 import { openOrder } from '../../../host/index.ts';
 import type { Maker } from './maker.ts';
 import type { Slide, Slideshow } from './records.ts';
-import { failureWords } from './words.ts';
+import { failureWords, t } from './words.ts';
 
 export type Editing = ReturnType<typeof editing>;
 
@@ -17,6 +18,17 @@ interface Begun {
 
 /** In the place of a slide's index. */
 const ALL = 0;
+/** Changed here, and not with what the platform has saved. */
+const unsaved = new WeakSet<Slideshow>();
+
+/** Where a slide stands by now: others may have joined before it. */
+const sameSlide = ({ index, text, subtext }: Slide, all: Slide[]): Slide => {
+  const isSame = (one: Slide) => one.text === text && one.subtext === subtext;
+  const there = all.find((one) => one.index === index);
+  const found = there && isSame(there) ? there : (all.find(isSame) ?? there);
+  if (!found) throw Object.assign(new Error('slide not found'), { status: 404 });
+  return found;
+};
 
 export function editing(maker: Maker) {
   const { routes } = maker;
@@ -71,25 +83,54 @@ export function editing(maker: Maker) {
     if (!show || order.isUnderWay()) return;
     state.busy = on;
     maker.say('');
+    const done = async () => {
+      // what is paid for is made of the slides that the owner sees
+      if (on === 'save' || !show.historyId || unsaved.has(show) || (await maker.isAsSeen(show)))
+        return act(show);
+      maker.say(t('seen_changed'));
+    };
     await order.place(() =>
-      act(show).finally(() => {
+      done().finally(() => {
         state.busy = undefined;
         keep();
       }),
     );
   }
 
-  /** Also before anything is made of the text. */
-  async function saveOpen(show: Slideshow) {
+  /** Also before anything is made of the text. Answers false when the owner goes on editing. */
+  async function saveOpen(show: Slideshow): Promise<boolean> {
     const { open } = state;
-    if (!open) return;
-    show.slides = (await routes.writeSlide(show, open.slide, open.text, open.subtext)) ?? show.slides;
+    if (!open) return true;
+    const textsOf = ({ text, subtext }: Pick<Slide, 'text' | 'subtext'>) => ({ text, subtext });
+    const place = { ...host.copyOf('slides', `${show.historyId}/text`), isRecord: false };
+    const copy = openCopy(place, textsOf(open.slide));
+    copy.change(textsOf(open));
+    let { slide } = open;
+    try {
+      const saved = await saveOver(copy, {
+        async read() {
+          slide = sameSlide(slide, (await routes.historyItem(show.historyId)).slides);
+          return textsOf(slide);
+        },
+        write: ({ text, subtext }) => routes.writeSlide(show, slide, text, subtext),
+        nameOf: (field) => t(field === 'text' ? 'cr_gr_sx_text' : 'cr_gr_sx_subtext'),
+        signal: host.signal,
+      });
+      if (!saved) return false;
+      show.slides = saved.saved ?? show.slides;
+    } finally {
+      copy.end(); // the slideshow has its own
+      copy.leave();
+    }
     if (state.open === open) state.open = undefined;
+    return true;
   }
-  const replace = (show: Slideshow, changed: Slide) =>
-    (show.slides = show.slides.map((one) => (one.index === changed.index ? changed : one)));
+  function replace(show: Slideshow, changed: Slide, isSaved: boolean) {
+    show.slides = show.slides.map((one) => (one.index === changed.index ? changed : one));
+    if (!isSaved) unsaved.add(show);
+  }
 
-  const save = () => work('save', saveOpen);
+  const save = () => work('save', async (show) => void (await saveOpen(show)));
 
   maker.onShow((show) => {
     if (state.of !== show) Object.assign(state, begunOn(show));
@@ -129,7 +170,7 @@ export function editing(maker: Maker) {
     async improve(instruction: string, slide?: Slide): Promise<boolean> {
       let isDone = false;
       await work(slide?.index ?? 'all', async (show) => {
-        await saveOpen(show);
+        if (!(await saveOpen(show))) return;
         const { slides, caption } = await routes.improve(show, slide, instruction);
         show.slides = slides ?? show.slides;
         show.caption = caption || show.caption;
@@ -140,25 +181,26 @@ export function editing(maker: Maker) {
     /** Makes the pictures of a script. */
     render: () =>
       work('render', async (show) => {
-        await saveOpen(show);
+        if (!(await saveOpen(show))) return;
         show.slides = await routes.render(show);
         show.isScript = false;
         return { isSaved: true };
       }),
 
-    rewrite: (slide: Slide) =>
-      work(slide.index, async (show) => {
+    rewrite(slide: Slide) {
+      const note = state.notes.get(slide.index) ?? '';
+      return work(slide.index, async (show) => {
         const { notes } = state;
-        const note = notes.get(slide.index) ?? '';
         const { slide: changed, isSaved } = await routes.rewrite(show, maker.state.brief, slide, note);
-        replace(show, changed);
+        replace(show, changed, isSaved);
         if (notes.get(slide.index) === note) notes.delete(slide.index); // the next wish may be there already
         return { isSaved };
-      }),
+      });
+    },
     redraw: (slide: Slide) =>
       work(slide.index, async (show) => {
         const { slide: changed, isSaved } = await routes.redraw(show, maker.state.brief, slide);
-        replace(show, changed);
+        replace(show, changed, isSaved);
         return { isSaved };
       }),
     /**
@@ -175,6 +217,7 @@ export function editing(maker: Maker) {
       async function add(show: Slideshow) {
         const { slides, isSaved } = await routes.insert(show, asked.brief, anchor, side, note);
         show.slides = slides ?? show.slides;
+        if (!isSaved) unsaved.add(show);
         const at = anchor.index + (side === 'after' ? 1 : 0);
         if (maker.state.show === show)
           state.notes = new Map(

@@ -12,7 +12,7 @@ import { words } from './words.ts';
 export async function mountSlideshows(box: HTMLElement, ctx: MakingContext) {
   await words.load();
   if (!ctx.alive) return;
-  const maker = openMaker(ctx);
+  const maker = openMaker(ctx, box);
   const result = resultView(maker);
   box.classList.add('slideshows');
   const told = toldLine(

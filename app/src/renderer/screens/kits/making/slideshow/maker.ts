@@ -1,4 +1,5 @@
 // What the parts of the slideshow maker share: the brief, the slideshow that is shown, and the saved ones.
+import { isAsShown } from '../../../../controls/as-shown.ts';
 import { endCopies, openCopy } from '../../../../controls/working-copy.ts';
 import { listeners } from '../../../../shared/listeners.ts';
 import { newIn, orFound } from '../../../../shared/unanswered.ts';
@@ -23,7 +24,7 @@ const wordsOf = ({ photos: _, ctaImage: __, ctaImageName: ___, ...words }: Brief
 
 export type Maker = ReturnType<typeof openMaker>;
 
-export function openMaker(ctx: MakingContext) {
+export function openMaker(ctx: MakingContext, box: HTMLElement) {
   const routes = slideshowRoutes(ctx);
   const painters = listeners();
   const shown = listeners<Slideshow>();
@@ -233,10 +234,29 @@ export function openMaker(ctx: MakingContext) {
     paint();
   }
 
+  /** Before it is drawn or published: one that was changed elsewhere is shown as it is now, and nothing leaves yet. */
+  async function isAsSeen(show: Slideshow): Promise<boolean> {
+    const seenIn = (slides: Slide[]) =>
+      slides.map(({ index, text, subtext, url }) => ({ index, text, subtext, url }));
+    let now = show.slides;
+    return isAsShown(box, {
+      seen: seenIn(show.slides),
+      async read() {
+        now = (await routes.historyItem(show.historyId)).slides;
+        return seenIn(now);
+      },
+      show() {
+        show.slides = now;
+        paint();
+      },
+    });
+  }
+
   return {
     ctx,
     routes,
     state,
+    isAsSeen,
     paint,
     keep,
     onPaint: painters.add,

@@ -153,12 +153,17 @@ export function publishing(maker: Maker) {
     working(
       tikTok,
       async () => {
+        await seen(show);
         const { message } = await routes.sendDraft(show.historyId, tikTok.caption.trim());
         loadTikTok().catch(() => {});
         return asText(message) || t('cr_gr_tk_sent');
       },
       show,
     );
+
+  async function seen(show: Slideshow) {
+    if (!(await maker.isAsSeen(show))) throw new Refused(t('seen_changed'));
+  }
 
   async function publishTikTok(show: Slideshow) {
     const scheduledFor = scheduleOf(tikTok.isScheduled, tikTok.time);
@@ -167,6 +172,7 @@ export function publishing(maker: Maker) {
     await working(
       tikTok,
       async () => {
+        await seen(show);
         const answer = await routes.publishTikTok(show.historyId, request);
         const isAccepted = answer.ok === true && !!asText(answer.publish_id);
         const usual = { status: scheduledFor ? 'scheduled' : 'pending', scheduled_for: scheduledFor };
@@ -190,6 +196,7 @@ export function publishing(maker: Maker) {
     await working(
       instagram,
       async () => {
+        await seen(show);
         const { isAccepted, error, targets } = await routes.publishInstagram(
           show.historyId,
           state.chosen,

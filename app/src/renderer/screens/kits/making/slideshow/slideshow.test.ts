@@ -94,7 +94,7 @@ test.each([
     onClose() {},
     post: () => new Promise((resolve) => (arrive = resolve)),
   };
-  const maker = openMaker(ctx as unknown as MakingContext);
+  const maker = openMaker(ctx as unknown as MakingContext, {} as HTMLElement);
   maker.state.brief.goal = 'Sell more rye bread';
   const making = maker.generate({ enhanced: false, scriptOnly: false });
   if (isOpened) await maker.load(readHistoryItem({ id: 'old', history_id: 'old' }), false);

@@ -8,7 +8,7 @@ import {
   toggled,
   varies,
 } from './configuration.ts';
-import { newDraft, whatIsMissing } from './draft.ts';
+import { draftIn, fieldsOf, newDraft, whatIsMissing, writtenIn } from './draft.ts';
 import { outcomesOf, readAutomation, readReadiness, readRun, runStatus } from './records.ts';
 import { intervalOf, minutesOf } from './schedule.ts';
 
@@ -23,6 +23,13 @@ test('only groups with pictures count as something to vary', () => {
   expect(varies({ ...plain, reference_blocks: [group('a'), group()] })).toBe(false);
   const mixed = { ...plain, reference_blocks: [group('a'), group('b')] };
   expect([varies(mixed), choiceCombinations(mixed)]).toEqual([true, 1]);
+});
+
+test('a draft comes back from its working copy as it was', () => {
+  const draft = { ...newDraft('en'), id: 'a', notes: new Map([['n', 'Shorter']]) };
+  const back = draftIn(fieldsOf(draft), 'a');
+  expect(back).toEqual(draft);
+  expect(writtenIn(back)).toBe(writtenIn(draft)); // texts are compared
 });
 
 test('the last value of a choice stays, and a number is not its text', () => {

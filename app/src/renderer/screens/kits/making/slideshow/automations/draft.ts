@@ -57,6 +57,54 @@ export function draftOf(
   };
 }
 
+export type Fields = Record<string, unknown>;
+
+/**
+ * As its working copy has it, which names the automation itself. Each setting is a field of its own: two people may
+ * change two of them.
+ */
+export function fieldsOf({ id: _, notes, configuration, publish, ...draft }: Draft): Fields {
+  const { fixed, choices, reference_blocks, ...made } = configuration;
+  const { sleep_mode, ...published } = publish;
+  const within = (part: string, of: object) =>
+    Object.fromEntries(Object.entries(of).map(([key, value]) => [`${part}/${key}`, value]));
+  return structuredClone({
+    ...{ ...draft, made, reference_blocks, published, sleep_mode },
+    ...{ ...within('fixed', fixed), ...within('choices', choices) },
+    ...within('notes', Object.fromEntries(notes)),
+  });
+}
+
+export function draftIn(fields: Fields, id: string): Draft {
+  const { made, reference_blocks, published, sleep_mode, ...others } = structuredClone(fields);
+  const all = Object.entries(others);
+  const within = (part: string) =>
+    Object.fromEntries(
+      all.flatMap(([key, value]) =>
+        key.startsWith(`${part}/`) ? [[key.slice(part.length + 1), value]] : [],
+      ),
+    );
+  return {
+    ...Object.fromEntries(all.filter(([key]) => !key.includes('/'))),
+    id,
+    notes: new Map(Object.entries(within('notes'))),
+    configuration: {
+      ...(made as object),
+      ...{ fixed: within('fixed'), choices: within('choices'), reference_blocks },
+    },
+    publish: { ...(published as object), sleep_mode },
+  } as Draft;
+}
+
+const CARDS: Record<string, WordKeyOf> = {
+  ...{ every: 'cr_gr_au_s2', unit: 'cr_gr_au_s2', startsNow: 'cr_gr_au_s2' },
+  ...{ verifiedPhone: 'cr_gr_au_s3', otherPhone: 'cr_gr_au_s3' },
+  ...{ destinations: 'cr_gr_au_s4', published: 'cr_gr_au_s4' },
+  ...{ sleep_mode: 'cr_gr_au_s5', timezone: 'cr_gr_au_timezone', name: 'cr_gr_au_name' },
+};
+/** The card of the form in which a field stands. */
+export const cardOf = (field: string) => t(CARDS[field] ?? 'cr_gr_au_s1');
+
 /** What took the owner's time. Notes that are there are saved one by one. */
 export const writtenIn = (draft: Draft) => JSON.stringify([requestOf(draft), draft.note]);
 

@@ -1,5 +1,6 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
-import { endCopies, openCopy } from '../../../../../controls/working-copy.ts';
+import { saveOver } from '../../../../../controls/save-over.ts';
+import { endCopies, isSame, openCopy } from '../../../../../controls/working-copy.ts';
 import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
@@ -10,7 +11,10 @@ import { slideshowRoutes } from '../routes.ts';
 import { t } from '../words.ts';
 import { configurationOf } from './configuration.ts';
 import {
+  cardOf,
+  draftIn,
   draftOf,
+  fieldsOf,
   newDraft,
   phoneOf,
   requestOf,
@@ -18,6 +22,7 @@ import {
   whatIsMissing,
   writtenIn,
   type Draft,
+  type Fields,
 } from './draft.ts';
 import type { Automation, Readiness } from './records.ts';
 import { automationRoutes } from './routes.ts';
@@ -28,9 +33,6 @@ const HISTORY_PAGES = 4;
 const HISTORY_PAGE = 50;
 
 export type Planner = ReturnType<typeof openPlanner>;
-
-/** As its working copy has it, which names the automation itself. */
-const plain = ({ id: _, notes, ...draft }: Draft) => ({ ...structuredClone(draft), notes: [...notes] });
 
 /** What has come of a change. */
 interface Done {
@@ -54,11 +56,10 @@ export function openPlanner(ctx: MakingContext) {
   begun.draft ??= begunIn('');
   ctx.onClose(() => copy.leave());
   function openOwn(id = '') {
-    return openCopy(ctx.host.copyOf('automation', id), plain(begun.stored));
+    return openCopy(ctx.host.copyOf('automation', id), fieldsOf(begun.stored));
   }
-  function begunIn(id: string): Draft {
-    const { notes, ...draft } = structuredClone(copy.value());
-    return { ...draft, id, notes: new Map(notes) };
+  function begunIn(id: string) {
+    return draftIn(copy.value(), id);
   }
   /** With each change of the form. */
   function keep() {
@@ -68,8 +69,8 @@ export function openPlanner(ctx: MakingContext) {
       copy.leave();
       copy = openOwn(draft.id);
     }
-    copy.over(plain(stored));
-    copy.change(plain(draft));
+    copy.over(fieldsOf(stored));
+    copy.change(fieldsOf(draft));
   }
   const state = {
     get draft() {
@@ -171,6 +172,7 @@ export function openPlanner(ctx: MakingContext) {
   async function settle(message: string, isTrouble: boolean, copied?: Done['copied']) {
     say(message, isTrouble);
     await load();
+    follow();
     state.isBusy = false;
     const isOpen = !!copied && editCopy(copied);
     paint();
@@ -178,6 +180,20 @@ export function openPlanner(ctx: MakingContext) {
   }
 
   const edited = () => state.automations.find(({ id }) => id === state.draft.id);
+  const storedAs = (item: Automation) => {
+    const source = state.slideshows.find(({ id }) => id === item.sourceId);
+    return draftOf(item, source, state.readiness?.verifiedPhones ?? [], language);
+  };
+  /** The form holds one that was changed elsewhere: what the owner hasn't changed follows. */
+  function follow(item = edited()) {
+    if (!item || !state.readiness) return;
+    const stored = storedAs(item);
+    if (isSame(fieldsOf(stored), fieldsOf(begun.stored))) return;
+    keep();
+    begun.stored = stored;
+    copy.over(fieldsOf(stored));
+    state.draft = begunIn(item.id);
+  }
 
   /** Notes of a saved automation have buttons of their own: whether one was written that hasn't been pressed for. */
   const hasLooseNote = ({ id, note, notes }: Draft) =>
@@ -196,13 +212,49 @@ export function openPlanner(ctx: MakingContext) {
     begun.stored = structuredClone(stored);
   }
 
+  /** All of it goes out: what somebody else has changed meanwhile stays. Answers what was saved. */
+  async function saveEdited(id: string): Promise<Draft | undefined> {
+    const own = copy;
+    // notes have buttons of their own
+    const isSent = (field: string) => field !== 'note' && !field.startsWith('notes/');
+    const unsent = () => Object.entries(fieldsOf(begun.stored)).filter(([field]) => !isSent(field));
+    const storedOf = (fields: Fields): Fields => ({ ...fields, ...Object.fromEntries(unsent()) });
+    const saved = await saveOver(
+      {
+        ...own,
+        clashes: () => own.clashes().filter(isSent),
+        saved: (fields) => own.saved(storedOf(fields)),
+      },
+      {
+        async read() {
+          const item = (await routes.list()).find((one) => one.id === id);
+          if (item) follow(item);
+          return fieldsOf(begun.stored);
+        },
+        write(fields) {
+          if (state.draft.id === id) state.draft = draftIn(fields, id);
+          return routes.change(id, requestOf(draftIn(fields, id)));
+        },
+        nameOf: cardOf,
+        signal: ctx.host.signal,
+      },
+    );
+    if (state.draft.id === id) state.draft = begunIn(id);
+    return saved && draftIn(storedOf(saved.value), id);
+  }
+
   const save = () =>
     change(async () => {
+      const before = state.draft;
+      const { id, note } = before;
+      const written = id ? await saveEdited(id) : structuredClone(before);
+      if (!written) return;
+      if (!id) await routes.create(requestOf(before), note);
       const { draft } = state;
-      const { id, note } = draft;
-      const sent = structuredClone({ ...draft, startsNow: false, note: '' });
-      await (id ? routes.change(id, requestOf(draft)) : routes.create(requestOf(draft), note));
-      if (state.draft === draft) begun.stored = sent;
+      // another one is in the form by now
+      if (id ? draft.id !== id : draft !== before)
+        return { message: t(id ? 'cr_gr_au_updated' : 'cr_gr_au_saved') };
+      const sent = (begun.stored = { ...written, startsNow: false, note: '' });
       draft.startsNow = false;
       const isChangedSince = writtenIn({ ...draft, note: '' }) !== writtenIn(sent);
       // it stays open for that: saved from a closed one, it would make another automation
@@ -219,10 +271,9 @@ export function openPlanner(ctx: MakingContext) {
     return true;
   }
   function edit(item: Automation) {
-    const source = state.slideshows.find(({ id }) => id === item.sourceId);
     copy.end(); // the owner has let go of what stood there
     copy.leave();
-    fill(draftOf(item, source, state.readiness?.verifiedPhones ?? [], language));
+    fill(storedAs(item));
     copy = openOwn(item.id);
     state.draft = begunIn(item.id);
     say('');
@@ -318,6 +369,7 @@ export function openPlanner(ctx: MakingContext) {
     const automations = await routes.list().catch(() => undefined);
     if (!automations || !isWanted()) return;
     take(automations);
+    if (!state.isBusy) follow();
     paint();
   }
 
