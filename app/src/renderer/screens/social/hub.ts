@@ -30,6 +30,8 @@ export interface IdeaPrefill {
 /** A post to plan or to change. Without an item or a post a new one is written. */
 export interface ScheduleRequest {
   slot?: Slot;
+  /** As the post is planned, where `slot` says where the owner has just put it. */
+  from?: Slot;
   item?: string;
   platform?: string;
   /** The instant that the owner has chosen on the calendar. */

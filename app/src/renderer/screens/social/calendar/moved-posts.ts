@@ -31,7 +31,7 @@ export function movedPosts(ctx: ScreenContext, hub: Hub, posts: PostsLoad, { cha
       const { plan, ...place } = placeOf(slot, at, target, hub);
       if (!plan) {
         changed();
-        return void hub.openSheet('schedule', { slot: { ...slot, ...place, at, format: '' } });
+        return void hub.openSheet('schedule', { slot: { ...slot, ...place, at, format: '' }, from: slot });
       }
       const planned = { ...slot, ...place, at, status: 'planned', error: '' };
       moving.set(slot.id, planned);

@@ -1,6 +1,8 @@
 // One item under review: its versions with the comments on them, and its other facets beside.
 import './review.css';
 import { busyButton } from '../../../controls/busy-button.ts';
+import { isAsShown } from '../../../controls/as-shown.ts';
+import { t as tOfWindow } from '../../../words/lookup.ts';
 import { backButton } from '../../../controls/back-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { tabBar } from '../../../controls/tabs.ts';
@@ -12,7 +14,8 @@ import { badge, fill, h, partOf, repaint, type ScreenContext } from '../../host/
 import { businessDot, icon } from '../../kits/social/index.ts';
 import type { Hub, HubView } from '../hub.ts';
 import { named, t } from '../words.ts';
-import { claudeRequest } from './derive.ts';
+import type { ItemDetail } from '../records.ts';
+import { claudeRequest, derive } from './derive.ts';
 import { openReview, type Review, type TabName } from './model.ts';
 import { reviewPlayer } from './player.ts';
 import { brainTab } from './tabs/brain.ts';
@@ -163,7 +166,26 @@ function reviewBar(review: Review) {
     const isCopied = await qv2.copyText(claudeRequest(state.detail!, version)).catch(() => false);
     hub.ctx.toast(t(isCopied ? 'review.copiedForClaude' : 'genericError'), isCopied ? 'ok' : 'error');
   }
-  const approve = (version?: string) => review.change(() => hub.calls.approve(id, version));
+  const approve = async (version?: string) =>
+    version || (await isTextAsSeen())
+      ? review.change(() => hub.calls.approve(id, version))
+      : hub.ctx.toast(tOfWindow('seen_changed'), 'error');
+  /** A version stays what it is; the text of a text post is approved as it stands by then. */
+  function isTextAsSeen() {
+    let now = state.detail!;
+    function textIn(detail: ItemDetail) {
+      const { hook = '', caption = '' } = derive(detail, review.chosen).defaultCopy ?? {};
+      return { hook, caption };
+    }
+    return isAsShown(node.parentElement!, {
+      seen: textIn(now),
+      read: async () => textIn((now = await hub.calls.item(id))),
+      show() {
+        state.detail = now;
+        review.draw();
+      },
+    });
+  }
 
   function update() {
     const { item } = state.detail!;

@@ -24,6 +24,9 @@ const accounts = [
 const usual: Record<string, unknown> = {
   'GET /api/content/items/cake': { item: { id: 'cake', title: 'Cake', kind: 'image', stage: 'approved' } },
   'GET /api/content/accounts': { accounts, slots: {} },
+  'GET /api/content/slots/s': {
+    slot: { id: 's', item_id: 'cake', platform: 'instagram', status: 'planned', scheduled_at: new Date(AT) },
+  },
   'GET /api/content/limits': {
     platforms: ['instagram', 'facebook'].map((id) => ({ id, post: { kinds: ['image', 'text'] } })),
   },

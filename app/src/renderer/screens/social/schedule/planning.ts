@@ -1,16 +1,17 @@
 // One post on its way to the calendar, apart from the sheet that shows it. A press of "Schedule" first makes a new post,
 // then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
+import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
-import { failureText } from '../../kits/social/index.ts';
+import { failureText, networkLabel } from '../../kits/social/index.ts';
 import { isOver, quarterAfter } from '../calendar/times.ts';
 import type { Hub, ScheduleRequest } from '../hub.ts';
 import { loadLimits, type Catalog } from '../limits/catalog.ts';
-import { isOpen, type PostProblem } from '../post-records.ts';
+import { isOpen, type PostProblem, type Slot } from '../post-records.ts';
 import { plannedTime } from '../post-time.ts';
 import type { ItemDetail } from '../records.ts';
 import type { Plan } from '../routes.ts';
-import { t } from '../words.ts';
+import { named, t, type HubWord } from '../words.ts';
 import { begunPost, keepPost } from './begun-post.ts';
 import { draftKind, draftTitle, draftTrouble, withFiles, type Draft } from './draft.ts';
 import { fixing } from './fixing.ts';
@@ -19,6 +20,13 @@ import { onNetwork, whereItGoes, type Place } from './where-it-goes.ts';
 
 const HOUR = 3_600_000;
 const APPROVED = ['approved', 'scheduled', 'published', 'measured'];
+/** Of a planned post, in its working copy. */
+const fieldsOf = ({ platform, account, format, at }: Slot) => ({ network: platform, account, format, at });
+
+const NAMES: Record<string, HubWord> = {
+  ...{ network: 'sched.platform', account: 'sched.account', format: 'sched.format', at: 'sched.when' },
+};
+
 const NOTHING: Draft = { text: '', files: [] };
 
 interface Ways {
@@ -32,7 +40,7 @@ export type Planning = ReturnType<typeof planning>;
 
 export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest, ways: Ways) {
   const { calls } = hub;
-  const { slot } = request;
+  let { slot } = request;
   /** Where a new post waits for the owner while the screen is left. */
   const shelf = slot || request.item ? '' : `${ctx.owner}|${ctx.business}`;
   const copy = openCopy(
@@ -41,13 +49,13 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
       text: '',
       /** Chosen in the place of a new post. */
       item: '',
-      network: slot?.platform || request.platform || '',
-      account: slot?.account ?? '',
-      format: slot?.format ?? '',
+      ...{ network: request.platform ?? '', account: '', format: '' },
       /** As the owner has chosen it. */
-      at: slot?.at ?? 0,
+      at: 0,
+      ...(slot && fieldsOf(request.from ?? slot)),
     },
   );
+  if (slot && request.from) copy.change({ ...copy.value(), ...fieldsOf(slot) });
   const { text, item: begunItem, at: chosenAt, ...begunWish } = copy.value();
   const isAsked = !slot && !!request.platform && begunWish.network !== request.platform;
   const wish = isAsked ? { network: request.platform!, account: '', format: '' } : begunWish;
@@ -145,6 +153,44 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     changed();
   }
 
+  /** What was changed elsewhere since the sheet was opened holds, unless the owner has changed it too. */
+  async function follow({ id }: Slot): Promise<boolean> {
+    const value = await laidOver(copy, {
+      async read() {
+        slot = (await calls.post(id)).slot;
+        return { text: '', item: '', ...fieldsOf(slot) };
+      },
+      nameOf: (field) => t(NAMES[field]!, { z: hub.zone() }),
+      sayValue: sayField,
+      signal: ctx.signal,
+    });
+    if (value) take(value);
+    return !!value;
+  }
+  function sayField(field: string, value: unknown) {
+    if (field === 'at') return plannedTime(Number(value), hub.zone());
+    if (field === 'network') return networkLabel(String(value));
+    if (field === 'format') return named('formats', String(value));
+    const account = hub.accounts().find(({ id }) => id === value);
+    return account?.display_name || account?.username || String(value);
+  }
+  /** The owner comes back to the sheet. */
+  async function refresh() {
+    if (!slot || state.phase) return;
+    const now = await calls.post(slot.id).catch(() => undefined);
+    if (!now || state.phase) return;
+    slot = now.slot;
+    take(copy.over({ text: '', item: '', ...fieldsOf(slot) }));
+  }
+  function take({ network, account, format, at }: Omit<ReturnType<typeof copy.value>, 'text'>) {
+    const isMoved = at !== state.chosenAt;
+    change({
+      wish: { network, account, format },
+      ...(isMoved && { at, chosenAt: at, turn: state.turn + 1 }),
+      trouble: '',
+    });
+  }
+
   async function load() {
     const wanted = state.item;
     const answer = wanted ? await calls.item(wanted).catch(() => undefined) : undefined;
@@ -159,6 +205,15 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
   async function send(): Promise<string> {
     if (!mayBeSent()) return '';
     change({ trouble: '' });
+    if (state.at === undefined) return stop(t('sched.noTime'));
+    if (slot) {
+      change({ phase: 'checking' });
+      try {
+        if (!(await follow(slot))) return stop();
+      } catch (failure) {
+        return stop(failureText(failure, t('genericError')));
+      }
+    }
     const { at } = state;
     if (at === undefined) return stop(t('sched.noTime'));
     if (isOver(at)) return stop(t('sched.past'));
@@ -289,11 +344,11 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     chooseFormat,
     chooseTime: (at: number | undefined) => change({ at, chosenAt: at ?? 0, trouble: '' }),
     send,
+    refresh,
     copy,
     /** As it is planned, once the owner has discarded what they had begun. */
     discard() {
-      const { network, account, format, at } = copy.value();
-      change({ wish: { network, account, format }, at, chosenAt: at, turn: state.turn + 1, trouble: '' });
+      take(copy.value());
     },
 
     /** The sheet was closed, and what was only written is dropped. What was pressed goes on. */

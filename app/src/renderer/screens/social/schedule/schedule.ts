@@ -121,6 +121,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
 
   hub.ctx.signal.addEventListener('abort', post.leave);
   const stopHearing = hub.onChange(paint);
+  ctx.whenOutdated(post.refresh);
   void sheet.closed.then(() => {
     stopHearing();
     leave();

@@ -1,14 +1,28 @@
 // One auto-reply: which comments it answers, where, and with what.
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine, labelled } from '../../../../controls/fields.ts';
+import type { Values } from '../../../../controls/kept-fields.ts';
 import type { OpenDialog } from '../../../../controls/open-dialog.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { button } from '../../../../shared/element.ts';
 import { h, partOf } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
 import type { Hub } from '../../hub.ts';
 import { listOf } from '../../item-fields/pickers.ts';
-import { t, words as hubWords } from '../../words.ts';
+import { t, words as hubWords, type HubWord } from '../../words.ts';
+
+/** As the sheet has it. */
+const fieldsOf = ({ isKeywords, keywords, item, platform, action, reply, message }: AutoReply): Values => ({
+  ...{ match: isKeywords ? 'keywords' : 'any', on: item ? 'one' : 'all', action },
+  ...{ words: keywords.join(', '), item, network: platform, reply, message },
+});
+
+const NAMES: Record<string, HubWord> = {
+  ...{ match: 'inbox.rule.when', words: 'inbox.rule.wordsLabel', on: 'inbox.rule.on' },
+  ...{ item: 'inbox.rule.pickPost', network: 'inbox.rule.platform', action: 'inbox.rule.action' },
+  ...{ reply: 'inbox.rule.replyText', message: 'inbox.rule.dmText' },
+};
 
 const NETWORKS = ['instagram', 'facebook', 'tiktok', 'youtube', 'linkedin', 'twitter', 'threads'];
 const OUT = ['scheduled', 'published', 'measured'];
@@ -34,15 +48,17 @@ function choices<Choice extends string>(
     all.map(([, label], at) => h('label', boxes[at], label)),
   );
   const value = () => (boxes.find(({ checked }) => checked)?.value ?? chosen) as Choice;
+  const say = (of: unknown) => all.find(([id]) => id === of)?.[1] ?? '';
   const set = (wanted: unknown) => {
     for (const box of boxes) box.checked = box.value === wanted;
     onChange();
   };
-  return { node, value, kept: { get: value, set } };
+  return { node, value, say, kept: { get: value, set } };
 }
 
 export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => unknown): OpenDialog {
   const { ctx, leave } = partOf(hub.ctx);
+  let latest = rule;
   const match = choices(
     t('inbox.rule.when'),
     [
@@ -123,8 +139,24 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
       action: action.value(),
       reply_text: action.value() === 'dm' ? '' : reply.value.trim(),
       dm_text: action.value() === 'reply' ? '' : message.value.trim(),
-      active: rule?.isActive ?? true,
+      active: latest?.isActive ?? true,
     };
+  }
+  /** As the platform has it, also with a post that wasn't offered here. */
+  async function readRule(id: string): Promise<Values> {
+    latest = (await hub.calls.autoReplies()).find((one) => one.id === id) ?? latest!;
+    for (const [list, value] of [
+      [item, latest.item],
+      [network, latest.platform],
+    ] as const)
+      if (![...list.options].some((one) => one.value === value)) list.add(new Option(value, value));
+    return fieldsOf(latest);
+  }
+  function sayValue(field: string, value: unknown) {
+    const radios = { match, on, action }[field];
+    if (radios) return radios.say(value);
+    const list = { item, network }[field];
+    return [...(list?.options ?? [])].find((one) => one.value === value)?.text ?? String(value);
   }
   function isWhole() {
     const { match: how, keywords, item_id, action: what, reply_text, dm_text } = facts();
@@ -145,8 +177,17 @@ export function ruleSheet(hub: Hub, rule: AutoReply | undefined, onSaved: () => 
   async function send() {
     refused.textContent = '';
     try {
-      if (rule) await hub.calls.changeAutoReply(rule.id, facts());
-      else await hub.calls.addAutoReply(facts());
+      if (!rule) await hub.calls.addAutoReply(facts());
+      else {
+        const { id } = rule;
+        const saved = await saveOver<Values, unknown>(sheet.kept!, {
+          read: () => readRule(id),
+          write: () => hub.calls.changeAutoReply(id, facts()), // the sheet shows what is to be saved
+          nameOf: (field) => t(NAMES[field]!),
+          ...{ sayValue, signal: ctx.signal },
+        });
+        if (!saved) return;
+      }
     } catch (failure) {
       refused.textContent = failureText(failure, t('genericError'));
       return;

@@ -2,6 +2,7 @@
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
@@ -9,6 +10,7 @@ import { formatNumber } from '../../../../words/figures.ts';
 import { fill, h, repaint } from '../../../host/index.ts';
 import { failureText, networkLabel } from '../../../kits/social/index.ts';
 import { t } from '../../words.ts';
+import type { ItemDetail } from '../../records.ts';
 import type { OpenTab } from './tab.ts';
 
 const CAPTION_LENGTH = 2200;
@@ -48,8 +50,8 @@ export const copyTab: OpenTab = (_, review) => {
     fill(line, keptLine(opened, write));
     return opened;
   }
-  function stored(): Texts {
-    const row = review.state.detail!.copy.find((one) => one.platform === platform);
+  function stored({ copy: rows }: ItemDetail = review.state.detail!, on = platform): Texts {
+    const row = rows.find((one) => one.platform === on);
     return {
       hook: row?.hook ?? '',
       caption: row?.caption ?? '',
@@ -85,20 +87,25 @@ export const copyTab: OpenTab = (_, review) => {
   }
 
   async function send() {
-    const sent = values();
-    const own = copy;
-    const { hashtags, ...texts } = sent;
-    texts.link = texts.link.trim();
-    if (texts.link && !isWebAddress(texts.link)) {
+    const [own, on] = [copy, platform];
+    const link = inputs.link.value.trim();
+    if (link && !isWebAddress(link)) {
       inputs.link.focus();
       return say(t('copy.linkInvalid'), true);
     }
     try {
-      await own.send(async () => {
-        const change = { platform, ...texts, hashtags: hashtagsOf(hashtags) };
-        await review.hub.calls.saveCopy(review.id, change);
-        own.over(sent);
+      const saved = await saveOver(own, {
+        read: async () => stored(await review.hub.calls.item(review.id), on),
+        write: ({ hashtags, ...texts }) =>
+          review.hub.calls.saveCopy(review.id, {
+            ...{ platform: on, ...texts, link: texts.link.trim() },
+            hashtags: hashtagsOf(hashtags),
+          }),
+        nameOf: (field) => t(`copy.${field as keyof Texts}`),
+        signal: review.ctx.signal,
       });
+      if (own === copy) write(own.value());
+      if (!saved) return;
     } catch (failure) {
       return say(failureText(failure, t('genericError')), true);
     }

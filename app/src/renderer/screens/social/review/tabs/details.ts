@@ -1,8 +1,9 @@
 // The item's own fields.
 import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
-import { keepFields } from '../../../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../../../controls/kept-fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { h } from '../../../host/index.ts';
 import { failureText } from '../../../kits/social/index.ts';
 import { businessSelect, linesOf, listOf, platformPicker, ratingPicker } from '../../item-fields/pickers.ts';
@@ -47,35 +48,36 @@ export const detailsTab: OpenTab = (_, review) => {
   }
 
   async function send() {
-    const {
-      title,
-      brief,
-      messages,
-      tags,
-      business: business_id,
-      stage,
-    } = Object.fromEntries(Object.entries(inputs).map(([name, { value }]) => [name, value])) as Record<
-      keyof typeof inputs,
-      string
-    >;
-    if (!title.trim()) {
+    if (!inputs.title.value.trim()) {
       inputs.title.focus();
       return say(t('details.titleMissing'), true);
     }
-    const item = itemNow();
-    const change = {
-      ...{ title: title.trim(), brief, business_id, kind: item.kind },
-      messages: linesOf(messages),
-      tags: listOf(tags),
-      platforms: platforms.value(),
-      rating: rating.value(),
-      ...(stage !== item.stage && EDITABLE_STAGES.includes(stage) && { stage }),
-    };
+    let item = itemNow();
     try {
-      await kept.save(async () => {
-        await hub.calls.changeItem(review.id, change);
-        return true;
+      const saved = await saveOver<Values, unknown>(kept, {
+        async read(): Promise<Values> {
+          ({ item } = await hub.calls.item(review.id));
+          showStages(item.stage);
+          return stored(item);
+        },
+        write(value) {
+          const { title, brief, business, messages, tags, stage, ...chosen } = value as Stored;
+          return hub.calls.changeItem(review.id, {
+            ...{ title: title.trim(), brief, business_id: business, kind: item.kind, ...chosen },
+            ...{ messages: linesOf(messages), tags: listOf(tags) },
+            ...(stage !== item.stage && EDITABLE_STAGES.includes(stage) && { stage }),
+          });
+        },
+        nameOf: (field) => t(`details.${field as keyof Stored}`),
+        sayValue: (field, value) =>
+          field === 'stage'
+            ? named('stageOne', String(value))
+            : field === 'business'
+              ? hub.businessOf(String(value)).label
+              : [value].flat().join(', '),
+        signal: review.ctx.signal,
       });
+      if (!saved) return;
     } catch (failure) {
       return say(failureText(failure, t('genericError')), true);
     }
@@ -98,13 +100,14 @@ export const detailsTab: OpenTab = (_, review) => {
     toldStage = stage;
   }
 
-  const stored = () => {
-    const { title, brief, messages, tags, stage, platforms: on, rating: stars } = itemNow();
+  type Stored = ReturnType<typeof stored>;
+  function stored(item = itemNow()) {
+    const { title, brief, messages, tags, stage, platforms: on, rating: stars } = item;
     return {
       ...{ title, brief, messages: messages.join('\n'), tags: tags.join(', ') },
-      ...{ business: hub.businessOf(itemNow().business).id, stage, platforms: on, rating: stars },
+      ...{ business: hub.businessOf(item.business).id, stage, platforms: on, rating: stars },
     };
-  };
+  }
   function update() {
     showStages(itemNow().stage);
     kept.over(stored());

@@ -1,0 +1,103 @@
+import { expect } from 'vitest';
+import type { Journey } from '../../support/journey.ts';
+import { openScreen, openTab, press } from '../../support/screens.ts';
+import { elsewhere, type Area } from './area.ts';
+
+const BASE = '/api/content';
+
+async function openItem(app: Journey, title: string, tab: string) {
+  await openScreen(app, 'social');
+  await app.page.locator('.hub-card', { hasText: title }).click();
+  await app.text('.review h2').toBe(title);
+  await openTab(app, tab);
+}
+const itemNow = async (app: Journey, title: string) => {
+  const { items } = await elsewhere(app, 'GET', `${BASE}/items`);
+  const { id } = items.find((one: { title: string }) => one.title === title);
+  return elsewhere(app, 'GET', `${BASE}/items/${id}`);
+};
+const changeItem = async (app: Journey, title: string, change: object) =>
+  elsewhere(app, 'PATCH', `${BASE}/items/${(await itemNow(app, title)).item.id}`, change);
+async function writeText(app: Journey, title: string, caption: string) {
+  const { item, copy } = await itemNow(app, title);
+  return elsewhere(app, 'PUT', `${BASE}/items/${item.id}/copy/default`, { ...copy[0], caption });
+}
+
+const SOURDOUGH = 'Feeding a 12-year-old sourdough';
+const HIRING = 'We’re looking for a night baker';
+const onInstagram = async (app: Journey) =>
+  (await itemNow(app, SOURDOUGH)).slots.find(
+    ({ platform }: { platform: string }) => platform === 'instagram',
+  );
+const LATER = '2099-03-01T10:00:00Z';
+
+const replyRule = async (app: Journey) => (await elsewhere(app, 'GET', `${BASE}/autoreplies`)).rules[0];
+
+export const social: Area = {
+  places: [
+    {
+      name: 'the form of a planned post, and its day',
+      sends: `PATCH ${BASE}/slots/{slot}`,
+      async open(app) {
+        await openItem(app, SOURDOUGH, 'posts');
+        await app.page.locator('.review-panel .hub-post', { hasText: 'Instagram' }).click();
+        await press(app, 'Change', 'dialog[open]');
+        await press(app, 'Story', '.hub-schedule');
+      },
+      change: async (app) =>
+        elsewhere(app, 'PATCH', `${BASE}/slots/${(await onInstagram(app)).id}`, { scheduled_at: LATER }),
+      press: (app) => press(app, 'Save', '.hub-schedule'),
+      holds: { read: onInstagram, both: { format: 'story', scheduled_at: expect.stringMatching(/^2099/) } },
+    },
+    {
+      name: 'the text of a post that is approved',
+      sends: `POST ${BASE}/items/{item}/approve`,
+      open: (app) => openItem(app, HIRING, 'comments'),
+      change: (app) => writeText(app, HIRING, 'We pay double.'),
+      press: (app) => press(app, 'Approve the text'),
+    },
+    {
+      name: 'the hook of a post, and its text',
+      sends: `PUT ${BASE}/items/{item}/copy/{platform}`,
+      async open(app) {
+        await openItem(app, HIRING, 'copy');
+        await app.page.getByLabel('Hook').fill('Early bird?');
+      },
+      change: (app) => writeText(app, HIRING, 'From midnight to seven.'),
+      press: (app) => press(app, 'Save'),
+      holds: {
+        read: async (app) => (await itemNow(app, HIRING)).copy[0],
+        both: { hook: 'Early bird?', caption: 'From midnight to seven.' },
+      },
+    },
+    {
+      name: 'the title of an item, and its notes',
+      sends: `PATCH ${BASE}/items/{item}`,
+      async open(app) {
+        await openItem(app, HIRING, 'details');
+        await app.page.getByLabel('Tags').fill('jobs');
+      },
+      change: (app) => changeItem(app, HIRING, { brief: 'Only until June' }),
+      press: (app) => press(app, 'Save changes'),
+      holds: {
+        read: async (app) => (await itemNow(app, HIRING)).item,
+        both: { tags: ['jobs'], brief: 'Only until June' },
+      },
+    },
+    {
+      name: 'the text of an automatic reply, and that it was stopped',
+      sends: `PATCH ${BASE}/autoreplies/{rule}`,
+      async open(app) {
+        await openScreen(app, 'social');
+        await openTab(app, 'inbox');
+        await openTab(app, 'auto');
+        await press(app, 'Edit');
+        await app.page.getByLabel('The public reply').fill('Hi {name}, from 7 to 19.');
+      },
+      change: (app) => elsewhere(app, 'PATCH', `${BASE}/autoreplies/reply-hours`, { active: false }),
+      press: (app) => press(app, 'Save', 'dialog[open]'),
+      holds: { read: replyRule, both: { reply_text: 'Hi {name}, from 7 to 19.', active: false } },
+    },
+  ],
+  apart: {},
+};
