@@ -168,7 +168,7 @@ test('a refused message stays in the box; one whose answer was lost is never bui
     .toEqual([expect.anything(), expect.anything(), expect.anything(), 'One more page', 'A second page']);
 });
 
-test('unsaved text outlives tabs, builds and other screens, and says when the file has changed beneath it', async () => {
+test('unsaved text outlives tabs, builds and other screens, and whose lines stay is asked where an agent has changed the same', async () => {
   const app = await inBuilder(await sharedApp());
   const { page, platform } = app;
   const SAVE = 'POST /api/appfiles';
@@ -185,19 +185,22 @@ test('unsaved text outlives tabs, builds and other screens, and says when the fi
   expect(platform.requests(SAVE).at(-1)?.body).toMatchObject({ content: 'bread,price\r\nRye,25\r\n' });
 
   const home = await openFile(app, 'pages/Home.jsx');
-  const mine = (await home.inputValue()).replace('Order today', 'Order now');
-  await home.fill(mine);
+  const before = await home.inputValue();
+  await home.fill(before.replace('Order today', 'Order now'));
   await tab(app, 'Chat');
   await say(app, 'A box for allergies');
   await buildEnds(app);
   await openScreen(app, 'design');
   await openScreen(app, 'studio');
   const opened = await openFile(app, 'pages/Home.jsx');
-  await expect.poll(() => opened.inputValue()).toBe(mine);
-  await app.text('.studio-editor [role=alert]').toContain('has changed');
+  await expect.poll(() => opened.inputValue()).toMatch(/Order now[^]*A box for allergies/);
   await expect.poll(() => page.locator('.studio-files .edited').innerText()).toBe('pages/Home.jsx');
+  const theirs = before.replace('Order today', 'Order by phone');
+  const file = { path: 'pages/Home.jsx', content: theirs, file_type: 'file' };
+  await app.qv2.create.call('POST', '/api/appfiles', file, { 'X-App-Id': 'app-orders' });
   await save.click();
-  await confirm(app, 'Save mine');
+  await app.text('dialog[open] table').toMatch(/Order now[^]*Order by phone/);
+  await confirm(app, 'Save mine over it');
   await expect.poll(() => page.locator('.studio-files .edited').count()).toBe(0);
   await expect
     .poll(async () => (await preview(app)).locator('section').allInnerTexts())

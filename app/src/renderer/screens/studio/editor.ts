@@ -1,10 +1,12 @@
 // One file of an app, as text. Its area is built once: a megabyte takes the browser seconds to lay out.
 import { keptLine } from '../../controls/kept-line.ts';
+import { laidOver } from '../../controls/save-over.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { troubleNote } from '../../controls/old-note.ts';
 import { framePainted } from '../../shared/frame-painted.ts';
+import { changedLines, mergedLines } from '../../shared/merged-lines.ts';
 import { fill, h } from '../host/index.ts';
-import { button, errorNote, errorText, toast, type MakingContext } from '../kits/making/index.ts';
+import { button, errorNote, errorText, refusalOf, toast, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp } from './open-app.ts';
 import type { OpenFile } from './routes.ts';
 import { asInFile, asTyped, type unsavedEdits } from './unsaved-edits.ts';
@@ -66,7 +68,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   function show(read: OpenFile) {
     file = read;
     saved = asTyped(read.content);
-    if (edits.get(read.path)?.text === saved) edits.delete(read.path);
+    followChange(read.path);
     const text = edits.get(read.path)?.text ?? saved;
     if (area?.dataset.path !== read.path) {
       fill(content, (area = codeArea(read.path, text)));
@@ -75,6 +77,16 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     } else if (area.value !== text) area.value = text;
     if (!saysChanged) fill(trouble); // an earlier failure
     paintState();
+  }
+
+  /** What was changed elsewhere joins the owner's edits, unless they are typing. */
+  function followChange(path: string) {
+    const edit = edits.get(path);
+    if (!edit) return;
+    const isTyping = area?.dataset.path === path && area === document.activeElement;
+    const text = isTyping ? edit.text : mergedLines(edit.base, edit.text, saved);
+    if (text === saved) edits.delete(path);
+    else if (text !== undefined && !isTyping) edits.set(path, { text, base: saved });
   }
 
   function codeArea(path: string, text: string) {
@@ -117,13 +129,15 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
   async function write() {
     if (!file || !area) return;
     const own = file;
-    const text = area.value;
-    const isSure =
-      !hasChangedBeneath() ||
-      (await ctx.confirmDo(t('cr_st_changed_beneath'), t('cr_st_changed_body'), t('cr_st_changed_ok')));
-    if (!isSure || !ctx.alive) return;
-    const sent = { ...own, content: asInFile(text, own) };
+    const mine = area.value;
+    const { base } = edits.get(own.path) ?? { base: saved };
+    let sent: OpenFile;
+    let text: string;
     try {
+      const merged = await withLatest(own, mine, base);
+      if (!merged) return;
+      ({ text } = merged);
+      sent = { ...own, content: asInFile(text, own) };
       await app.routes.saveFile(sent);
     } catch (failure) {
       toast(errorText(failure), 'error');
@@ -131,9 +145,11 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     }
     toast(t('cr_st_saved'), 'ok');
     // what was typed meanwhile is not saved
-    const now = edits.get(own.path);
-    if (!now || now.text === text) edits.delete(own.path);
-    else edits.set(own.path, { ...now, base: text });
+    const latest = edits.get(own.path)?.text ?? mine;
+    const left = mergedLines(mine, latest, text) ?? latest;
+    if (left === text) edits.delete(own.path);
+    else edits.set(own.path, { text: left, base: text });
+    if (area?.dataset.path === own.path && area.value !== left) area.value = left;
     if (file === own) {
       file = sent;
       saved = text;
@@ -141,6 +157,37 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     } else if (file?.path === own.path) void open(own.path); // it was read meanwhile, perhaps before it was saved
     onEdit();
   }
+
+  /** Agents change files too: theirs and the owner's lines go out together, and whose stays is asked where they meet. */
+  function withLatest({ path }: OpenFile, mine: string, base: string) {
+    let merged: string | undefined;
+    return laidOver<{ text: string }>(
+      {
+        over({ text }) {
+          merged = mergedLines(base, mine, text);
+          return { text: merged ?? mine };
+        },
+        clashes: () => (merged === undefined ? ['text'] : []),
+        change() {},
+        keepMine() {},
+      },
+      {
+        read: async () => ({ text: asTyped(await contentNow(path)) }),
+        nameOf: () => path,
+        sayValue: (_, text) => changedLines(base, String(text)),
+        signal: ctx.host.signal,
+      },
+    );
+  }
+  /** Nothing of a file that was deleted. */
+  const contentNow = (path: string) =>
+    app.routes.file(path).then(
+      ({ content: now }) => now,
+      (failure: unknown) => {
+        if (refusalOf(failure).status === 404) return '';
+        throw failure;
+      },
+    );
 
   async function askToDelete() {
     const path = file?.path ?? '';
