@@ -190,6 +190,11 @@ test('a click meant for one approval never decides another, and none is offered 
   await openAgent(app, 'agent-iris');
   await openAgent(app, ben);
   await app.texts('.platform-approval').toEqual([expect.stringContaining('Harbor Hotel')]);
+
+  // decided on a phone
+  platform.endWaiting((await cards.getAttribute('data-approval-id')) ?? '');
+  app.tellWindow('approvals:changed', { count: 0, approvals: [] });
+  await expect.poll(() => cards.count()).toBe(0);
 });
 
 test('an account is shared by a click or after its own sign-in, always with the agent that asked', async () => {

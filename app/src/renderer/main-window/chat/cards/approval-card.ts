@@ -4,6 +4,8 @@ import type { PendingApproval } from '../../../../shared/records/waiting.ts';
 import type { RunEvent } from '../../../../shared/run-events.ts';
 import { el } from '../../../shared/element.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { onOutdated } from '../../../shared/outdated.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
@@ -93,6 +95,13 @@ export function startApprovals() {
     if (!visit().cards.has(approvalId(approval))) draw(approval);
     if (!approvalTool(approval) || !approval.metadata?.approval_preview) void refreshApprovals();
   });
+  // decided on a phone or by a colleague
+  qv2.onApprovalsChanged(({ approvals }) => {
+    const pending = new Set(approvals.map(approvalId));
+    const isGone = (id: string) => !pending.has(id) && !decidedHere.has(id);
+    if ([...visit().cards.keys()].some(isGone)) void refreshApprovals();
+  });
+  onOutdated(() => void refreshApprovals());
   // the platform words them
   window.addEventListener('desktop-language-change', () => visit().cards.size && void refreshApprovals());
 }
