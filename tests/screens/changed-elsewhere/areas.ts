@@ -1,9 +1,17 @@
 import type { Area } from './area.ts';
+import { connections } from './connections.ts';
 import { phoneAgents } from './phone-agents.ts';
+import { slideshows } from './slideshows.ts';
+import { social } from './social.ts';
+import { standingWork } from './standing-work.ts';
+import { studio } from './studio.ts';
 import { timeClock } from './time-clock.ts';
 
 /** One line for each. */
-export const areas: Area[] = [phoneAgents, timeClock];
+export const areas: Area[] = [
+  ...[connections, phoneAgents, slideshows, social, standingWork, studio],
+  timeClock, //
+];
 
 /** What no area has yet: how the paths begin, one line for each. */
 export const TO_COME: string[] = [
