@@ -319,11 +319,9 @@ test(
 
     avatars.saveElsewhere('Maya', { knowledge: 'Closed today' });
     await save(app);
-    await app.text('.av-newer').toContain('changed elsewhere');
-    await press(app, 'Save mine over it');
     await app.text(`${footer} .ck-ok`).toContain('Saved');
     expect(avatars.avatars()[0]?.config).toMatchObject({
-      greeting: 'Half a greeting',
+      ...{ greeting: 'Half a greeting', knowledge: 'Closed today' },
       website_theme: { accent: 'rye', corners: 12 },
     });
     avatars.saveElsewhere('Maya', { greeting: 'From the website' });

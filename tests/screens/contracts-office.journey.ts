@@ -120,10 +120,17 @@ test('a save that is slow, lost or overtaken by a colleague costs no word', asyn
   await saved('Call first, then write and wait');
 
   await notes.fill('Mine');
-  Object.assign(stored(), { management_revision: stored().management_revision + 1, folder: 'Theirs' });
+  const changeNotes = (change: object) =>
+    Object.assign(stored(), { management_revision: stored().management_revision + 1, ...change });
+  changeNotes({ folder: 'Theirs' });
+  await press(app, 'Save management details');
+  await saved('Mine');
+  expect(stored().folder).toBe('Theirs');
+  await notes.fill('Mine again');
+  changeNotes({ management: { ...stored().management, notes: 'Theirs' } });
   await press(app, 'Save management details');
   await press(app, 'Save mine over it', 'dialog[open]');
-  await saved('Mine');
+  await saved('Mine again');
 
   await unfold('Contract term and obligations');
   await press(app, 'Add obligation');
@@ -134,9 +141,10 @@ test('a save that is slow, lost or overtaken by a colleague costs no word', asyn
   await app.texts('.ns-toast').toContainEqual('Tracking details saved');
   await obligation.fill('Send the price list');
   stored().tracking_revision++;
+  stored().tracking!.obligations![0]!.title = 'Send the invoice';
   await press(app, 'Save contract tracking');
   await press(app, 'Use the newer version', 'dialog[open]');
-  await expect.poll(() => obligation.inputValue(), SLOW).toBe('Send the order sheet');
+  await expect.poll(() => obligation.inputValue(), SLOW).toBe('Send the invoice');
 });
 
 test('who types on while a clause saves goes on in the open form, and saves that too', async () => {

@@ -9,6 +9,10 @@ interface Ways<Answer, Newer> {
   mine(newer: Newer): Promise<Answer>;
   /** What the owner has begun: it goes with the edited version. */
   copy?: { clashes(): string[]; end(): void };
+  /** Lays that over the newer version. Where both haven't changed the same, nothing has to be asked. */
+  lay?(newer: Newer): unknown;
+  /** Whether the owner has changed anything, where that isn't a working copy's to say. */
+  isBegun?(): boolean;
   /** Takes it in place of what was edited. */
   theirs(newer: Newer): unknown;
 }
@@ -21,7 +25,7 @@ export const isChanged = (failure: unknown) =>
 export async function orChosen<Answer, Newer>(
   { ctx }: Shell,
   save: () => Promise<Answer>,
-  { newer, mine, theirs, copy }: Ways<Answer, Newer>,
+  { newer, mine, theirs, copy, lay, isBegun }: Ways<Answer, Newer>,
 ): Promise<Answer | undefined> {
   try {
     // begun on an earlier visit, it may be older than what was read by now
@@ -29,6 +33,16 @@ export async function orChosen<Answer, Newer>(
     return await save();
   } catch (failure) {
     if (!isChanged(failure)) throw failure;
+  }
+  const found = await newer();
+  if (isBegun && !isBegun()) {
+    await theirs(found);
+    ctx.host.toast(t('This contract was changed elsewhere'));
+    return undefined;
+  }
+  if (lay) {
+    await lay(found);
+    if (!copy?.clashes().length) return mine(found);
   }
   const choice = await ctx.dialog<'theirs' | 'mine' | ''>(
     t('This contract was changed elsewhere'),
@@ -40,7 +54,6 @@ export async function orChosen<Answer, Newer>(
     ],
   );
   if (!choice) return undefined;
-  const found = await newer();
   if (choice === 'mine') return mine(found);
   copy?.end();
   await theirs(found);

@@ -1,13 +1,13 @@
 // The avatar being edited: what the owner changes, and all that is sent of it. It has no view.
 import { asText } from '../../host/index.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
-import { changedFields, fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
+import { fieldTab, isRivedo, isSameConfig, type TabKey } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { noRecording } from '../voice/recording.ts';
 import { codeOf, Issue, t, word, type AvatarWord } from '../words.ts';
 import { openedAvatar, type OpenAvatar } from './open-avatar.ts';
-import { avatarSaving } from './saving.ts';
+import { avatarSaving, follow } from './saving.ts';
 
 export type Editor = ReturnType<typeof makeEditor>;
 
@@ -141,12 +141,8 @@ export function makeEditor(library: Library) {
     const of = memory.open;
     const row = of?.avatar.id && avatars.find(({ id }) => id === of.avatar.id);
     if (!of || !row || of.isBusy || row.revision < of.avatar.revision) return;
-    const isOther = row.revision > of.avatar.revision;
-    if (isOther && changedFields(of.avatar.config, of.saved).length) of.newer = row;
-    else if (isOther) {
-      Object.assign(of, { avatar: row, saved: row.config, notice: 'a:avatarCopy.updatedElsewhere' });
-      of.drawing++;
-    } else of.avatar = { ...row, config: of.avatar.config };
+    if (row.revision > of.avatar.revision) follow(of, row);
+    else of.avatar = { ...row, config: of.avatar.config };
   });
 
   function takeNewer() {

@@ -58,7 +58,7 @@ test('an avatar whose first save had no answer is made once, also when it was ch
 test('a version from elsewhere is never saved over, but one of ours whose answer was lost counts', async () => {
   const theirs = { ...opened().avatar, id: 'a1', revision: 4, config: { name: 'Theirs' } };
   const { persist, routes, ends } = shelf(theirs);
-  const of = named('Mine', { ...theirs, revision: 3 });
+  const of = named('Mine', { ...theirs, revision: 3, config: { name: 'Before' } });
   ends('stale');
   await expect(persist(of)).rejects.toThrow('stale_revision');
   expect(of.newer).toMatchObject({ revision: 4 });
@@ -68,6 +68,26 @@ test('a version from elsewhere is never saved over, but one of ours whose answer
   const again = named('Theirs', { ...theirs, revision: 3 });
   ends('stale');
   expect(await persist(again)).toMatchObject({ revision: 4 });
+});
+
+test('what was changed elsewhere joins a save, and is seen before it goes live', async () => {
+  const before = { ...opened().avatar, id: 'a1', revision: 3, config: { name: 'Maya', greeting: 'Hi' } };
+  const { persist, routes, ends } = shelf({
+    ...before,
+    revision: 4,
+    config: { name: 'Maya', greeting: 'Hello' },
+  });
+  const of = named('Maya 2', before);
+  ends('stale');
+  await expect(persist(of, { isPublishing: true })).rejects.toThrow('stale_revision');
+  expect([of.newer, of.avatar.config]).toEqual([undefined, { name: 'Maya 2', greeting: 'Hello' }]);
+  await persist(of, { isPublishing: true });
+  expect(routes.save.mock.calls.at(-1)).toEqual(['a1', { name: 'Maya 2', greeting: 'Hello' }, 4]);
+
+  const unchanged = opened(before);
+  ends('stale');
+  await persist(unchanged);
+  expect([unchanged.newer, unchanged.avatar.config.greeting]).toEqual([undefined, 'Hello']);
 });
 
 test('what is changed while it is saved stays, and stays unsaved', async () => {

@@ -1,6 +1,6 @@
 // Saving an avatar: it is made once, never over a newer version, and what the owner changes meanwhile stays theirs.
 import { qv2 } from '../../../shared/qv2.ts';
-import { cleaned, holds, isRivedo, linesOf, rebased } from '../config.ts';
+import { changedFields, cleaned, holds, isRivedo, linesOf, rebased, same } from '../config.ts';
 import type { Library } from '../library.ts';
 import type { Avatar, Config } from '../records.ts';
 import { codeOf, Issue } from '../words.ts';
@@ -11,6 +11,24 @@ type Shelf = Pick<Library, 'put' | 'reload' | 'rowOf' | 'whenFresh'> & {
   memory: Pick<Library['memory'], 'avatars'>;
   routes: Pick<Library['routes'], 'create' | 'save'>;
 };
+
+/**
+ * One that was saved elsewhere: what the owner hasn't changed follows. Answers false where both have changed the same, which
+ * is for the owner to decide.
+ */
+export function follow(of: OpenAvatar, newer: Avatar): boolean {
+  const { config } = of.avatar;
+  const isClash = (field: string) =>
+    !same(newer.config[field], of.saved[field]) && !same(newer.config[field], config[field]);
+  if (changedFields(config, of.saved).some(isClash)) {
+    of.newer = newer;
+    return false;
+  }
+  of.avatar = { ...newer, config: rebased(config, of.saved, newer.config) };
+  Object.assign(of, { saved: newer.config, newer: undefined, notice: 'a:avatarCopy.updatedElsewhere' });
+  of.drawing++;
+  return true;
+}
 
 export function avatarSaving(library: Shelf) {
   const { memory, routes } = library;
@@ -26,7 +44,7 @@ export function avatarSaving(library: Shelf) {
     library.put(saved);
   }
 
-  async function saveExisting(of: OpenAvatar, sent: Config): Promise<Avatar> {
+  async function saveExisting(of: OpenAvatar, sent: Config, isPublishing: boolean): Promise<Avatar> {
     const { id, revision } = of.avatar;
     try {
       return await routes.save(id, sent, revision);
@@ -36,9 +54,10 @@ export function avatarSaving(library: Shelf) {
       const newer = library.rowOf(id);
       // an earlier save of ours, whose answer was lost
       if (newer && holds(newer.config, sent)) return newer;
-      of.newer = newer;
       of.attempt = undefined;
-      throw failure;
+      // what goes live is what the owner has seen
+      if (!newer || !follow(of, newer) || isPublishing) throw failure;
+      return routes.save(id, cleaned(of.avatar.config), newer.revision);
     }
   }
 
@@ -75,7 +94,7 @@ export function avatarSaving(library: Shelf) {
       throw new Issue('origins_required');
     await library.whenFresh();
     if (of.newer) throw new Issue('stale_revision');
-    const saved = await (of.avatar.id ? saveExisting(of, sent) : saveFirst(of, sent));
+    const saved = await (of.avatar.id ? saveExisting(of, sent, isPublishing) : saveFirst(of, sent));
     accept(of, saved, draft);
     return saved;
   }

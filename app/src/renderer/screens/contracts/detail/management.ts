@@ -70,10 +70,8 @@ export function managementSection(shell: Shell, shown: () => Contract) {
           }
           await orChosen(shell, () => write(management_revision), {
             newer: () => api.contract(id),
-            mine(newer) {
-              kept.over(fieldsOf(newer));
-              return write(newer.management_revision);
-            },
+            mine: (newer) => write(newer.management_revision),
+            lay: (newer) => kept.over(fieldsOf(newer)),
             copy: kept,
             theirs: (newer) => kept.over(fieldsOf(newer)),
           });

@@ -190,20 +190,28 @@ function trackingForm(
 
   const save = () => copy.send(() => shell.attempt(write));
   async function write() {
-    const sent = structuredClone(settings);
-    const over = ({ revision }: Tracking) => shell.api.saveTracking(id, sent, revision);
-    const newer = () => shell.api.tracking(id);
+    let sent = settings;
+    let laidOver: Tracking | undefined;
+    const over = ({ revision }: Tracking) =>
+      shell.api.saveTracking(id, (sent = structuredClone(settings)), revision);
     const saved = await orChosen(shell, () => over(record), {
-      newer,
+      newer: () => shell.api.tracking(id),
       mine: over,
       copy,
+      lay(newer) {
+        laidOver = newer;
+        copy.over({ ...defaults(), ...newer.settings });
+        Object.assign(settings, structuredClone(copy.value()));
+      },
       theirs: showNewer,
     });
-    if (!saved) return;
-    record = saved;
-    copy.over(sent);
-    toast(t('Tracking details saved'), 'ok');
-    term.update();
+    if (saved) {
+      record = saved;
+      copy.saved(sent);
+      toast(t('Tracking details saved'), 'ok');
+      term.update();
+    }
+    if (laidOver) showNewer(saved ?? laidOver); // the fields follow
   }
 
   const zone = input({ value: settings.timezone, disabled, dir: 'ltr' });

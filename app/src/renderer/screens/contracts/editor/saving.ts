@@ -89,6 +89,7 @@ export function savingOf(shell: Shell, editor: Editor, changed: () => void) {
       if (!saved) return await write();
       return await orChosen(shell, () => writeAgain(saved.id), {
         newer: () => api.contract(saved.id),
+        isBegun: () => isDirty(editor),
         mine({ id, revision }) {
           editor.saved = { id, revision };
           return write();
