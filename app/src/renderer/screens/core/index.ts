@@ -254,6 +254,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   ctx.every(5000, team.load, whileThere);
   void systems.loadList();
   ctx.every(7000, approvals.load, whileThere);
+  ctx.every(7000, mode.follow, whileThere);
+  ctx.whenOutdated(() => Promise.all([approvals.load(), mode.follow()]));
   ctx.every(12_000, () => (mission.runs().size ? systems.loadList() : undefined), whileThere);
   ctx.every(
     8000,
@@ -275,7 +277,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   );
 
   return {
-    refresh: () => Promise.all([team.load(), approvals.load()]),
+    refresh: () => Promise.all([team.load(), approvals.load(), mode.follow()]),
     placeOf: thread.place,
   };
 }

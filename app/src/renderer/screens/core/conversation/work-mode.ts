@@ -23,6 +23,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
   let mode: WorkMode = stored && MODES.includes(stored) ? stored : 'ask';
   /** The platform said so. Until then the mark is only a memory. */
   let isConfirmed = false;
+  let isChanging = false;
   const begin = ctx.newest();
 
   const note = h('p.ns-faint');
@@ -48,6 +49,7 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
     const before = mode;
     const isWanted = begin();
     paint(next, isConfirmed);
+    isChanging = true;
     try {
       const answer = await calls.changeWorkMode(next);
       if (isWanted()) paint(answer, true);
@@ -56,6 +58,8 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
       paint(before, false); // it may be in force all the same
       ctx.toast(ctx.errorText(failure), 'error');
       await load();
+    } finally {
+      isChanging = false;
     }
   }
 
@@ -70,13 +74,15 @@ export function workMode(ctx: ScreenContext, calls: Calls, changed: () => void) 
     const isWanted = begin();
     try {
       const answer = await calls.workMode();
-      if (isWanted()) paint(answer, true);
+      if (isWanted() && !(isConfirmed && answer === mode)) paint(answer, true);
     } catch {
       if (isWanted()) paint(mode, false); // every press is sent then
     }
   }
+  /** A colleague may have changed it, and the owner relies on what stands here. */
+  const follow = async () => void (isChanging || (await load()));
 
   mark(mode);
   note.textContent = t(WORDS[mode][1]);
-  return { node: h('div.core-work-mode', group, note), load, mode: () => mode };
+  return { node: h('div.core-work-mode', group, note), load, follow, mode: () => mode };
 }
