@@ -32,6 +32,21 @@ test('an agent is renamed and keeps its instructions; it is paused, resumed and 
   await card(canvas, 'agent-school-4').waitFor({ state: 'detached' });
 });
 
+test('a name that a colleague has changed too is replaced only once both were in sight, and their role stays', async () => {
+  const { canvas, qv2, press, open } = await openSettings();
+  const path = '/api/agents/agent-school-4';
+  await open('agent-school-4');
+  await expect.poll(() => canvas.getByLabel('Name').isEnabled()).toBe(true);
+  await canvas.getByLabel('Name').fill('Mira Sand');
+  await qv2.screen.api('PUT', path, { name: 'Mira Levi', role: 'Letters' });
+  await press('Save');
+  await canvas.getByText('Saved now: Mira Levi').waitFor();
+  await expect.poll(() => canvas.getByLabel('Role').inputValue()).toBe('Letters');
+  await press('Save');
+  await expect.poll(() => card(canvas, 'agent-school-4').innerText()).toContain('Mira Sand');
+  expect(await qv2.screen.api('GET', path)).toMatchObject({ name: 'Mira Sand', role: 'Letters' });
+});
+
 test('standing tasks are listed, added, refused for a moment that has passed, run, paused and deleted', async () => {
   const { canvas, press, open, platform, toasts } = await openSettings();
   await open(director);

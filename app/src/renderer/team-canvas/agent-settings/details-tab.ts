@@ -1,8 +1,8 @@
 // Name, role, instructions and parent of an agent, and the ways to pause and delete it.
-import { h } from '../../shared/h.ts';
+import { h, type Child } from '../../shared/h.ts';
 import { secondClick } from '../../controls/second-click.ts';
 import { sayName } from '../live-model/agent-words.ts';
-import type { Agent } from '../live-model/records.ts';
+import type { Agent, Fields } from '../live-model/records.ts';
 import { S } from '../live-model/store.ts';
 import { api } from '../page/platform-access.ts';
 import { str } from '../page/text.ts';
@@ -28,8 +28,12 @@ export function detailsTab(agent: Agent): HTMLElement {
   };
   const manager = h('select', parentOptions(id));
   const save = h('button.primary', { type: 'button', onclick: () => sendChanges(agent) }, t('ag_save'));
-  for (const key of FIELDS)
-    controls[key].oninput = () => noteTyped(key, controls[key].value, str(AGS.full?.[key]));
+  for (const key of FIELDS) controls[key].oninput = () => noteChanged(key, controls[key].value);
+  /** Under a field that somebody else has changed as well: what is saved there now. */
+  const others = Object.fromEntries(FIELDS.map((key) => [key, h('small.ag-now', { dir: 'auto' })])) as Record<
+    Field,
+    HTMLElement
+  >;
   manager.oninput = () => noteTyped('manager', manager.value, S.parentOf.get(id) ?? '');
 
   function show() {
@@ -38,6 +42,9 @@ export function detailsTab(agent: Agent): HTMLElement {
       const known = key === 'persona' ? '' : agent[key];
       controls[key].value = draft.get(key) ?? (full ? str(full[key]) : known);
       controls[key].disabled = !full;
+      const isClash = !!full && isChangedElsewhere(key, full);
+      others[key].hidden = !isClash;
+      others[key].textContent = isClash ? `${t('ag_now')}: ${str(full[key]) || '–'}` : '';
     }
     controls.persona.placeholder = full ? '' : t('wt_loading');
     manager.value = draft.get('manager') ?? S.parentOf.get(id) ?? '';
@@ -46,15 +53,19 @@ export function detailsTab(agent: Agent): HTMLElement {
   show();
   const stop = recordRead.add(() => (tab.isConnected ? show() : stop()));
 
-  const field = (word: Parameters<typeof t>[0], control: HTMLElement, hint = '') =>
-    h('label.field', h('span', t(word)), control, hint && h('small.muted', hint));
+  const field = (word: Parameters<typeof t>[0], control: HTMLElement, ...notes: Child[]) =>
+    h('label.field', h('span', t(word)), control, notes);
   const credits = S.ops.get(id)?.credits_today ?? 0;
   const shown = fmtCredits(credits);
   const tab = h(
     '.ag-details',
-    h('.two-fields', field('ag_name', controls.name), field('ag_role', controls.role)),
-    field('ag_desc', controls.description),
-    field('ag_persona', controls.persona, t('ag_personaHint')),
+    h(
+      '.two-fields',
+      field('ag_name', controls.name, others.name),
+      field('ag_role', controls.role, others.role),
+    ),
+    field('ag_desc', controls.description, others.description),
+    field('ag_persona', controls.persona, others.persona, h('small.muted', t('ag_personaHint'))),
     field('ag_mgr', manager),
     credits > 0 &&
       h('p.muted', shown === '1' ? t('ag_creditsToday', { n: 1 }) : t('ag_creditsToday', { n: shown })),
@@ -63,9 +74,36 @@ export function detailsTab(agent: Agent): HTMLElement {
   return tab;
 }
 
+/** With what stood there when the owner began. */
+function noteChanged(key: Field, text: string) {
+  const stored = str(AGS.full?.[key]);
+  if (!AGS.draft.has(key)) AGS.draft.set(`${key} before`, stored);
+  noteTyped(key, text, stored);
+  if (!AGS.draft.has(key)) AGS.draft.delete(`${key} before`);
+}
+function isChangedElsewhere(key: Field, now: Fields) {
+  const [typed, before, text] = [AGS.draft.get(key), AGS.draft.get(`${key} before`), str(now[key])];
+  return typed !== undefined && before !== undefined && text !== before && text !== typed.trim();
+}
+
+/** Agents and colleagues change them too: nothing is replaced that the owner hasn't seen. */
+async function isAsSeen(): Promise<boolean> {
+  const { id, full: seen } = AGS;
+  const now = agentIn(await api(agentPath()));
+  if (AGS.id !== id || !seen) return false;
+  const isNews = (key: Field) => isChangedElsewhere(key, now) && str(now[key]) !== str(seen[key]);
+  const isSeen = !FIELDS.some(isNews);
+  AGS.full = now;
+  recordRead.tell();
+  return isSeen;
+}
+
 async function sendChanges(agent: Agent) {
+  if (AGS.busy || !AGS.full) return;
+  let isSeen = false;
+  if (!(await change(async () => void (isSeen = await isAsSeen())))) return;
+  if (!isSeen) return AGS.say(AGS.id === agent.id ? t('ag_changed') : '');
   const { full, draft } = AGS;
-  if (AGS.busy || !full) return;
   const valueOf = (key: Field) => (draft.get(key) ?? str(full[key])).trim();
   if (!valueOf('name')) return AGS.say(t('ag_needName'));
   const changed = FIELDS.filter((key) => valueOf(key) !== str(full[key]));

@@ -37,7 +37,11 @@ AGS.say = (words) => {
 };
 dataArrived.add(() => void (AGS.id && !S.byId.has(AGS.id) && sheet.close()));
 // a service connected in another window shows on return
-addEventListener('focus', () => void (sheet.isOpen() && AGS.tab === 'conn' && connLoad(true)));
+addEventListener('focus', () => {
+  if (!sheet.isOpen() || AGS.busy) return;
+  if (AGS.tab === 'conn') void connLoad(true);
+  void readRecord();
+});
 
 export function agsOpen(agent: Agent, tab: SettingsTab) {
   Object.assign(AGS, { id: agent.id, full: undefined, busy: false, draft: draftOf(agent.id) });

@@ -8,9 +8,10 @@ import type { BusinessCalls } from '../../../../../shared/channels.ts';
 import type { AgentChanges } from '../../../../../shared/records/agent.ts';
 import type { Agent } from '../../../../../shared/records/basics.ts';
 import { labelled } from '../../../../controls/fields.ts';
-import { keepFields } from '../../../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../../../controls/kept-fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
 import { oneWrite } from '../../../../controls/one-write.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { plainAgentName } from '../../../../shared/agent-name.ts';
 import { button, el } from '../../../../shared/element.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
@@ -26,33 +27,46 @@ const savedShownMs = 1600;
 /** What was saved is written into `agent` before `onSaved` is called. */
 export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const own = qv2Here();
-  const name = field(el('input'), 'name', agent.name);
-  const shown = withAgentRoleText(agent);
-  const snapshot = agentTextSnapshot(shown);
-  const role = field(el('input'), 'role', shown.role);
-  const persona = field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona);
-  const typed = () => ({
-    name: name.value.trim(),
-    role: agentTextToSave(snapshot, 'role', role.value.trim()),
-    persona: persona.value,
-  });
-  // as the fields give it back, which is not always as it came: they drop and change line breaks
-  let stored = typed();
+  const { name, role, persona } = fieldsOf(agent);
 
   const control = button(
     'primary wide',
     () => t('save'),
-    () => kept.save(() => oneWrite(control, save, { marks: false })),
+    () =>
+      kept.save(async () => {
+        let isSaved = false;
+        await oneWrite(control, async () => (isSaved = await save()), { marks: false });
+        return isSaved;
+      }),
   );
 
-  async function save() {
-    const now = typed();
-    const keys = (['name', 'role', 'persona'] as const).filter((key) => now[key] !== stored[key]);
-    if (keys.length) await saveProfile(own, agent, Object.fromEntries(keys.map((key) => [key, now[key]])));
-    stored = now;
+  /** Only what the owner has changed, and nothing of a colleague's unseen. False when the owner goes on editing. */
+  async function save(): Promise<boolean> {
+    let latest = agent;
+    const saved = await saveOver<Values, unknown>(kept, {
+      async read(): Promise<Values> {
+        const answer = await own.agentGet(agent.id);
+        latest = { ...agent, ...('agent' in answer ? answer.agent : answer) };
+        return valuesOf(latest);
+      },
+      async write(value) {
+        const before = valuesOf(latest);
+        const snapshot = agentTextSnapshot(withAgentRoleText(latest));
+        const now = { ...value, role: agentTextToSave(snapshot, 'role', String(value.role).trim()) } as Typed;
+        const changes: AgentChanges = {};
+        if (now.name.trim() !== before.name) changes.name = now.name.trim();
+        if (value.role !== before.role) changes.role = now.role;
+        if (now.persona !== before.persona) changes.persona = now.persona;
+        Object.assign(agent, latest);
+        if (Object.keys(changes).length) await saveProfile(own, agent, changes);
+      },
+      nameOf: (field) => t(LABELS[field as keyof Typed]),
+    });
+    if (!saved) return false;
     onSaved();
     localize(control, () => t('saved'));
     setTimeout(() => localize(control, () => t('save')), savedShownMs);
+    return true;
   }
 
   const form = section(
@@ -70,6 +84,21 @@ export function profileSection(agent: Agent, onSaved: () => void): HTMLElement {
   const line = keptLine(kept, kept.fill);
   if (line) control.before(line);
   return form;
+}
+
+const LABELS = { name: 'agent_name_label', role: 'agent_role_label', persona: 'persona_label' } as const;
+type Typed = Record<keyof typeof LABELS, string>;
+
+const fieldsOf = (agent: Agent) => ({
+  name: field(el('input'), 'name', agent.name),
+  role: field(el('input'), 'role', withAgentRoleText(agent).role),
+  persona: field(Object.assign(el('textarea'), { rows: 4 }), 'persona', agent.persona),
+});
+
+/** As the fields give it back, which is not always as it came: they drop and change line breaks. */
+function valuesOf(agent: Agent): Typed {
+  const { name, role, persona } = fieldsOf(agent);
+  return { name: name.value, role: role.value, persona: persona.value };
 }
 
 function field<Field extends HTMLInputElement | HTMLTextAreaElement>(made: Field, name: string, value = '') {
