@@ -216,8 +216,11 @@ test('with the platform failing no list looks empty, and a control says why and 
   app.platform.answer('PUT /api/agents/org-goals/{id}', { status: 500, times: 1 });
   await press(card, '+10%');
   await card.getByRole('alert').waitFor();
-  app.platform.answer('GET /api/agents/org-goals', { status: 500, times: 1 });
+  const letChange = holdNext(app, 'PUT /api/agents/org-goals/{id}');
   await press(card, '+10%');
+  await expect.poll(() => app.platform.requests('PUT /api/agents/org-goals/{id}').length).toBe(2);
+  app.platform.answer('GET /api/agents/org-goals', { status: 500, times: 1 });
+  letChange();
   await app.text('.old-note').toContain('This may be out of date.');
   await press(app.page.locator('.old-note'), 'Try again');
   await card.getByText('50%').waitFor();
