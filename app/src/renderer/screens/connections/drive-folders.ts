@@ -110,12 +110,11 @@ export function folderChooser(tab: Tab, { id, name, scope }: DriveView, { latest
       if (!whole.checked && !chosen.size) throw new Unready(t('acc_channels_choose_folder'));
       const saved = await saveOver<Values, unknown>(kept, {
         read: async (): Promise<Values> => ({ covered: inOrder((await latest()) ?? scope) }),
-        write(now) {
-          const { isWhole, folders } = now.covered as DriveScope;
-          return ctx.api('PUT', route`/api/connections/instances/${id}`, {
-            scope: { all_drive: isWhole, folders: isWhole ? [] : folders },
-          });
-        },
+        // the sheet shows what is to be saved, and has the folders as they were ticked
+        write: () =>
+          ctx.api('PUT', route`/api/connections/instances/${id}`, {
+            scope: { all_drive: whole.checked, folders: whole.checked ? [] : [...chosen.values()] },
+          }),
         nameOf: () => t('driveInstances.chooseFolders'),
         sayValue: (_, value) => scopeText(value as DriveScope),
         signal: ctx.signal,
