@@ -194,6 +194,10 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
     await openAgent(app, 'agent-ben');
     await newChat(app);
     if (!arrives) {
+      const folder = fillFolder(join(app.computer.home, 'Hotel'), { 'a.txt': 'Hotel' });
+      const chosen = app.qv2.workChoose('agent-ben', '');
+      await chooseFolder(app, folder);
+      await chosen;
       // chosen only when the owner has gone elsewhere
       const choosing = app.page.waitForEvent('filechooser');
       await app.page.locator('#btn-composer-tools').click();
@@ -219,6 +223,7 @@ test.each(['quit', 'kill', 'kill before it arrives'] as const)(
       // until then the platform may still be at it
       await expect.poll(() => box(again), { timeout: 20_000 }).toBe('Pay invoice 8184');
       await again.text('.attachment-chip.ready').toContain('prices.txt');
+      await again.text('#composer').toContain('Hotel');
       await again.page.locator('#input').press('Enter');
     }
     await expect.poll(() => bubbles(again, 'Pay invoice 8184')).toBe(1);

@@ -61,6 +61,10 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   expect(await endOfMessage('Compare')).toBe(answer);
   openMessages(profile, secrets);
   expect(messagesOf('chat')).toEqual([]);
+
+  keepMessage(message('Never left'));
+  messageIsBack('Never left');
+  expect(await send(message('Never left'), 'Never left')).toMatchObject({ isAgain: true });
   forgetMessages();
   expect(existsSync(stored)).toBe(false);
 });

@@ -136,8 +136,7 @@ export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
 export function messageIsBack(id: string) {
   const one = known().get(id);
   if (!one) return;
-  if (one.print) Object.assign(one, { backAt: Date.now(), text: '', files: [] });
-  else all.delete(id);
+  Object.assign(one, { backAt: Date.now(), text: '', files: [] });
   write();
 }
 

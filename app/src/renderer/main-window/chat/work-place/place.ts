@@ -39,14 +39,12 @@ export function startPlace() {
     if (!isOpen(shownFor.agentId, shownFor.conversationId)) empty();
     void refresh();
   });
-  onPlace('named', () => {
-    shownFor = openKeys();
-    refreshSoon();
-  });
+  onPlace('named', () => (shownFor = openKeys()));
   // what was chosen for the next new conversation stays with that one
-  onRenamed(
-    ({ agentId, from, to, isJoined }) => void answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from)),
-  );
+  onRenamed(async ({ agentId, from, to, isJoined }) => {
+    await answerOf(qv2.workRenamed(agentId, isJoined ? '' : to, from));
+    if (isOpen(agentId, to)) refreshSoon();
+  });
   qv2.onActionDone(({ conversation_id, kind }) => {
     if (conversation_id === place.conversationId && changingKinds.has(kind)) refreshSoon();
   });
