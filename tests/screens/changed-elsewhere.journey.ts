@@ -7,6 +7,13 @@ import { openScreen } from '../support/screens.ts';
 import { areas, TO_COME } from './changed-elsewhere/areas.ts';
 
 const places = areas.flatMap((area) => area.places);
+/** With whatever else is there. */
+const holding = (both: unknown): unknown =>
+  both && both.constructor === Object
+    ? expect.objectContaining(
+        Object.fromEntries(Object.entries(both).map(([key, one]) => [key, holding(one)])),
+      )
+    : both;
 const LONG = { timeout: 90_000 };
 
 describe('what the owner looked at is what is saved, sent and paid', () => {
@@ -18,7 +25,7 @@ describe('what the owner looked at is what is saved, sent and paid', () => {
     const before = platform.requests(sends).length;
     const left = () => platform.requests(sends).length - before;
     await press(app);
-    if (holds) return expect.poll(() => holds.read(app)).toMatchObject(holds.both);
+    if (holds) return expect.poll(() => holds.read(app)).toEqual(holding(holds.both));
     await page
       .getByText(isGone ? 'This was already handled' : 'This changed since')
       .first()

@@ -14,6 +14,8 @@ export const REASONS = {
   own: 'all that it says is what the owner has just pressed or entered',
   asks: 'it changes nothing',
   version: 'it names the version in sight, and the platform refuses any other',
+  fresh: 'the owner is asked about it with what the platform has by then',
+  same: 'the same code sends it as another place of the table',
   otherwise: 'no screen sends it',
 };
 
@@ -32,7 +34,7 @@ export interface Place {
    * Of an editor: what the platform has after the save, the change of either side. Without it nothing may leave before
    * what is in sight was drawn anew, the difference marked, and the owner has pressed again.
    */
-  holds?: { read(app: Journey): Promise<unknown>; both: object };
+  holds?: { read(app: Journey): Promise<unknown>; both: unknown };
   /** The change has dealt with it: the press sends nothing, and says so. */
   isGone?: true;
 }

@@ -1,5 +1,6 @@
 import type { Area } from './area.ts';
 import { connections } from './connections.ts';
+import { outreach } from './outreach.ts';
 import { phoneAgents } from './phone-agents.ts';
 import { slideshows } from './slideshows.ts';
 import { social } from './social.ts';
@@ -9,7 +10,7 @@ import { timeClock } from './time-clock.ts';
 
 /** One line for each. */
 export const areas: Area[] = [
-  ...[connections, phoneAgents, slideshows, social, standingWork, studio],
+  ...[connections, outreach, phoneAgents, slideshows, social, standingWork, studio],
   timeClock, //
 ];
 
@@ -22,7 +23,6 @@ export const TO_COME: string[] = [
   '/api/appfiles',
   '/api/apphub',
   '/api/apps',
-  '/api/audience',
   '/api/auth',
   '/api/avatars',
   '/api/connections',
@@ -31,9 +31,7 @@ export const TO_COME: string[] = [
   '/api/contracts-public',
   '/api/creative-generator',
   '/api/desktop',
-  '/api/domain-purchases',
   '/api/email-verification',
-  '/api/event-connections',
   '/api/generate',
   '/api/ideas',
   '/api/integrations-config',
@@ -51,5 +49,4 @@ export const TO_COME: string[] = [
   '/api/video-studio',
   '/api/voice',
   '/api/voice-studio',
-  '/api/waba-onboarding',
 ];

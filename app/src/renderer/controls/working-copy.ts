@@ -31,10 +31,21 @@ const held = new Map<string, Held[]>();
 /** Tells the place where something came back that had been sent. */
 const returned = listeners<string>();
 
-/** A long text isn't written out for it: it may be compared at every key. */
+/**
+ * A long text isn't written out for it: it may be compared at every key. The platform may give a record's names back in
+ * another order than they were sent in.
+ */
 export const isSame = (one: unknown, other: unknown) =>
   Object.is(one, other) ||
-  (typeof one !== 'string' && typeof other !== 'string' && JSON.stringify(one) === JSON.stringify(other));
+  (typeof one !== 'string' &&
+    typeof other !== 'string' &&
+    (JSON.stringify(one) === JSON.stringify(other) ||
+      (!!one && typeof one === 'object' && JSON.stringify(one, inOrder) === JSON.stringify(other, inOrder))));
+
+const inOrder = (_: string, value: unknown) =>
+  value && typeof value === 'object' && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1)))
+    : value;
 
 const changedIn = ({ base, value }: Draft) => Object.keys({ ...base, ...value });
 

@@ -16,6 +16,7 @@ import {
   Icon,
   KeptLine,
   RecordAround,
+  useAsShown,
   useConfirmDialog,
   useFocusBack,
   useInSight,
@@ -74,6 +75,8 @@ interface Props {
   isEditing?: boolean;
   draft?: { id: string; revision: number; form: unknown };
   lists: { id: string; name: string }[];
+  /** As the platform has them now. */
+  readLists(): Promise<{ id: string }[]>;
   /** Who owns the lists draws the choice among them. */
   audienceFields(props: AudienceFieldsProps): ReactNode;
   senders: WhatsAppNumber[];
@@ -90,11 +93,12 @@ interface Props {
 
 /** One campaign, from its channel to the last look before it leaves. */
 export default function CampaignComposer(props: Props) {
-  const { request, channel = '', initial = {}, changes, isEditing = false, draft } = props;
+  const { request, channel = '', initial = {}, changes, isEditing = false, draft, readLists } = props;
   const { lists, workflows, hasWorkflows, disabled = false, onClose, onSaved, audienceFields } = props;
   const speech = useI18n();
   const { say } = speech;
   const ask = useConfirmDialog();
+  const isAsShown = useAsShown();
   const api = useMemo(() => campaignApi(request), [request]);
 
   const [opened] = useState(() => {
@@ -201,6 +205,24 @@ export default function CampaignComposer(props: Props) {
       confirmLabel: t('clash_mine'),
       cancelLabel: t('unsaved_stay'),
     });
+  /** Its lists may have grown since they were counted, and one may be gone. */
+  function isAudienceShown() {
+    const { audience_scope, list_ids } = form;
+    let left = list_ids;
+    let reached = { people: 0, leftOut: 0 };
+    return isAsShown({
+      seen: { list_ids, people: audience.count, leftOut: audience.leftOut },
+      async read() {
+        const read = audience_scope === 'lists' ? readLists() : undefined;
+        const [lists, found] = await Promise.all([read, api.countAudience(form)]);
+        if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
+        reached = found;
+        return { list_ids: left, ...found };
+      },
+      show: () =>
+        left.length < list_ids.length ? change({ ...form, list_ids: left }) : audience.put(reached),
+    });
+  }
   async function confirm() {
     if (!(await isMineMeant())) return;
     copy.keepMine();
@@ -216,7 +238,7 @@ export default function CampaignComposer(props: Props) {
           setConfirming(true);
           setError('');
         },
-        saveDraft: keeper.save,
+        ...{ isShown: isAudienceShown, saveDraft: keeper.save },
       },
     );
     if (!outcome) return;

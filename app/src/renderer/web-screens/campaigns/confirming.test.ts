@@ -46,6 +46,7 @@ function composer({
         say: speech.say,
         isWantedNow: async () => (steps.push('ask'), says),
         onSending: () => void steps.push('lock'),
+        isShown: async () => true,
         saveDraft: async () => (await call('save'), { id: 'draft', revision: 1 }),
       },
     );

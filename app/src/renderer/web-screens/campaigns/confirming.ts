@@ -18,6 +18,8 @@ interface Asked {
   isWantedNow(): Promise<boolean>;
   /** From here on nothing may be changed. */
   onSending(): void;
+  /** Whether it still reaches those that the owner has in sight. Else it is drawn anew, and nothing leaves. */
+  isShown(): Promise<boolean>;
   saveDraft(): Promise<Kept>;
 }
 
@@ -59,7 +61,9 @@ export function openConfirming(
       const hasMissed = !!leavingOf(campaignSavePayload(form))?.missed.length;
       if (hasMissed && !(await asked.isWantedNow())) return { problem: '', step: 'timing' };
       asked.onSending();
-      return await send(form, asked);
+      return (await asked.isShown()) ? await send(form, asked) : { problem: '' };
+    } catch (failure) {
+      return { problem: String(Object(failure).message) };
     } finally {
       isRunning = false;
     }

@@ -14,8 +14,14 @@ export interface AudienceCount {
   error: string;
 }
 
+interface Counting {
+  recount(): void;
+  /** They were counted again. */
+  put(found: Awaited<ReturnType<CampaignApi['countAudience']>>): void;
+}
+
 /** How many contacts the campaign would reach now, a moment after each change. */
-export function useAudienceCount(api: CampaignApi, form: CampaignForm): AudienceCount & { recount(): void } {
+export function useAudienceCount(api: CampaignApi, form: CampaignForm): AudienceCount & Counting {
   const [turn, setTurn] = useState(0);
   const key = `${turn} ${JSON.stringify(campaignAudienceFilters(form))}`;
   const [answer, setAnswer] = useState({ key: '', count: 0, leftOut: 0, error: '' });
@@ -37,8 +43,9 @@ export function useAudienceCount(api: CampaignApi, form: CampaignForm): Audience
   );
 
   const recount = () => setTurn((before) => before + 1);
-  if (isNobody) return { count: 0, leftOut: 0, isLoading: false, error: '', recount };
+  const put: Counting['put'] = ({ people, leftOut }) => setAnswer({ key, count: people, leftOut, error: '' });
+  if (isNobody) return { count: 0, leftOut: 0, isLoading: false, error: '', recount, put };
   const isCurrent = answer.key === key;
   const { count, leftOut, error } = answer;
-  return { count, leftOut, isLoading: !isCurrent, error: isCurrent ? error : '', recount };
+  return { count, leftOut, isLoading: !isCurrent, error: isCurrent ? error : '', recount, put };
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { saveOver } from '../../controls/save-over.ts';
 import {
   Field,
   formatCount,
@@ -45,19 +46,27 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
 
   const connect = () => run(async () => setConsentPage(await api.connectGmail()));
   const activate = () =>
-    run(
-      () =>
-        copy.send(async () => {
-          await api.activateGmail({ app_id: appId, ...form });
-          copy.over(form);
-          await onActivated();
-          return say('Your Google account is connected, and sends from now on.');
-        }),
-      'activate',
-    );
+    run(async () => {
+      const outcome = await saveOver(copy, {
+        async read() {
+          const { senders } = await api.emailSenders();
+          const there = senders.find(({ app_id }) => app_id === appId)?.configuration ?? initialValues;
+          return { ...there, accept_permission_based_sending: false };
+        },
+        write: (next) => api.activateGmail({ app_id: appId, ...next }),
+        nameOf: (name) => names[name] ?? say('Connected Gmail account'),
+      });
+      if (!outcome) return '';
+      await onActivated();
+      return say('Your Google account is connected, and sends from now on.');
+    }, 'activate');
 
-  const field = (key: 'sender_name' | 'organization_name' | 'postal_address', label: string) => (
-    <Field label={label}>
+  const names: Record<string, string> = {
+    ...{ sender_name: say('Sender name'), organization_name: say('Business name') },
+    postal_address: say('Business address'),
+  };
+  const field = (key: 'sender_name' | 'organization_name' | 'postal_address') => (
+    <Field label={names[key]!}>
       <TextInput value={form[key]} onChange={(text) => set({ [key]: text })} />
     </Field>
   );
@@ -120,9 +129,9 @@ export function GmailSenderSetup({ api, appId, initialValues, onActivated }: Pro
             'After authorization, return here and refresh. A suitable existing connection needs no new sign-in.',
           )}
         </p>
-        {field('sender_name', say('Sender name'))}
-        {field('organization_name', say('Business name'))}
-        {field('postal_address', say('Business address'))}
+        {field('sender_name')}
+        {field('organization_name')}
+        {field('postal_address')}
         <label className="msg-check">
           <input
             type="checkbox"

@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { saveOver } from '../../controls/save-over.ts';
+import type { WorkingCopy } from '../../controls/working-copy.ts';
 import {
   Field,
   HeldFields,
@@ -36,9 +38,18 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
   const isHeld = disabled || busy;
 
   const take = (numbers: WhatsAppNumber[] | undefined) => numbers && onChange(numbers);
-  const save = (given: AccountNames) =>
+  const save: FormProps['save'] = (copy) =>
     run(async () => {
-      take(await accounts.saveProfile(account, given));
+      const names = { alias: say('Name'), description: say('Description') };
+      const outcome = await saveOver<AccountNames, WhatsAppNumber[] | undefined>(copy, {
+        read: async () =>
+          namesOf((await accounts.numbers()).find((one) => one.account === account) ?? number),
+        write: (next) => accounts.saveProfile(account, next),
+        nameOf: (field) => names[field as keyof AccountNames],
+      });
+      if (!outcome) return;
+      take(outcome.saved);
+      copy.end();
       setEditing(false);
     }, 'save');
   const fetchNames = () => run(async () => take(await accounts.fetchNames(account)), 'fetch');
@@ -93,26 +104,33 @@ interface AccountNames {
   description: string;
 }
 
+const namesOf = ({ account_alias, account_description }: WhatsAppNumber): AccountNames => ({
+  ...{ alias: account_alias, description: account_description },
+});
+
+type CopyOfNames = Pick<
+  WorkingCopy<AccountNames>,
+  'over' | 'change' | 'clashes' | 'keepMine' | 'send' | 'saved' | 'end'
+>;
+
 interface FormProps {
   number: WhatsAppNumber;
   busy: boolean;
-  save(names: AccountNames): Promise<boolean>;
+  save(copy: CopyOfNames): Promise<boolean>;
   onClose(): void;
 }
 
 function NamesForm({ number, busy, save, onClose }: FormProps) {
   const { say } = useI18n();
-  const { account, verified_name, account_alias, account_description } = number;
-  const copy = useWorkingCopy(useScreen().copyOf('whatsapp account', account), () => ({
-    ...{ alias: account_alias, description: account_description },
-  }));
+  const { account, verified_name } = number;
+  const copy = useWorkingCopy(useScreen().copyOf('whatsapp account', account), () => namesOf(number));
   const { value, set } = copy;
   return (
     <form
       className="ns-card ns-stack"
       onSubmit={(event) => {
         event.preventDefault();
-        void copy.send(async () => (await save(value)) && copy.end());
+        void save(copy);
       }}
     >
       <KeptLine copy={copy} />

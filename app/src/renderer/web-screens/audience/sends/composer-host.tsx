@@ -17,6 +17,7 @@ export function Composing({ request }: { request: ComposerRequest }) {
       {...request}
       request={api.request}
       lists={lists}
+      readLists={api.lists}
       audienceFields={audienceFields}
       senders={senders}
       workflows={workflows}

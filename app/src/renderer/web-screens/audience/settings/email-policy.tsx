@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { asList, asNumber, asRecord, asText } from '../../../screens/host/index.ts';
 import {
@@ -50,7 +50,8 @@ function Policy({ first }: { first: EmailPolicy }) {
   const { say } = useI18n();
   const { api } = useAudience();
   const copy = useWorkingCopy(useScreen().copyOf('email policy', 'all'), () => first);
-  const { value: policy, set } = copy;
+  const { value: policy, set, over } = copy;
+  useEffect(() => void over(first), [first, over]);
   const { busy, notice, error, run } = useOneAction();
   const topics = asList(policy.topics).map(asRecord);
   const limit = (key: 'daily_limit' | 'weekly_limit', label: string) => (

@@ -1,6 +1,7 @@
 import { Activity, useEffect, useMemo, useRef, useState } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies, isSame, openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
-import { ErrorLine, Field, KeptLine, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
+import { ErrorLine, Field, KeptLine, useAsShown, useOwnPosition, useUnsavedWork } from '../../kit/index.ts';
 import type { TemplateValidation } from '../../messages/templates.ts';
 import { useI18n, useScreen } from '../../runtime/index.ts';
 import { joined } from '../../../words/figures.ts';
@@ -39,6 +40,19 @@ interface Open {
   validation?: TemplateValidation;
 }
 
+const textsOf = ({ original: _, template_id: __, ...texts }: TemplateDraft) => texts;
+
+/** `draft` with all that is another in `now` than it was in `before`. */
+const withEdits = (draft: TemplateDraft, before: TemplateDraft, now: TemplateDraft): TemplateDraft =>
+  now === before
+    ? draft
+    : {
+        ...draft,
+        ...Object.fromEntries(
+          Object.entries(now).filter(([key, value]) => !isSame(value, before[key as keyof TemplateDraft])),
+        ),
+      };
+
 /** The library, and in its place the template that is open. */
 export default function Templates() {
   const { say } = useI18n();
@@ -49,6 +63,7 @@ export default function Templates() {
   const sender = senders.find(({ id }) => id === chosen) ?? senders[0];
   const read = useAudienceRead(`templates ${sender?.id ?? ''}`, () => templates.lists(sender));
   const items = useMemo(() => (read.data ? templateItems(read.data) : []), [read.data]);
+  const isAsShown = useAsShown();
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<TemplateFilter>('all');
   const [open, setOpen] = useState<Open>();
@@ -129,6 +144,39 @@ export default function Templates() {
     };
   }
 
+  /** Of the one that is open, as the platform has it by now. */
+  async function storedNow(acted: Open) {
+    const now = templateItems(await templates.lists(sender)).find(({ key }) => key === selected?.key);
+    return now ? draftOfItem(now) : acted.base;
+  }
+  /** What somebody else has changed in it stays. False when the owner goes on editing. */
+  async function saveDraftOver(acted: Open, id: string): Promise<Open | false> {
+    const names: Record<string, string> = {
+      ...{ name: say('Name'), language: say('Language'), category: say('Category') },
+      ...{ body_text: say('Message'), header_text: say('Header'), footer_text: say('Footer') },
+      buttons_json: say('Buttons (JSON)'),
+    };
+    const outcome = await saveOver<TemplateDraft, string>(copy.current!, {
+      read: () => storedNow(acted),
+      write: (draft) => api.writing.saveTemplateDraft(bodyOf(draft), id),
+      nameOf: (field) => names[field] ?? field,
+    });
+    if (!outcome) return false;
+    const saved = { ...acted, draft: outcome.value };
+    update(acted, (now) => ({ ...now, draft: withEdits(outcome.value, acted.draft, now.draft) }));
+    return saved;
+  }
+  /** What WhatsApp is asked to approve is the text in sight. */
+  function isTemplateShown(acted: Open) {
+    let there = acted.base;
+    return isAsShown({
+      seen: textsOf(acted.base),
+      read: async () => textsOf((there = await storedNow(acted))),
+      show: () =>
+        update(acted, (now) => ({ ...now, base: there, draft: withEdits(there, acted.base, now.draft) })),
+    });
+  }
+
   const actions: Record<TemplateAction, (acted: Open) => Promise<{ message: string } | false>> = {
     async validate(acted) {
       const { draft } = acted;
@@ -156,15 +204,16 @@ export default function Templates() {
       return { message: say('This template is valid.') };
     },
     async save(acted) {
-      const isDraft = selected?.source === 'local';
-      const id = await api.writing.saveTemplateDraft(
-        bodyOf(acted.draft),
-        isDraft ? selected.raw.id : undefined,
-      );
-      keepOpen(id, acted);
+      const known = selected?.source === 'local' && selected.raw.id;
+      if (known) {
+        const saved = await saveDraftOver(acted, known);
+        if (!saved) return false;
+        keepOpen(known, saved);
+      } else keepOpen(await api.writing.saveTemplateDraft(bodyOf(acted.draft)), acted);
       return { message: say('Draft saved') };
     },
     async submit(acted) {
+      if (selected && !(await isTemplateShown(acted))) return false;
       const body = bodyOf(acted.draft);
       const isKnown = selected?.source === 'official' && body.template_id;
       const id = isKnown ? await templates.resubmit(body) : (await api.writing.submitTemplate(body)).id;

@@ -31,6 +31,7 @@ import {
   TextInput,
   ToneBadge,
   useFocusBack,
+  useAsShown,
   useConfirmDialog,
   useUnsavedWork,
   useWorkingCopy,
@@ -57,7 +58,7 @@ import { journeyMenu } from './menu.ts';
 import { InspectStep, JourneyNodeCard } from './node-card.tsx';
 import type { Panel } from './open-journey.ts';
 import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
-import { storeJourney } from './store-journey.ts';
+import { shownJourney, storeJourney } from './store-journey.ts';
 import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
 import { useFigures } from './use-figures.ts';
 import { useOpenJourney } from './use-open-journey.ts';
@@ -105,6 +106,7 @@ export function JourneyEditor(props: EditorProps) {
   const [runId, setRunId] = useState('');
   const [finder, setFinder] = useState<'steps' | 'keys'>();
   const confirm = useConfirmDialog();
+  const isAsShown = useAsShown();
   const canvas = useRef<GraphView>(null);
   const box = useRef<HTMLDivElement>(null);
   const isLocked = busy || disabled;
@@ -182,8 +184,11 @@ export function JourneyEditor(props: EditorProps) {
     throw new Error(tx('workflow.validationBlocked'));
   }
 
+  /** An agent may have changed a step. */
+  const isJourneyShown = () => isAsShown(shownJourney(api, { journey, doc, tx }, onChanged));
   const prepare = () =>
     run(async () => {
+      if (!(await isJourneyShown())) return;
       const { hasErrors, approved } = await approveJourney(api, { ours: check(), save: store });
       if (hasErrors) refuse();
       if (!approved) return;
@@ -197,13 +202,14 @@ export function JourneyEditor(props: EditorProps) {
     run(async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
       const opened = { journey, graph, ours: check(), lang };
-      const { errors, launched } = await launchJourney(api, opened, launchForm, (body, reach) =>
-        confirm({
+      const { errors, launched } = await launchJourney(api, opened, launchForm, async (body, reach) => {
+        const isSure = await confirm({
           title: say('Launch this workflow?'),
           message: launchSummary(body, { lists, senders, reach }, speech),
           confirmLabel: tx('workflow.launch'),
-        }),
-      );
+        });
+        return isSure && isJourneyShown();
+      });
       if (errors) {
         setValidation({ ran: true, issues: errors });
         refuse();

@@ -1,4 +1,5 @@
 import { saveOver } from '../../../controls/save-over.ts';
+import { isSame } from '../../../controls/working-copy.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { saveJourney } from '../approving.ts';
 import type { Copy } from '../copy.ts';
@@ -15,6 +16,34 @@ interface Storing {
   say: Speech['say'];
   /** Such as with one more version. */
   settingsOf?(settings: Data, page: Page): Data;
+}
+
+/**
+ * For what is approved or launched: the workflow as the platform has it by now, and what draws it. The step that somebody
+ * else has changed is selected, so that all of it is in sight.
+ */
+export function shownJourney(
+  api: Pick<JourneyApi, 'current'>,
+  { journey, doc, tx }: Pick<Storing, 'journey' | 'tx'> & { doc: JourneyDocument },
+  onChanged: (now: JourneyWorkflow) => void,
+) {
+  const seen = partsOf(pageOf(journey, tx));
+  let now: JourneyWorkflow | undefined;
+  return {
+    seen,
+    async read() {
+      now = await api.current(journey);
+      return now && partsOf(pageOf(now, tx));
+    },
+    show(parts: JourneyParts | undefined) {
+      if (!now || !parts) return;
+      const there = pageOf(now, tx);
+      doc.follow({ page: pageOfParts(doc.copy.over(parts), there, tx), there, settings: now.settings });
+      const changed = there.graph.nodes.find(({ id }) => !isSame(seen[`step ${id}`], parts[`step ${id}`]));
+      if (changed) doc.select({ node: changed.id });
+      onChanged(now);
+    },
+  };
 }
 
 /** Over the workflow as the platform has it by now. Answers nothing when the owner goes on editing. */

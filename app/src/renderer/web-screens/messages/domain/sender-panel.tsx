@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { saveOver } from '../../../controls/save-over.ts';
 import { openAddress } from '../../../screens/host/index.ts';
 import { canonicalMailbox, isSameMailbox } from '../../../shared/mailbox.ts';
 import {
@@ -85,17 +86,18 @@ function Setup({ api, appId, selected, bought, isActive, status, read }: SetupPr
       return step();
     }, name);
   const complete = () =>
-    run(
-      () =>
-        copy.send(async () => {
-          await api.complete(profile, consents);
-          copy.end();
-          await read.reload({ quiet: true });
-          setEditing(false);
-          return say('Sending profile saved. Verify the domain and enable sending to start.');
-        }),
-      'complete',
-    );
+    run(async () => {
+      const outcome = await saveOver(copy, {
+        read: async () => ({ ...(await api.status()).profile, consents: {} }),
+        write: ({ consents: given, ...next }) => api.complete(next, given),
+        nameOf: (field) => names[field as keyof SenderProfile],
+      });
+      if (!outcome) return '';
+      copy.end();
+      await read.reload({ quiet: true });
+      setEditing(false);
+      return say('Sending profile saved. Verify the domain and enable sending to start.');
+    }, 'complete');
   const activate = () =>
     run(async () => {
       if (!status.isSending) await api.turnOn();

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { route } from '../../../../../shared/platform-path.ts';
 import { asList, asRecord, asText } from '../../../../screens/host/index.ts';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { joined } from '../../../../words/figures.ts';
 import {
   deferredFeature,
@@ -25,9 +26,11 @@ import {
   contactValues,
   MARKETING_DATA_TYPES,
   newDefinition,
+  partsOf,
   readMarketingData,
   saveBody,
   tokenOf,
+  type DataParts,
   type DataType,
   type MarketingData,
   type MarketingDataDefinition,
@@ -125,25 +128,38 @@ interface FieldsProps extends Omit<ContactProps, 'held'> {
 function Fields({ stored, onStored, contact, setContact, busy, run }: FieldsProps) {
   const { say } = useI18n();
   const { request } = useAudience().api;
-  // with the revision that the edits began with: the platform refuses them once somebody else has changed it
-  const copy = useWorkingCopy(useScreen().copyOf('merge fields', 'all'), () => ({ held: stored }));
+  const copy = useWorkingCopy(useScreen().copyOf('message fields', 'all'), () => partsOf(stored.definitions));
   const { over } = copy;
-  const { held } = copy.value;
-  useEffect(() => void over({ held: stored }), [stored, over]);
-  const edit = (next: MarketingData) => copy.set({ held: next });
+  const held = { ...stored, definitions: Object.values(copy.value) };
+  useEffect(() => void over(partsOf(stored.definitions)), [stored, over]);
+  const edit = (next: MarketingData) => copy.change(partsOf(next.definitions));
 
   const save = () =>
-    run(() =>
-      copy.send(async () => {
-        const answer = await request(route`/api/audience/data`, { method: 'PUT', body: saveBody(held) });
-        copy.end();
-        onStored(answer);
-        return say('Saved. Messages not yet prepared will use the new values.');
-      }),
-    );
+    run(async () => {
+      let { revision } = stored;
+      const outcome = await saveOver<DataParts, unknown>(copy, {
+        async read() {
+          const there = readMarketingData(await request(route`/api/audience/data`));
+          revision = there.revision;
+          return partsOf(there.definitions);
+        },
+        write(parts) {
+          const body = saveBody({ definitions: Object.values(parts), revision });
+          return request(route`/api/audience/data`, { method: 'PUT', body });
+        },
+        nameOf: (part) => copy.value[part]?.label || part.replace(/^field /, ''),
+        sayValue(_, one) {
+          const { label, key, shared, default: usual } = Object(one) as Partial<MarketingDataDefinition>;
+          return joined(label, key, String(shared ?? usual ?? '')) || '—';
+        },
+      });
+      if (!outcome) return '';
+      onStored(outcome.saved);
+      return say('Saved. Messages not yet prepared will use the new values.');
+    });
   const restore = (revision: unknown) =>
     run(async () => {
-      const body = { revision, expected_revision: held.revision };
+      const body = { revision, expected_revision: stored.revision };
       const answer = await request(route`/api/audience/data/restore`, { method: 'POST', body });
       copy.end();
       onStored(answer);
@@ -188,7 +204,7 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
       onChange({ ...held, definitions: held.definitions.with(at, { ...one, ...change }) });
     const isShared = one.scope === 'global';
     return (
-      <fieldset key={at} className="aud-variable" data-named-row="">
+      <fieldset key={one.part} className="aud-variable" data-named-row="">
         <legend>{one.label || one.key || say('New field')}</legend>
         <div className="web-grid">
           <Field label={say('Label')}>
@@ -281,21 +297,30 @@ function ContactValues({ held, contact, setContact, busy, run }: ContactProps) {
 
 function OneContact({ held, contact, setContact, busy, run }: ContactProps & { contact: AudienceContact }) {
   const { say } = useI18n();
-  const { request } = useAudience().api;
+  const { request, contact: readContact } = useAudience().api;
   const copy = useWorkingCopy(useScreen().copyOf('contact values', contact.id), () => contact.fields);
   const save = () =>
-    run(() =>
-      copy.send(async () => {
-        const values = contactValues(held.definitions, copy.value);
-        await request(route`/api/audience/data/contacts/${contact.id}`, {
-          method: 'PUT',
-          body: { values, expected_updated_at: contact.updated_at },
-        });
-        copy.end();
-        setContact(undefined);
-        return say('Contact saved');
-      }),
-    );
+    run(async () => {
+      let there = contact;
+      const labelOf = (key: string) => held.definitions.find((one) => one.key === key)?.label || key;
+      const outcome = await saveOver(copy, {
+        read: async () => (there = await readContact(contact.id)).fields,
+        write: (fields) =>
+          request(route`/api/audience/data/contacts/${contact.id}`, {
+            method: 'PUT',
+            body: {
+              values: contactValues(held.definitions, fields),
+              expected_updated_at: there.updated_at,
+            },
+          }),
+        nameOf: labelOf,
+        sayValue: (_, value) => String(value ?? '—'),
+      });
+      if (!outcome) return '';
+      copy.end();
+      setContact(undefined);
+      return say('Contact saved');
+    });
   return (
     <div className="aud-form">
       <KeptLine copy={copy} />

@@ -5,6 +5,8 @@ export const MARKETING_DATA_TYPES = ['text', 'number', 'boolean', 'datetime', 'u
 export type DataType = (typeof MARKETING_DATA_TYPES)[number];
 
 export interface MarketingDataDefinition {
+  /** Its key on the platform, whatever is typed there; another name for a new one. */
+  part: string;
   key: string;
   label: string;
   scope: 'global' | 'contact';
@@ -28,6 +30,7 @@ export function readMarketingData(answer: unknown): MarketingData {
       const { key, label, scope, type, ...others } = asRecord(one);
       return {
         ...others,
+        part: `field ${asText(key)}`,
         key: asText(key),
         label: asText(label),
         scope: scope === 'contact' ? 'contact' : 'global',
@@ -39,7 +42,14 @@ export function readMarketingData(answer: unknown): MarketingData {
   };
 }
 
+export type DataParts = Record<string, MarketingDataDefinition>;
+
+/** As the working copy holds them: what somebody else has changed in another field stays. */
+export const partsOf = (definitions: MarketingDataDefinition[]): DataParts =>
+  Object.fromEntries(definitions.map((one) => [one.part, one]));
+
 export const newDefinition = (): MarketingDataDefinition => ({
+  part: `new ${crypto.randomUUID()}`,
   key: '',
   label: '',
   scope: 'global',
@@ -50,7 +60,7 @@ export const tokenOf = ({ scope, key }: MarketingDataDefinition) => `{{${scope}.
 
 /** A value that is no longer shared isn't sent. */
 export const saveBody = ({ definitions, revision }: MarketingData) => ({
-  definitions: definitions.map(({ shared: _, ...definition }) => definition),
+  definitions: definitions.map(({ shared: _, part: __, ...definition }) => definition),
   values: Object.fromEntries(
     definitions
       .filter(({ scope, shared }) => scope === 'global' && shared !== undefined)

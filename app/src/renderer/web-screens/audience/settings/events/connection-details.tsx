@@ -1,17 +1,26 @@
 import { useEffect, type Dispatch, type SetStateAction } from 'react';
+import { saveOver } from '../../../../controls/save-over.ts';
 import { joined } from '../../../../words/figures.ts';
 import {
   Field,
   formatPlatformTime,
   KeptLine,
   Own,
+  useAsShown,
   useWorkingCopy,
   type RunAction,
 } from '../../../kit/index.ts';
 import { useI18n, useScreen, type Speech } from '../../../runtime/index.ts';
 import type { EventConnection } from './connection-plan.ts';
 import type { ConnectionsApi } from './connections-api.ts';
-import { hasEditedPlan, json, mayActivate, untried, type OpenConnection } from './open-connection.ts';
+import {
+  hasEditedPlan,
+  json,
+  mayActivate,
+  openConnection,
+  untried,
+  type OpenConnection,
+} from './open-connection.ts';
 
 /** Of a connection, and of an event that came through it. */
 export function eventStatus(status: string, { say }: Pick<Speech, 'say'>): string {
@@ -66,6 +75,7 @@ export function ConnectionDetails(props: Props) {
   const speech = useI18n();
   const { say, lang } = speech;
   const { webBase, copyOf } = useScreen();
+  const isAsShown = useAsShown();
   const isEdited = hasEditedPlan(open);
   /** As long as it is still looked at. */
   const update = (next: (now: OpenConnection) => OpenConnection) =>
@@ -81,13 +91,26 @@ export function ConnectionDetails(props: Props) {
     if (plan !== value.plan) update((now) => untried({ ...now, plan: value.plan }));
   }, [value.plan]);
 
-  async function change(body: Parameters<ConnectionsApi['change']>[1]) {
-    const answer = await api.change(connection, body);
+  /** The platform takes a change only of the revision that it has. */
+  const current = async () => (await api.list()).find(({ id }) => id === connection.id) ?? connection;
+  async function change(body: Parameters<ConnectionsApi['change']>[1], there?: EventConnection) {
+    const answer = await api.change(there ?? (await current()), body);
     update((now) => ({ ...now, connection: answer.connection }));
     onChanged();
     return answer;
   }
-  const setStatus = (status: 'active' | 'paused') => run(async () => void (await change({ status })));
+  const pause = () => run(async () => void (await change({ status: 'paused' })));
+  /** From then on it acts on real events, by the steps in sight. */
+  const activate = () =>
+    run(async () => {
+      let there = connection;
+      const isShown = await isAsShown({
+        seen: connection.config,
+        read: async () => (there = await current()).config,
+        show: () => update((now) => ({ ...openConnection(now, there), events: now.events })),
+      });
+      if (isShown) await change({ status: 'active' }, there);
+    });
   const rotate = () =>
     run(async () => {
       const { secret: made } = await makeSecret(() => change({ rotate: true }));
@@ -95,13 +118,20 @@ export function ConnectionDetails(props: Props) {
       return made ? '' : withoutSecret;
     });
   const savePlan = () =>
-    run(() =>
-      copy.send(async () => {
-        const { connection: saved } = await change({ config: JSON.parse(plan) as unknown });
-        copy.saved({ plan }, { plan: json(saved.config) });
-        update(untried);
-      }),
-    );
+    run(async () => {
+      let there = connection;
+      const outcome = await saveOver(copy, {
+        async read() {
+          there = await current();
+          return { plan: json(there.config) };
+        },
+        write: (next) => change({ config: JSON.parse(next.plan) as unknown }, there),
+        nameOf: () => say('Action plan'),
+      });
+      if (!outcome) return;
+      copy.saved(outcome.value, { plan: json(outcome.saved.connection.config) });
+      update(untried);
+    });
   const tryIt = () =>
     run(async () => {
       const found = await api.preview(connection, sample);
@@ -178,16 +208,11 @@ export function ConnectionDetails(props: Props) {
           {say('Test mapping and conditions')}
         </button>
         {connection.status === 'active' ? (
-          <button type="button" disabled={busy} onClick={() => setStatus('paused')}>
+          <button type="button" disabled={busy} onClick={pause}>
             {say('Pause')}
           </button>
         ) : (
-          <button
-            type="button"
-            className="primary"
-            disabled={busy || !mayActivate(open)}
-            onClick={() => setStatus('active')}
-          >
+          <button type="button" className="primary" disabled={busy || !mayActivate(open)} onClick={activate}>
             {say('Activate connection')}
           </button>
         )}

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { joined } from '../../../../words/figures.ts';
 import { Loaded, useOneAction, useSecretPanel, useWorkingCopy } from '../../../kit/index.ts';
 import type { MessageTemplate } from '../../../messages/templates.ts';
@@ -45,12 +45,20 @@ export default function EventConnections() {
   );
   const tellSecret = ({ id, name }: EventConnection, secret: string) => showSecret(secret, { name, of: id });
 
-  /** With what has come through it. */
+  /** As the platform has it by now, with what has come through it. */
   async function show(one: EventConnection) {
     setOpen((now) => openConnection(now, one));
-    const events = await api.events(one);
+    const [connections, events] = await Promise.all([api.list(), api.events(one)]);
+    all.put(connections);
     setOpen((now) => (now?.connection.id === one.id ? { ...now, events } : now));
   }
+  // somebody else may have paused it, or changed its steps
+  useEffect(() => {
+    setOpen((now) => {
+      const there = all.data?.find(({ id }) => id === now?.connection.id);
+      return now && there && there.revision !== now.connection.revision ? openConnection(now, there) : now;
+    });
+  }, [all.data]);
   const create = () => run(() => copy.send(add));
   async function add() {
     let config;
