@@ -197,6 +197,21 @@ test('a click meant for one approval never decides another, and none is offered 
   await expect.poll(() => cards.count()).toBe(0);
 });
 
+test('a reply that grows while an approval is given stands there once', async () => {
+  const app = await sharedApp();
+  const replies = app.page.locator('.msg.agent', { hasText: 'Week 1' });
+  await order(app, ben, '#approval');
+  await app.page.locator('.platform-approval .primary').waitFor();
+  await write(app, '#long');
+  await replies.waitFor();
+  await press(app.page.locator('.platform-approval'), 'Approve');
+  await expect.poll(() => app.platform.requests(DECIDE).length).toBe(1);
+  await replies.and(app.page.locator('.pending')).waitFor(); // it still grows
+  await answered(app);
+  await app.page.locator('.msg.newest-answer[data-message-id]', { hasText: 'Week 1' }).waitFor();
+  await expect.poll(() => replies.count()).toBe(1);
+});
+
 test('an account is shared by a click or after its own sign-in, always with the agent that asked', async () => {
   const app = await sharedApp();
   const cardOf = (label: string) => app.page.locator('.request-card', { hasText: label });

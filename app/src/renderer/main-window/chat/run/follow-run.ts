@@ -47,7 +47,8 @@ export function startFollowing() {
 /** The main process follows this run already, from its first event. */
 export function followStartedRun(runId: string) {
   Object.assign(visit(), { listening: true, restored: false });
-  liveReplies().finish();
+  // a decision may go on in the very run whose reply still grows
+  if (runId && runId !== state.run.runId) liveReplies().finish();
   changeRun({ busy: true, runId, runPhase: 'connecting', cancelPending: false });
 }
 

@@ -30,5 +30,8 @@ test('streamed replies are kept when the platform stored neither them nor their 
   const streamed = ['**Looking** it\nup', 'Halfway', ' ', 'The answer'].map((text) => ({ text }));
   const kept = (...list: ChatMessage[]) => unstoredReplies(streamed, list).replies.map(({ text }) => text);
   expect(kept(answer('**Looking** it up'), answer('The answer, reworded'))).toEqual(['Halfway']);
+  expect(kept(answer('Halfway through the list, I stopped'), answer('The answer'))).toEqual([
+    '**Looking** it\nup',
+  ]);
   expect(kept(owner('Halfway'))).toEqual(['**Looking** it\nup', 'Halfway', 'The answer']);
 });

@@ -43,13 +43,14 @@ const squash = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /**
  * The replies that streamed during a run and that the platform did not store. When the list ends with the agent, the
- * last reply is taken to be that message, however it is worded there.
+ * last reply is taken to be that message, however it is worded there. One that another run cut short is stored whole.
  */
 export function unstoredReplies<Reply extends { text: string }>(streamed: Reply[], list: ChatMessage[]) {
   const last = list.at(-1);
   const answered = last !== undefined && !isOwners(last);
   const candidates = answered ? streamed.slice(0, -1) : streamed;
   const stored = candidates.length ? list.filter((message) => !isOwners(message)) : [];
-  const known = new Set(['', ...stored.map(({ content }) => squash(content ?? ''))]);
-  return { answered, replies: candidates.filter(({ text }) => !known.has(squash(text))) };
+  const known = stored.map(({ content }) => squash(content ?? ''));
+  const isStored = (text: string) => !text || known.some((words) => words.startsWith(text));
+  return { answered, replies: candidates.filter(({ text }) => !isStored(squash(text))) };
 }
