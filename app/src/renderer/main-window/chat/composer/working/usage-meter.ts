@@ -5,7 +5,7 @@ import { isUnderWay, once } from '../../../../shared/under-way.ts';
 import { qv2Here } from '../../../ground/businesses/index.ts';
 import { friendlyError } from '../../../../words/failure-sentences.ts';
 import { t } from '../../../../words/lookup.ts';
-import { isOpen, keptFor, onPlace, place, stillHere } from '../../../ground/place/index.ts';
+import { isOpen, keptFor, onPlace, place } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { sayAside, setActivity } from '../../run/index.ts';
 
@@ -60,14 +60,14 @@ export async function continueInNew() {
 }
 
 async function beginNew() {
-  const here = stillHere('conversation');
-  const stillWanted = () => here() && !state.run.busy;
+  const { agentId, conversationId } = place;
+  // also for who has come back: the line says that it is under way
+  const stillWanted = () => isOpen(agentId, conversationId) && !state.run.busy;
   setActivity(() => t('composer_meter_continuing'));
   try {
-    const { conversation_id } = await qv2Here().composerContinueNew(place.agentId, place.conversationId);
+    const { conversation_id } = await qv2Here().composerContinueNew(agentId, conversationId);
     if (!conversation_id) throw new Error('continue-new -> no conversation');
     if (!stillWanted()) return;
-    const { agentId } = place;
     await openConversation(conversation_id);
     if (isOpen(agentId, conversation_id)) sayAside(() => t('composer_meter_continued'));
   } catch (failure) {
