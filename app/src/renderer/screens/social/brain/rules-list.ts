@@ -2,6 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -138,12 +139,25 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
     const words = box.value.trim();
     const own = copy;
     if (!words || !own) return;
-    const isSaved = await own.send(async () => {
-      const isDone = await change({ body: words });
-      if (isDone) own.end();
-      return isDone;
-    });
-    if (isSaved) endEdit();
+    refused.textContent = '';
+    try {
+      const isDone = await saveOver(own, {
+        async read() {
+          const { rules } = await calls.brain([]);
+          return { body: rules.find((one) => one.id === id)?.body ?? rule?.body ?? '' };
+        },
+        write: ({ body: now }) => calls.changeRule(id, { body: now.trim() }),
+        nameOf: () => t('brain.edit'),
+        signal: ctx.signal,
+      });
+      if (!isDone) return;
+    } catch (failure) {
+      refused.textContent = actionFailure(failure);
+      return;
+    }
+    own.end();
+    await saved();
+    endEdit();
   }
 
   function toggleHistory() {

@@ -1,7 +1,8 @@
 // The video styles of the businesses. One can be edited at a time.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { keepFields } from '../../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { saveOver } from '../../../controls/save-over.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
@@ -78,18 +79,29 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       isEditing = true;
       acts.hidden = true;
       const [name, about] = [nameField(style.name), aboutField(style.description)];
-      const before = style;
       async function save() {
-        const change = {
-          ...(name.value !== before.name && { name: name.value }),
-          ...(about.value !== before.description && { description: about.value }),
-        };
-        const isSaved = await kept.send(async () => {
-          const isDone = await send(() => hub.calls.changeStyle(style.id, change));
-          if (isDone) kept.end();
-          return isDone;
+        let latest = style;
+        let isSaved = false;
+        await send(async () => {
+          const saved = await saveOver<Values, unknown>(kept, {
+            async read(): Promise<Values> {
+              const all = await hub.calls.styles(style.business);
+              latest = all.find(({ id }) => id === style.id) ?? latest;
+              return { name: latest.name, about: latest.description };
+            },
+            write: (now) =>
+              hub.calls.changeStyle(style.id, {
+                ...(now.name !== latest.name && { name: String(now.name) }),
+                ...(now.about !== latest.description && { description: String(now.about) }),
+              }),
+            nameOf: (field) => t(field === 'name' ? 'brain.styleName' : 'brain.styleDescription'),
+            signal: hub.ctx.signal,
+          });
+          isSaved = !!saved;
         });
-        if (isSaved) close();
+        if (!isSaved) return;
+        kept.end();
+        close();
       }
       function giveUp() {
         kept.end();

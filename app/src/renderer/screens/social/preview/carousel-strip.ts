@@ -1,12 +1,15 @@
 // The slides of a carousel in posting order, moved by dragging and by buttons.
+import { isAsShown } from '../../../controls/as-shown.ts';
 import { dragAs, takeDrops } from '../../../controls/dragging.ts';
 import { nameControl } from '../../../shared/localized-nodes.ts';
 import { keptRows } from '../kept-rows.ts';
+import { t as tOfWindow } from '../../../words/lookup.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h } from '../../host/index.ts';
 import { backChevron, failureText, forwardChevron } from '../../kits/social/index.ts';
 import type { ItemDetail, Version } from '../records.ts';
+import { derive } from '../review/derive.ts';
 import type { Review } from '../review/model.ts';
 import { t } from '../words.ts';
 import { moved, slideIds } from './slide-order.ts';
@@ -49,8 +52,26 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     if (to >= 0 && to < order().length) void save(moved(order(), from, to));
   }
 
+  /** The whole order goes out: a slide that joined meanwhile would be lost. */
+  function isAsSeen(seen: string[]) {
+    let now = review.state.detail!;
+    return isAsShown(list, {
+      seen,
+      async read() {
+        now = await hub.calls.item(review.id);
+        return slideIds(now.item.slides, derive(now, review.chosen).ready);
+      },
+      show() {
+        wanted = undefined;
+        review.state.detail = now;
+        review.draw();
+      },
+    });
+  }
+
   /** One save at a time; the latest order that was asked for goes last. */
   async function save(next: string[]) {
+    const seen = order();
     const isUnderWay = isSaving;
     isSaving = true;
     wanted = next;
@@ -58,6 +79,10 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
     draw();
     if (isUnderWay) return;
     try {
+      if (!(await isAsSeen(seen))) {
+        refused.textContent = tOfWindow('seen_changed');
+        return;
+      }
       for (let sent: string[] | undefined; wanted && sent !== wanted;) {
         sent = wanted;
         await hub.calls.saveSlides(review.id, sent);
