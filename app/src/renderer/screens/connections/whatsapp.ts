@@ -2,8 +2,9 @@
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
-import { keepFields } from '../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../controls/kept-fields.ts';
 import { keptLine } from '../../controls/kept-line.ts';
+import { saveOver } from '../../controls/save-over.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { button } from '../../shared/element.ts';
 import { qv2 } from '../../shared/qv2.ts';
@@ -53,9 +54,10 @@ const readNumbers = (answer: unknown) => asList(asRecord(answer).numbers).map(re
 
 export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane {
   let editor: { account: string; node: HTMLElement } | undefined;
+  const readAccounts = async () => readNumbers(await ctx.get('/api/waba-onboarding/accounts'));
   const view = loadedView(ctx, {
     key: 'wa',
-    load: async () => readNumbers(await ctx.get('/api/waba-onboarding/accounts')),
+    load: readAccounts,
     paint,
     failed: t('whatsappConnections.errLoad'),
   });
@@ -163,13 +165,22 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     async function send() {
       try {
         const path = route`/api/waba-onboarding/accounts/${account}/profile`;
-        await change(
-          'PATCH',
-          path,
-          { alias: name.value, description: about.value },
-          () => editor?.account === account && (editor = undefined), // another may be open by now
-        );
-        return true;
+        const saved = await saveOver<Values, unknown>(kept, {
+          async read(): Promise<Values> {
+            const now = (await readAccounts()).find((one) => one.account === account);
+            return { name: now?.alias ?? alias, about: now?.description ?? description };
+          },
+          write: (now) =>
+            change(
+              'PATCH',
+              path,
+              { alias: now.name, description: now.about },
+              () => editor?.account === account && (editor = undefined), // another may be open by now
+            ),
+          nameOf: (key) => t(`whatsappIdentity.${key === 'name' ? 'aliasLabel' : 'descriptionLabel'}`),
+          signal: ctx.signal,
+        });
+        return !!saved;
       } catch (failure) {
         status(failed, discreetText(failure, t('whatsappIdentity.errSave')), 'error');
         return false;
