@@ -45,7 +45,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
   }
 
   function buildStudio(access: Access) {
-    const studio = openStudio(ctx, access, () => fill(place, waitlist(ctx, false)));
+    const studio = openStudio(ctx, access, () => fill(place, waitlist(ctx, false)), place);
     const form = videoForm(studio);
     function toForm() {
       root.scrollTo({ top: 0 });

@@ -1,6 +1,7 @@
 // What all parts of the video studio share, and what the platform is asked for it.
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
+import { isAsShown } from '../../controls/as-shown.ts';
 import { endCopies, openCopy } from '../../controls/working-copy.ts';
 import { listeners } from '../../shared/listeners.ts';
 import { openOrder, paymentPage } from '../host/index.ts';
@@ -56,7 +57,13 @@ const newState = () => ({
   error: '',
 });
 
-export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist: () => void) {
+/** `box` shows it. */
+export function openStudio(
+  ctx: MakingContext,
+  { isAdmin }: Access,
+  showWaitlist: () => void,
+  box: HTMLElement,
+) {
   const routes = videoRoutes(ctx);
   const state = newState();
   /** What nobody has written or chosen yet, or what the last video was made from. */
@@ -219,6 +226,22 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     await copy.send(() => order.place(sendOrder));
   }
 
+  /** A price that can't be read now is the one in sight: the platform says whether it will do. */
+  async function isPricedAsShown(choices: Choices): Promise<boolean> {
+    const seen = quoted();
+    return (
+      !seen ||
+      isAsShown(box, {
+        seen,
+        read: async () => (await routes.quote(choices).catch(() => undefined)) ?? seen,
+        show(quote) {
+          state.quote = { state: 'known', quote };
+          paint();
+        },
+      })
+    );
+  }
+
   /** As priced: what the owner changes meanwhile is for the next one. */
   async function sendOrder() {
     const { choices, texts } = structuredClone({ choices: state.choices, texts: state.texts });
@@ -227,6 +250,7 @@ export function openStudio(ctx: MakingContext, { isAdmin }: Access, showWaitlist
     await loadReferences().catch(() => {}); // those on screen then hold
     const wrong = wrongReferences({ meta: state.meta, choices }, references, state.references);
     if (wrong) return { wrong: t(wrong) };
+    if (!(await isPricedAsShown(choices))) return { wrong: t('seen_changed') };
     const made = await routes.generate(choices, texts, references, jobs);
     usual = sent;
     copy.over(sent);

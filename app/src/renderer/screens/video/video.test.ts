@@ -98,7 +98,7 @@ describe('an ordered video', () => {
       },
       ...calls,
     } as unknown as MakingContext;
-    const studio = openStudio(ctx, { isAdmin: true } as Access, () => {});
+    const studio = openStudio(ctx, { isAdmin: true } as Access, () => {}, {} as HTMLElement);
     studio.state.texts.prompt = 'Bread';
     studio.state.quote = { state: 'unknown' };
     return studio;

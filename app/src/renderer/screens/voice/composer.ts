@@ -1,4 +1,5 @@
 // A script, how it is to be spoken, its price, and the last two recordings.
+import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { isUnderWay } from '../../shared/under-way.ts';
 import { isUnanswered } from '../../shared/unanswered.ts';
@@ -189,6 +190,15 @@ export function composer(studio: Studio, columns: HTMLElement) {
     const text = script.value;
     if (!voice || quote.state !== 'known') return;
     const { credits } = quote;
+    const isPriced = await isAsShown(line.parentElement!, {
+      seen: credits,
+      read: () => studio.price(voice, text).catch(() => credits), // the platform says whether it will do
+      show(now) {
+        quote = { state: 'known', credits: now };
+        paintFooter();
+      },
+    });
+    if (!isPriced) return ctx.host.toast(t('seen_changed'), 'error');
     const isCustom = settings.isOn;
     const own = { stability: 1 - settings.variation / 100, similarity_boost: settings.similarity / 100 };
     await kept.save(async () => {
