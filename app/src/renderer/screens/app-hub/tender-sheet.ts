@@ -1,5 +1,6 @@
 // One tender with its proposals: others answer it here, and its owner chooses the winner.
 import { isWebAddress } from '../../../shared/web-address.ts';
+import { isAsShown } from '../../controls/as-shown.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
 import { badge, fill, h, loadedView, openAddress, skeletons } from '../host/index.ts';
@@ -101,10 +102,27 @@ export function openTenderSheet(hub: Hub, box: HTMLElement, listed: AppTender) {
     );
   }
 
-  async function choose({ id }: TenderProposal) {
+  /** It may have been changed since, its price too. Whether it can still be chosen is the platform's to say. */
+  function isAsSeen(proposal: TenderProposal) {
+    let tender: AppTender | undefined;
+    const offerOf = ({ title, description: about, price: sum, demo_url }: TenderProposal) => ({
+      ...{ title, about, sum, demo_url },
+    });
+    return isAsShown(view.node, {
+      seen: offerOf(proposal),
+      async read() {
+        tender = await routes.tender(listed.id);
+        return offerOf(tender.proposals.find(({ id }) => id === proposal.id) ?? proposal);
+      },
+      show: () => view.repaint(tender),
+    });
+  }
+
+  async function choose(proposal: TenderProposal) {
     if (!(await ctx.confirm(t('acc_hub_select_confirm'), { ok: t('acc_hub_select'), danger: true }))) return;
     try {
-      await routes.select(id);
+      if (!(await isAsSeen(proposal))) return ctx.toast(t('seen_changed'), 'error');
+      await routes.select(proposal.id);
     } catch (failure) {
       return ctx.toast(ctx.errorText(failure), 'error');
     }
