@@ -1,5 +1,6 @@
 // Where an app lives on the web, and the version that is live there.
 import { appInfo } from '../../shared/app-info.ts';
+import { isAsShown } from '../../controls/as-shown.ts';
 import { keepFields } from '../../controls/kept-fields.ts';
 import { openCopy } from '../../controls/working-copy.ts';
 import { failureLine } from '../../controls/fields.ts';
@@ -21,11 +22,12 @@ import { t } from './words.ts';
 
 export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
   let paintButton = () => {};
+  async function load() {
+    const [publication, { app_domain }] = await Promise.all([app.routes.publication(), appInfo()]);
+    return { ...publication, domain: app_domain };
+  }
   const view = loadedView(ctx.host, {
-    async load() {
-      const [publication, { app_domain }] = await Promise.all([app.routes.publication(), appInfo()]);
-      return { ...publication, domain: app_domain };
-    },
+    load,
     paint: card,
     failed: t('cr_st_publication_failed'),
   });
@@ -40,7 +42,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       : badge(t('w:studio.publish.statusUnpublished'));
     const go = button(
       t(published ? 'w:studio.publishSheet.republish' : 'w:studio.publishSheet.publish'),
-      () => publish(primary),
+      () => publish(found, primary),
       { kind: 'primary', icon: 'send' },
     );
     const line = h('.ns-row.ns-end', go);
@@ -143,10 +145,13 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
     return !paths.length || ctx.confirmDo(t('cr_st_unsaved'), text, t('cr_st_publish_without'));
   }
 
-  async function publish(address: string) {
+  async function publish(seen: Awaited<ReturnType<typeof load>>, address: string) {
     if (!(await mayLeaveOutEdits()) || app.isBuilding) return;
     let version: string;
     try {
+      // another version may be live by now, or at another address
+      const isSeen = await isAsShown(view.node, { seen, read: load, show: (now) => view.repaint(now) });
+      if (!isSeen) return toast(t('seen_changed'), 'error');
       version = await app.routes.publish();
     } catch (failure) {
       return toast(`${t('w:studio.publishFailed')}: ${errorText(failure)}`, 'error');
