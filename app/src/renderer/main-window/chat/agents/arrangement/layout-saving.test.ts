@@ -43,6 +43,8 @@ function open() {
     onNotSaved,
     pin: (id: string) => keeper.change((layout) => moveAgent(layout, id, SIDE_PINNED)),
     refresh: (layout: unknown) => (void keeper.load(), reads.at(-1)!.answer(layout)),
+    /** What a save finds there. */
+    finds: (layout: unknown) => reads.at(-1)!.answer(layout),
   };
 }
 
@@ -71,12 +73,14 @@ test('a burst is one save, and the next one waits for its answer, which is then 
   await pass(349);
   expect(keeper.saves).toHaveLength(0);
   await pass(1);
+  await keeper.finds({ ...arranged, pinned: ['ben', 'tom'] }); // by another device
   keeper.pin('clara');
   await pass(1000);
-  expect(keeper.saves.map(({ sent }) => sent?.pinned)).toEqual([['ben', 'iris', 'omar']]);
+  expect(keeper.saves.map(({ sent }) => sent?.pinned)).toEqual([['ben', 'tom', 'iris', 'omar']]);
 
   await keeper.saves[0]!.answer();
-  expect(keeper.saves[1]?.sent?.pinned).toEqual(['ben', 'iris', 'omar', 'clara']);
+  await keeper.finds(keeper.saves[0]!.sent);
+  expect(keeper.saves[1]?.sent?.pinned).toEqual(['ben', 'tom', 'iris', 'omar', 'clara']);
   await keeper.saves[1]!.answer({ pinned: ['clara'] });
   expect(keeper.layout().pinned).toEqual(['clara']);
 });
@@ -87,6 +91,7 @@ test('a reading that began before a save had ended never undoes it', async () =>
   keeper.pin('iris');
   await keeper.refresh(arranged);
   await pass(350);
+  await keeper.finds(arranged);
   await keeper.refresh(arranged);
   void keeper.load();
   await keeper.saves[0]!.answer();
@@ -99,6 +104,7 @@ test('a refused save is told and stays on screen until the next reading', async 
   await keeper.refresh(arranged);
   keeper.pin('iris');
   void keeper.saveNow();
+  await keeper.finds(arranged);
   await keeper.saves[0]!.refuse();
   expect(keeper.onNotSaved).toHaveBeenCalledOnce();
   expect(keeper.layout().pinned).toEqual(['ben', 'iris']);

@@ -22,19 +22,18 @@ export type LayoutKeeper = ReturnType<typeof keepLayout>;
 export function keepLayout(store: LayoutStore) {
   let layout = normalLayout();
   let isRead = false;
-  /** Made before the first copy came; they are applied to it. */
-  let held: LayoutChange[] = [];
-  let isUnsent = false;
+  /** Not on their way yet. Other devices and agents arrange too, so they are made to the copy that is there by then. */
+  let unsent: LayoutChange[] = [];
   let isSaving = false;
+  /** For the save that is under way; nothing of it has left. */
+  let isReading = false;
   /** Grows whenever the window's copy may have become newer than an answer that is under way. */
   let version = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function change(apply: LayoutChange) {
-    apply(layout);
-    layout = normalLayout(layout);
-    if (!isRead) held.push(apply);
-    isUnsent = true;
+    layout = changed(layout, [apply]);
+    unsent.push(apply);
     version++;
     clearTimeout(timer);
     timer = setTimeout(saveNow, QUIET_MS);
@@ -47,16 +46,13 @@ export function keepLayout(store: LayoutStore) {
     const answer = await store.read().catch(() => undefined);
     if (!answer) return;
     if (!isRead) return takeFirstCopy(answer.layout);
-    if (asked === version && !isUnsent && !isSaving) layout = normalLayout(answer.layout);
+    if (asked === version && !unsent.length && !isSaving) layout = normalLayout(answer.layout);
   }
 
   function takeFirstCopy(copy: unknown) {
-    layout = normalLayout(copy);
-    for (const apply of held) apply(layout);
-    layout = normalLayout(layout);
+    layout = changed(copy, unsent);
     isRead = true;
-    held = [];
-    if (!timer) void send();
+    if (!timer) void send(copy);
   }
 
   /** Ends the quiet time. */
@@ -70,19 +66,34 @@ export function keepLayout(store: LayoutStore) {
     else store.onNotSaved();
   }
 
-  /** One at a time: two could reach the platform in the wrong order. */
-  async function send(): Promise<void> {
-    if (!isUnsent || isSaving) return;
-    isUnsent = false;
-    isSaving = true;
-    const answer = await store.save(structuredClone(layout)).catch(store.onNotSaved);
-    isSaving = false;
-    version++;
-    if (isUnsent) return timer ? undefined : send();
-    if (!answer?.layout) return;
-    layout = normalLayout(answer.layout);
-    store.onChange();
+  /** The page ends, and there is no time left to read again. */
+  function saveLast() {
+    if (isRead && (unsent.length || isReading)) store.save(structuredClone(layout)).catch(() => {});
   }
 
-  return { layout: (): Readonly<SidebarLayout> => layout, change, load, saveNow };
+  /** One at a time: two could reach the platform in the wrong order. `fresh` was read just now. */
+  async function send(fresh?: unknown): Promise<void> {
+    if (!unsent.length || isSaving) return;
+    const changes = unsent;
+    unsent = [];
+    isSaving = isReading = true;
+    const reading = fresh ? Promise.resolve({ layout: fresh }) : store.read();
+    const answer = await reading
+      .finally(() => (isReading = false))
+      .then(({ layout: now }) => store.save(changed(now, changes)))
+      .catch(store.onNotSaved);
+    isSaving = false;
+    version++;
+    if (answer?.layout) layout = changed(answer.layout, unsent);
+    if (unsent.length) return timer ? undefined : send();
+    if (answer?.layout) store.onChange();
+  }
+
+  return { layout: (): Readonly<SidebarLayout> => layout, change, load, saveNow, saveLast };
+}
+
+function changed(copy: unknown, changes: LayoutChange[]): SidebarLayout {
+  const next = normalLayout(structuredClone(copy));
+  for (const apply of changes) apply(next);
+  return normalLayout(next);
 }

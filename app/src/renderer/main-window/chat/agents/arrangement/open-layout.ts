@@ -12,7 +12,7 @@ let onChange: () => void;
 
 export function startOpenLayout(redraw: () => void) {
   onChange = redraw;
-  window.addEventListener('pagehide', () => keepers.forEach((keeper) => void keeper.saveNow()));
+  window.addEventListener('pagehide', () => keepers.forEach((keeper) => keeper.saveLast()));
 }
 
 /** For a change that takes a while: it belongs to this business, also when another one is open by then. */
