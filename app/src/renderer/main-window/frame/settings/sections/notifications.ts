@@ -95,13 +95,15 @@ async function readNotify(): Promise<Notify> {
 const reaches = ({ channels, whatsappVerified }: Notify, channel: NotifyChannel) =>
   channels.includes(channel) && (channel !== 'whatsapp' || whatsappVerified);
 
-/** The channels are saved as one list. Each save starts from what the last one left, so none carries a refused change. */
+/** The channels are saved as one list, so each save starts from the one that the platform has by then. */
 function savesInTurn(notify: Reading<Notify>) {
   let last: Promise<unknown> = Promise.resolve();
   return (change: (prefs: Notify) => Partial<NotifyChoices>): Promise<void> => {
     const saved = last.then(async () => {
-      const prefs = notify.value();
-      if (prefs) notify.merge(await ownCalls().settingsSetNotify(change(prefs)));
+      const own = ownCalls();
+      const known = notify.value();
+      if (known)
+        notify.merge(await own.settingsSetNotify(change({ ...known, ...(await own.settingsNotify()) })));
     });
     last = Promise.allSettled([saved]);
     return saved;
