@@ -14,7 +14,8 @@ export const REASONS = {
   own: 'all that it says is what the owner has just pressed or entered',
   asks: 'it changes nothing',
   version: 'it names the version in sight, and the platform refuses any other',
-  fresh: 'the owner is asked about it with what the platform has by then',
+  fresh:
+    'it is read again just before: only the owner’s change is laid over it, or they are asked about it as it is by then',
   same: 'the same code sends it as another place of the table',
   otherwise: 'no screen sends it',
 };

@@ -1,52 +1,24 @@
+import { account } from './account.ts';
+import { agents } from './agents.ts';
 import type { Area } from './area.ts';
+import { appHub } from './app-hub.ts';
+import { brain } from './brain.ts';
 import { connections } from './connections.ts';
+import { contracts } from './contracts.ts';
 import { outreach } from './outreach.ts';
 import { phoneAgents } from './phone-agents.ts';
 import { slideshows } from './slideshows.ts';
 import { social } from './social.ts';
 import { standingWork } from './standing-work.ts';
 import { studio } from './studio.ts';
+import { studios } from './studios.ts';
 import { timeClock } from './time-clock.ts';
 
 /** One line for each. */
 export const areas: Area[] = [
-  ...[connections, outreach, phoneAgents, slideshows, social, standingWork, studio],
-  timeClock, //
+  ...[account, agents, appHub, brain, connections, contracts, outreach, phoneAgents],
+  ...[slideshows, social, standingWork, studio, studios, timeClock],
 ];
 
 /** What no area has yet: how the paths begin, one line for each. */
-export const TO_COME: string[] = [
-  '/api/agent-connect',
-  '/api/agent-screens',
-  '/api/agent-webhooks',
-  '/api/agents',
-  '/api/appfiles',
-  '/api/apphub',
-  '/api/apps',
-  '/api/auth',
-  '/api/avatars',
-  '/api/connections',
-  '/api/content',
-  '/api/contracts',
-  '/api/contracts-public',
-  '/api/creative-generator',
-  '/api/desktop',
-  '/api/email-verification',
-  '/api/generate',
-  '/api/ideas',
-  '/api/integrations-config',
-  '/api/kb',
-  '/api/mcp',
-  '/api/meetings',
-  '/api/practice',
-  '/api/revert',
-  '/api/revert-undo',
-  '/api/slideshow-automations',
-  '/api/switching',
-  '/api/system-grants',
-  '/api/tandrel',
-  '/api/video-generation',
-  '/api/video-studio',
-  '/api/voice',
-  '/api/voice-studio',
-];
+export const TO_COME: string[] = ['/api/apps/{app}/email-provider', '/api/email-verification'];

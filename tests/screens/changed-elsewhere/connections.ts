@@ -8,6 +8,9 @@ const VIEW = `${BASE}/instances/connection-photos`;
 const listed = async (app: Journey, provider: string) =>
   (await elsewhere(app, 'GET', `${BASE}/instances?provider=${provider}`)).instances[0];
 
+const NUMBERS = '/api/waba-onboarding/accounts';
+const firstNumber = async (app: Journey) => (await elsewhere(app, 'GET', NUMBERS)).numbers[0];
+
 async function openTab(app: Journey, tab: string) {
   const box = await openScreen(app, 'channels');
   await box.locator(`[data-tab=${tab}]`).click();
@@ -56,6 +59,39 @@ export const connections: Area = {
         both: { label: 'Cakes and bread', scope: { ad_account_ids: ['act_4400137'] } },
       },
     },
+    {
+      name: 'what a number’s account is for, and its name',
+      sends: `PATCH ${NUMBERS}/{account}/profile`,
+      async open(app) {
+        await openTab(app, 'whatsapp');
+        await press(app, 'Edit name and description of this account');
+        await app.page.getByRole('textbox', { name: 'Description' }).fill('Orders only');
+      },
+      async change(app) {
+        const { waba_id, account_description: description } = await firstNumber(app);
+        await elsewhere(app, 'PATCH', `${NUMBERS}/${waba_id}/profile`, { alias: 'Front desk', description });
+      },
+      press: (app) => press(app, 'Save'),
+      holds: { read: firstNumber, both: { account_alias: 'Front desk', account_description: 'Orders only' } },
+    },
   ],
-  apart: {},
+  apart: {
+    new: [
+      ...[`POST ${BASE}/instances`, `POST ${BASE}/secrets`, `POST ${BASE}/apps/{slug}/connect`],
+      ...[`POST ${BASE}/connectors/{provider}/connect`, `POST ${BASE}/facebook/connect*`],
+      ...[`POST ${BASE}/gmail/connect`, `POST ${BASE}/imap/connect`, `POST ${BASE}/mcp/connect`],
+      `POST ${BASE}/google-drive/import`,
+    ],
+    own: [
+      ...[`POST ${BASE}/connectors/{provider}/disconnect`, `POST ${BASE}/facebook/disconnect`],
+      ...[`POST ${BASE}/facebook/refresh-token`, `POST ${BASE}/google-drive/disconnect`],
+      ...[`POST ${BASE}/secrets/{id}/*`, `PATCH ${BASE}/instances/{id}/grants`],
+      ...[`POST ${BASE}/zernio/disconnect`, `POST ${NUMBERS}/{account}/refresh-names`],
+    ],
+    fresh: [
+      ...[`PUT ${BASE}/instances/{id}/grants`, `PUT ${BASE}/secrets/{id}/grants`],
+      `PUT ${BASE}/imap/{id}/agents`,
+    ],
+    asks: [`POST ${BASE}/zernio/oauth/*`, `POST ${BASE}/zernio/slots/checkout`],
+  },
 };

@@ -54,5 +54,26 @@ export const slideshows: Area = {
       holds: { read: firstAutomation, both: { name: 'A tip on Sundays', interval_minutes: 10_080 } },
     },
   ],
-  apart: {},
+  apart: {
+    new: [
+      ...[`POST ${MAKER}/generate*`, `POST ${MAKER}/clone-reference`, `POST ${MAKER}/batch-plan`],
+      ...[`POST ${AUTOMATIONS}`, `POST ${AUTOMATIONS}/reference-assets`],
+      ...[`POST ${AUTOMATIONS}/{id}/duplicate`, `POST ${AUTOMATIONS}/{id}/feedback`],
+    ],
+    own: [
+      ...[`POST ${MAKER}/slideshow-history/{id}/rate`, `POST ${AUTOMATIONS}/{id}/run-now`],
+      `PATCH ${AUTOMATIONS}/{id}/feedback/{note}`,
+    ],
+    version: [`PUT ${MAKER}/workspace`],
+    fresh: [
+      ...[
+        `POST ${MAKER}/slideshow-history/{id}/tiktok-draft`,
+        `POST ${MAKER}/slideshow-history/{id}/tiktok-publish`,
+      ],
+      ...[`POST ${MAKER}/update-slideshow-script`, `POST ${MAKER}/edit-slideshow-script`],
+      ...[`POST ${MAKER}/render-slideshow-images`, `POST ${MAKER}/rerender-slide`],
+      ...[`POST ${MAKER}/regenerate-slide`, `POST ${MAKER}/insert-slide`],
+    ],
+    asks: [`POST ${MAKER}/analyze-landing`],
+  },
 };

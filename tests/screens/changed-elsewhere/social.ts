@@ -99,5 +99,37 @@ export const social: Area = {
       holds: { read: replyRule, both: { reply_text: 'Hi {name}, from 7 to 19.', active: false } },
     },
   ],
-  apart: {},
+  apart: {
+    new: [
+      ...[
+        `POST ${BASE}/autoreplies`,
+        `POST ${BASE}/brain/rules`,
+        `POST ${BASE}/businesses`,
+        `POST ${BASE}/chat`,
+      ],
+      ...[`POST ${BASE}/chat/files`, `POST ${BASE}/items`, `POST ${BASE}/items/{item}/comments`],
+      ...[
+        `POST ${BASE}/items/{item}/import`,
+        `POST ${BASE}/items/{item}/uploads`,
+        `PUT ${BASE}/uploads/{upload}`,
+      ],
+      ...[`POST ${BASE}/slots`, `POST ${BASE}/slots/series`, `POST ${BASE}/styles`, `POST ${BASE}/inbox/*`],
+    ],
+    own: [
+      ...[`PATCH ${BASE}/comments/{comment}`, `POST ${BASE}/notifications/*`, `PATCH ${BASE}/notifications`],
+      ...[`PATCH ${BASE}/settings`, `POST ${BASE}/slots/{slot}/retry`],
+    ],
+    version: [
+      ...[
+        `POST ${BASE}/chat/{message}/proposals/{index}`,
+        `POST ${BASE}/items/{item}/versions/{version}/fix`,
+      ],
+    ],
+    fresh: [
+      `PATCH ${BASE}/brain/rules/{rule}`,
+      `PATCH ${BASE}/styles/{style}`,
+      `PUT ${BASE}/items/{item}/slides`,
+    ],
+    asks: [`POST ${BASE}/check`, `POST ${BASE}/cta/check`],
+  },
 };

@@ -33,6 +33,25 @@ export const studio: Area = {
         both: { content: expect.stringMatching(/^\/\/ Bakery\n[^]*Order now/) },
       },
     },
+    {
+      name: 'an app that is published, and its address',
+      sends: 'POST /api/apps/{app}/publish',
+      async open(app) {
+        await openScreen(app, 'studio');
+        await app.text('.studio-messages > li').toContain('order bread');
+        await app.page.getByRole('tab', { name: 'Publish', exact: true }).click();
+        await app.page.locator('.studio-address').first().waitFor();
+      },
+      change: (app) =>
+        app.qv2.create.call('POST', '/api/apps/app-orders/subdomain', { subdomain: 'olive-bread' }, APP),
+      press: (app) => app.page.locator('#embed-host .ns-card button.primary').click(),
+    },
   ],
-  apart: {},
+  apart: {
+    new: ['POST /api/apps/{app}/remix', 'POST /api/switching/*'],
+    own: [
+      ...['POST /api/revert/{version}', 'POST /api/revert-undo/{undo}', 'POST /api/apps/{app}/subdomain'],
+      ...['POST /api/apps/{app}/share/*', 'PATCH /api/apps/{app}/share/*', 'PATCH /api/switching/*'],
+    ],
+  },
 };

@@ -1,0 +1,54 @@
+// The owner's account, its plan and its keys.
+import { expect } from 'vitest';
+import { openScreen, press } from '../../support/screens.ts';
+import { elsewhere, type Area } from './area.ts';
+
+const BASE = '/api/auth';
+
+export const account: Area = {
+  places: [
+    {
+      name: 'what a workspace is for, and its name',
+      sends: `PUT ${BASE}/workspace`,
+      async open(app) {
+        const box = await openScreen(app, 'workspace');
+        await expect.poll(() => box.getByRole('textbox').first().inputValue()).not.toBe('');
+        await box.getByRole('textbox').nth(1).fill('Bread and cakes');
+      },
+      change: async (app) =>
+        elsewhere(app, 'PUT', `${BASE}/workspace`, {
+          ...(await elsewhere(app, 'GET', `${BASE}/workspace`)),
+          name: 'Dana & Co',
+        }),
+      press: (app) => press(app, 'Save'),
+      holds: { read: (app) => elsewhere(app, 'GET', `${BASE}/workspace`), both: { name: 'Dana & Co' } },
+    },
+  ],
+  apart: {
+    new: [
+      ...[
+        `POST ${BASE}/api-keys`,
+        `POST ${BASE}/mcp-tokens`,
+        `POST ${BASE}/support`,
+        `POST ${BASE}/data-export`,
+      ],
+      ...[
+        'POST /api/agent-connect/start',
+        'POST /api/agent-webhooks/subscriptions',
+        'POST /api/system-grants',
+      ],
+    ],
+    own: [
+      ...[`POST ${BASE}/log*`, `POST ${BASE}/language`, `POST ${BASE}/mfa/*`, `POST ${BASE}/sessions/*`],
+      ...[`PUT ${BASE}/security/settings`, `POST ${BASE}/billing/cancel-subscription`],
+      ...['PATCH /api/agent-webhooks/subscriptions/{id}', 'POST /api/agent-webhooks/subscriptions/{id}/*'],
+      'POST /api/system-grants/{id}/revoke',
+    ],
+    fresh: [`PUT ${BASE}/profile`, `POST ${BASE}/change-plan`],
+    asks: [
+      ...[`POST ${BASE}/billing/checkout`, `POST ${BASE}/billing/credit-checkout`],
+      ...[`POST ${BASE}/billing/portal`, `POST ${BASE}/billing/track`],
+    ],
+    otherwise: ['POST /api/mcp', 'PUT /api/practice/piece', 'POST /api/integrations-config/gmail/disconnect'],
+  },
+};
