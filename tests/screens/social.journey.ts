@@ -223,9 +223,10 @@ test('slides are put in order by dragging and by buttons, and a text post is app
   const saves = () =>
     expect.poll(() => platform.requests('PUT /api/content/items/{item}/slides').length, SLOW);
   const letItemGo = holdNext(app, 'GET /api/content/items/{item}');
+  platform.answer('GET /api/content/items/{item}', { times: 1 }); // before the order leaves
   await slides.first().getByRole('button', { name: 'Move later' }).click();
   await saves().toBe(2);
-  // while the item is read again
+  // while the item is read again afterwards
   await slides.nth(1).getByRole('button', { name: 'Move later' }).click();
   letItemGo();
   await saves().toBe(3);

@@ -114,7 +114,8 @@ test('a long video that was written clip by clip is used again; an avatar needs 
     heygen_avatar_id: 'avatar-0',
     heygen_voice_id: 'voice-0',
   });
-  expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 1);
+  // for the form, and once more before it is made
+  expect(platform.requests(QUOTE).length).toBeLessThanOrEqual(quotes + 2);
 
   // the form shows what will be sent, also after other choices
   const captions = page.getByLabel('Captions');
