@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { sharedApp } from '../support/journey.ts';
 import { openScreen } from '../support/screens.ts';
-import { areas, TO_COME } from './changed-elsewhere/areas.ts';
+import { areas } from './changed-elsewhere/areas.ts';
 
 const places = areas.flatMap((area) => area.places);
 /** With whatever else is there. */
@@ -61,9 +61,7 @@ test('every change that the platform takes has its place in the table, or a reas
     ...places.map(({ sends }) => sends),
     ...areas.flatMap(({ apart }) => Object.values(apart).flat()),
   ];
-  const isToCome = (route: string) =>
-    TO_COME.some((start) => `${route.split(' ')[1]}/`.startsWith(`${start}/`));
-  const missing = taken.filter((route) => !isToCome(route) && !entries.some((entry) => isOf(entry)(route)));
+  const missing = taken.filter((route) => !entries.some((entry) => isOf(entry)(route)));
   expect(missing, 'an editor, or what sends, pays, approves or locks, needs a place').toEqual([]);
   expect(
     entries.filter((entry) => !taken.some(isOf(entry))),

@@ -19,6 +19,3 @@ export const areas: Area[] = [
   ...[account, agents, appHub, brain, connections, contracts, outreach, phoneAgents],
   ...[slideshows, social, standingWork, studio, studios, timeClock],
 ];
-
-/** What no area has yet: how the paths begin, one line for each. */
-export const TO_COME: string[] = ['/api/apps/{app}/email-provider', '/api/email-verification'];

@@ -1,11 +1,13 @@
 // The sender of one app: what is known of it, what the owner has typed, and the changes, which run one at a time.
+import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { errorText, openAddress, type ScreenContext } from '../../host/index.ts';
-import { t } from '../words.ts';
+import { t, type ProfileWord } from '../words.ts';
 import { senderRoutes, type EmailProviderStatus, type SenderDraft } from './routes.ts';
 import {
   CONSENTS,
   EMPTY_PROFILE,
+  fieldWords,
   isProfileReady,
   normalizeGmail,
   REQUIRED_FIELDS,
@@ -115,6 +117,21 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
     return structuredClone({ delivery_mode, profile, consents });
   };
 
+  /** Before all of it is sent: somebody else may have gone on with the setup. No when the owner goes on editing. */
+  async function isWhole(): Promise<boolean> {
+    if (!copy) return false;
+    const value = await laidOver(copy, {
+      read: async () => storedIn(await routes.read()),
+      nameOf: (field) =>
+        field.startsWith(CONSENT)
+          ? t(`acc_profile_c_${field.slice(CONSENT.length)}` as ProfileWord)
+          : t(field === 'mode' ? 'acc_profile_ses_mode' : fieldWords(field as SenderField)),
+      signal: life,
+    });
+    if (value) show(value);
+    return !!value;
+  }
+
   const gmailAddress = () => normalizeGmail(state.profile.sender_email);
   const gmail = () =>
     state.status?.gmail ?? { connected: false, email: '', name: '', needs_reconnect: false };
@@ -194,6 +211,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       }),
     saveDraft: () =>
       run(async () => {
+        if (!(await isWhole())) return;
         const sent = begun();
         const onboarding = await routes.saveDraft(draft());
         if (state.status) state.status.onboarding = onboarding;
@@ -202,6 +220,7 @@ export function openSender(ctx: ScreenContext, app: string, life: AbortSignal, d
       }),
     complete: () =>
       run(async () => {
+        if (!(await isWhole())) return;
         const sent = begun();
         await routes.complete(draft());
         copy?.over(sent);
