@@ -1,11 +1,36 @@
-import type { Area } from './area.ts';
+import { openContracts } from '../../support/contracts.ts';
+import type { Journey } from '../../support/journey.ts';
+import { press } from '../../support/screens.ts';
+import { elsewhere, type Area } from './area.ts';
 
 const BASE = '/api/contracts';
 const ONE = `${BASE}/envelopes/{id}`;
 const SPACE = `${BASE}/workspaces/{wid}`;
 
+async function webhookOf(app: Journey) {
+  const [{ id }] = await elsewhere(app, 'GET', `${BASE}/workspaces`);
+  return `${BASE}/workspaces/${id}/webhook`;
+}
+
 export const contracts: Area = {
-  places: [],
+  places: [
+    {
+      name: 'what another system is told of a signature, and where',
+      sends: `PUT ${SPACE}/webhook`,
+      async open(app) {
+        const { screen } = await openContracts(app);
+        await screen.getByLabel('Tools and settings').selectOption('integrations');
+        await screen.getByLabel(/^Also send names/).check();
+      },
+      change: async (app) =>
+        elsewhere(app, 'PUT', await webhookOf(app), { url: 'https://crm.example/hook', enabled: false }),
+      press: (app) => press(app, 'Save integration'),
+      holds: {
+        read: async (app) => elsewhere(app, 'GET', await webhookOf(app)),
+        both: { url: 'https://crm.example/hook', include_values: true },
+      },
+    },
+  ],
   apart: {
     new: [
       ...[
@@ -21,7 +46,7 @@ export const contracts: Area = {
       ...[`POST ${ONE}/archive`, `POST ${ONE}/void`, `POST ${ONE}/remind`, `PUT ${ONE}/reminder-schedule`],
       ...[`POST ${ONE}/recipients/{recipient}/remind`, `POST ${ONE}/deliveries/{delivery}/retry`],
       ...[`POST ${ONE}/change-requests/{request}/resolve`, `POST ${BASE}/templates/{id}/archive`],
-      ...[`POST ${SPACE}/bulk-actions`, `PUT ${SPACE}/webhook`],
+      ...[`POST ${SPACE}/bulk-actions`],
     ],
     version: [
       ...[`POST ${ONE}/send`, `PUT ${ONE}/lifecycle`, `PUT ${ONE}/management`, `PUT ${ONE}/signing-password`],

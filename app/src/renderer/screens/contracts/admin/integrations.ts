@@ -1,7 +1,8 @@
 // Other systems that work with the contracts: their keys, the templates they name, the event they are sent, and a guide.
 import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext } from '../../host/index.ts';
-import { keepFields } from '../../../controls/kept-fields.ts';
+import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { laidOver } from '../../../controls/save-over.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
@@ -169,6 +170,12 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
     },
     failed: (failure) => shell.fail(isUnanswered(failure) ? problem('secret_not_shown') : failure),
   });
+  const names = {
+    url: 'Webhook URL',
+    enabled: 'Enable integration',
+    values: 'Also send names, emails and form answers to the external system',
+    rotate: 'Generate a new verification secret',
+  } as const;
   const box = loadedBox(
     life,
     () => api.webhook(wid),
@@ -181,7 +188,24 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       });
       const next = { ...settings, rotate_secret: false };
       const keep = (key: string) => (on: boolean) => Object.assign(next, { [key]: on });
-      const save = () =>
+      /** Somebody else may have switched it off meanwhile. */
+      const isWhole = async () =>
+        !!(await laidOver<Values>(kept, {
+          async read(): Promise<Values> {
+            const now = await api.webhook(wid);
+            const { enabled, include_values } = now;
+            return {
+              url: asText(now.url),
+              enabled: enabled === true,
+              values: include_values === true,
+              rotate: false,
+            };
+          },
+          nameOf: (field) => t(names[field as keyof typeof names]),
+          signal: life.signal,
+        }).catch(shell.fail));
+      const save = async () =>
+        (await isWhole()) &&
         kept.save(async () => {
           let isSaved = false;
           await saving.place(async () => {
@@ -195,16 +219,12 @@ function webhookBox(shell: Shell, life: ScreenContext): HTMLElement {
       submit = button(t('Save integration'), save, { kind: 'primary' });
       lock();
       const ticks = [
-        check(settings.enabled === true, t('Enable integration'), keep('enabled')),
-        check(
-          settings.include_values === true,
-          t('Also send names, emails and form answers to the external system'),
-          keep('include_values'),
-        ),
-        check(false, t('Generate a new verification secret'), keep('rotate_secret')),
+        check(settings.enabled === true, t(names.enabled), keep('enabled')),
+        check(settings.include_values === true, t(names.values), keep('include_values')),
+        check(false, t(names.rotate), keep('rotate_secret')),
       ];
       const [enabled, values, rotate] = ticks.map((tick) => tick.querySelector('input')!);
-      const form = h('.ns-stack', field(t('Webhook URL'), url), ticks, h('div', submit));
+      const form = h('.ns-stack', field(t(names.url), url), ticks, h('div', submit));
       const kept = keepFields(form, {
         ...life.copyOf('webhook', wid),
         fields: { url, enabled: enabled!, values: values!, rotate: rotate! },
