@@ -248,20 +248,23 @@ test('F6 and the arrows lead from message to message, and Tab into one, whose bu
 
 test('a date is typed in the order of the app’s language, not the system’s, also after it was changed', async () => {
   const { page } = await sharedApp();
-  await page.locator('#chat-pane').evaluate((pane) => {
-    pane.append(Object.assign(document.createElement('input'), { type: 'date', id: 'day' }));
-  });
-  for (const [lang, day] of [
-    ['de', '2027-03-05'],
-    ['en', '2027-05-03'],
-  ] as const) {
-    await page.evaluate((code) => void (document.documentElement.lang = code), lang);
-    await page.locator('#day').fill('');
-    await page.locator('#day').focus();
+  const isTypedAs = async (day: string) => {
     await page.keyboard.type('05032027');
     await expect.poll(() => page.locator('#day').inputValue()).toBe(day);
-    await page.locator('#day').blur();
-  }
+  };
+  await page.evaluate(() => void (document.documentElement.lang = 'de'));
+  // as a dialog that opens on it
+  await page.locator('#chat-pane').evaluate((pane) => {
+    const field = Object.assign(document.createElement('input'), { type: 'date', id: 'day' });
+    pane.append(field);
+    field.focus();
+  });
+  await isTypedAs('2027-03-05');
+  await page.evaluate(() => void (document.documentElement.lang = 'en'));
+  await page.locator('#day').fill('');
+  await page.locator('#day').blur();
+  await page.locator('#day').focus();
+  await isTypedAs('2027-05-03');
   await page.locator('#day').evaluate((field) => field.remove());
 });
 
