@@ -98,7 +98,7 @@ function writer(here: () => boolean) {
       releaseWork(work);
       if (said && edit(({ text }) => ({ text: [text, said].filter(Boolean).join('\n') }))) takeFocus();
     } catch (failure) {
-      const name = here() ? '' : agentName(agentId);
+      const name = agentName(agentId); // it stays in sight with every other agent
       showNotice(notice, {
         title: () => [name, t('voice_failed')].filter(Boolean).join(' · '),
         body: () => friendlyError(failure),
