@@ -57,8 +57,9 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   expect(await endOfMessage('Compare')).toBeUndefined();
 
   const { answer, isAgain } = await send(message('Compare'), 'Compare Rye 4.20');
-  expect([answer.accepted, isAgain, messagesOf('chat')]).toEqual([true, false, []]);
+  expect([answer.accepted, isAgain]).toEqual([true, false]);
   expect(await endOfMessage('Compare')).toBe(answer);
+  messageIsBack('Compare');
   openMessages(profile, secrets);
   expect(messagesOf('chat')).toEqual([]);
 
@@ -67,6 +68,15 @@ test('a message stands on the disk with its files, encrypted, until it is accept
   expect(await send(message('Never left'), 'Never left')).toMatchObject({ isAgain: true });
   forgetMessages();
   expect(existsSync(stored)).toBe(false);
+});
+
+test('what a message has begun while no page was there, as during Quit, is known after the next start', async () => {
+  const { answer } = await send(message('Count'), 'Count');
+  openMessages(profile, secrets);
+  expect(messagesOf('chat')).toMatchObject([{ id: 'Count', conversation: 'begun:1', text: '' }]);
+  expect(await endOfMessage('Count')).toMatchObject({ conversation: answer.conversation });
+  messageIsBack('Count');
+  expect(messagesOf('chat')).toEqual([]);
 });
 
 test.each(['chat', 'team', ''] as const)(

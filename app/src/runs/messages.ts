@@ -44,6 +44,8 @@ interface Kept extends OwnMessage {
   isAgain: boolean;
   /** It wasn't accepted, and since then its words are the owner's again. */
   backAt?: number;
+  /** It was accepted and has begun a conversation. Until its page knows how that is called, it can't find what waits there. */
+  answer?: Fields;
 }
 
 interface Leaving {
@@ -72,6 +74,7 @@ export function openMessages(profile: string, secrets: SecretStorage) {
   store = { file, earlier: join(profile, 'team-messages.bin'), secrets };
   isRead = false;
   all.clear();
+  leaving.clear();
 }
 
 function known(): typeof all {
@@ -132,11 +135,12 @@ export const isKept = (id: string) => known().has(id);
 export const messagesOf = (writtenIn: OwnMessage['writtenIn']): OwnMessage[] =>
   [...known().values()].filter((one) => one.writtenIn === writtenIn && !one.backAt);
 
-/** Its words are a draft again, or wait in a queue. Only by what it is known again stays. */
+/** Its page has heard its end. Not accepted, it is a draft again or waits in a queue: only by what it is known again stays. */
 export function messageIsBack(id: string) {
   const one = known().get(id);
   if (!one) return;
-  Object.assign(one, { backAt: Date.now(), text: '', files: [] });
+  if (one.answer) all.delete(id);
+  else Object.assign(one, { backAt: Date.now(), text: '', files: [] });
   write();
 }
 
@@ -189,7 +193,7 @@ export async function deliver(
     const told = await own.answer;
     own.row = textOrJson(asRecords(told.messages).find(({ role }) => role === 'user')?.id);
     const { isTaken } = await gathered;
-    if (!isTaken || isTaken(told)) accepted(one.id);
+    if (!isTaken || isTaken(told)) accepted(one.id, told);
     else if (!one.writtenIn) messageIsBack(one.id);
     return { answer: told, isAgain: one.isAgain };
   } catch (failure) {
@@ -208,8 +212,13 @@ async function leave(one: Kept, gathered: Delivery | Promise<Delivery>): Promise
   return api<Fields>('POST', path, body, { id: one.change, timeoutMs });
 }
 
-function accepted(id: string) {
-  if (known().delete(id)) write();
+function accepted(id: string, { conversation, run_id, followup_run_id }: Fields) {
+  const one = known().get(id);
+  if (!one) return;
+  const isNamed = one.writtenIn === 'chat' && one.conversation.startsWith(BEGUN) && conversation;
+  if (isNamed) Object.assign(one, { text: '', files: [], answer: { conversation, run_id, followup_run_id } });
+  else all.delete(id);
+  write();
 }
 
 /**
@@ -219,11 +228,12 @@ function accepted(id: string) {
 export async function endOfMessage(id: string): Promise<Fields | undefined> {
   const here = leaving.get(id);
   if (here) return here.answer;
-  const change = known().get(id)?.change ?? id;
+  const { answer, change = id } = known().get(id) ?? {};
+  if (answer) return answer;
   for (let look = 1; ; look++) {
     try {
       const found = await answerTo(change);
-      if (found) accepted(id);
+      if (found) accepted(id, asFields(found));
       return found && asFields(found);
     } catch (failure) {
       if (look === MOST_LOOKS)
