@@ -111,6 +111,7 @@ export const type = (): Script =>
       snapshot_id,
     });
     if (!clicked.done) return `The screen has changed: ${clicked.detail}.`;
-    const { typed } = await step<{ typed: string }>('type', { text: message });
+    const { typed, code, detail } = await step<Record<string, string>>('type', { text: message });
+    if (code) return `I stopped: ${detail}`;
     return `I typed your message into “${look.front_window?.title}” (check: ${typed}).`;
   });

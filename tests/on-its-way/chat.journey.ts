@@ -50,7 +50,7 @@ test('a slow message and a slow correction stand in their conversation, also aft
   await expect.poll(() => bubbles(app, 'by Friday'), { timeout: 1500 }).toBe(1);
 });
 
-test('two new chats of one agent: each keeps its text, its queue and its folder', async () => {
+test('two new chats of one agent: each keeps its text, its queue, its folder and its mode', async () => {
   const app = await sharedApp();
   const { page, qv2, computer } = app;
   await openAgent(app, 'agent-ben');
@@ -63,6 +63,7 @@ test('two new chats of one agent: each keeps its text, its queue and its folder'
   };
   await newChat(app);
   const hotel = await give('Hotel');
+  await write(app, '/plan');
   slow(app, START, 6000);
   await write(app, 'For the hotel');
   await write(app, 'Give them 20% off');
@@ -71,6 +72,7 @@ test('two new chats of one agent: each keeps its text, its queue and its folder'
   await app.text('#composer-queue').toBe('');
   await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
   const school = await give('School');
+  await write(app, '/ask');
   await page.locator('#input').pressSequentially('For the school');
   await expect.poll(() => sent(app).length, { timeout: 20_000 }).toBe(2); // the queued one left, out of sight
   await expect.poll(() => bubbles(app, 'hotel')).toBe(0);
@@ -78,11 +80,14 @@ test('two new chats of one agent: each keeps its text, its queue and its folder'
   await page.locator('#input').press('Enter');
   await answered(app);
 
-  const folders = sent(app).map(({ message, metadata }) => [message, Object(metadata).work_folder?.path]);
-  expect(folders).toEqual([
-    ['For the hotel', hotel],
-    ['Give them 20% off', hotel],
-    ['For the school', school],
+  const went = sent(app).map(({ message, metadata }) => {
+    const { work_folder, interaction_mode } = Object(metadata);
+    return [message, work_folder?.path, interaction_mode];
+  });
+  expect(went).toEqual([
+    ['For the hotel', hotel, 'plan'],
+    ['Give them 20% off', hotel, 'plan'],
+    ['For the school', school, undefined],
   ]);
   expect(sent(app).map(({ conversation_id }) => Boolean(conversation_id))).toEqual([false, true, false]);
 });

@@ -41,7 +41,9 @@ export interface SendOptions {
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
 
-type MoreFields = (options: SendOptions & { agentId: string }) => Promise<Partial<ChatStartInput>>;
+type MoreFields = (
+  options: SendOptions & { agentId: string; conversation: string },
+) => Promise<Partial<ChatStartInput>>;
 
 const moreFields: MoreFields[] = [];
 /** The rows of a message that wasn't sent; they go when the next one is tried. */
@@ -161,7 +163,8 @@ async function payload(one: Outgoing, options: SendOptions): Promise<ChatStartIn
   const { inputRequestId, imageRefs = picturesSentWith(one.message) } = options;
   const { agentId } = one;
   notePictures(one.message, imageRefs);
-  const more = await Promise.all(moreFields.map((fields) => fields({ ...options, agentId })));
+  const where = { agentId, conversation: one.conversation };
+  const more = await Promise.all(moreFields.map((fields) => fields({ ...options, ...where })));
   const { id, conversation, message } = one;
   const fields: ChatStartInput = {
     message,

@@ -1,0 +1,61 @@
+// Whether an agent proposes a plan before it does anything. Each conversation keeps what it was begun with or what was chosen
+// there, also while it is out of sight. The latest choice holds for the next new one.
+import { storeChoice, storedChoice } from '../../../../shared/stored-choices.ts';
+import { onRenamed } from '../../../ground/place/index.ts';
+
+interface Plans {
+  usual: boolean;
+  /** By the conversation's key, the latest last. */
+  own: [conversation: string, isOn: boolean][];
+}
+
+const mostOwn = 200;
+const keyOf = (agentId: string) => `qv.composer.plan.${agentId}`;
+
+function read(agentId: string): Plans {
+  const stored = storedChoice(keyOf(agentId));
+  if (!stored || stored === '1') return { usual: stored === '1', own: [] }; // as an earlier version has stored it
+  try {
+    return JSON.parse(stored) as Plans;
+  } catch {
+    return { usual: false, own: [] };
+  }
+}
+
+const write = (agentId: string, { usual, own }: Plans) =>
+  storeChoice(
+    keyOf(agentId),
+    usual || own.length ? JSON.stringify({ usual, own: own.slice(-mostOwn) }) : null,
+  );
+
+const ownOf = ({ own }: Plans, conversation: string) => own.find(([key]) => key === conversation)?.[1];
+const without = ({ own }: Plans, ...conversations: string[]) =>
+  own.filter(([key]) => !conversations.includes(key));
+
+export function isPlanned(agentId: string, conversation: string): boolean {
+  const plans = read(agentId);
+  return ownOf(plans, conversation) ?? plans.usual;
+}
+
+export function choosePlan(agentId: string, conversation: string, isOn: boolean) {
+  const own = without(read(agentId), conversation);
+  write(agentId, { usual: isOn, own: conversation ? [...own, [conversation, isOn]] : own });
+}
+
+/** From its first message here on, what is chosen elsewhere changes nothing in it. */
+export function keepPlan(agentId: string, conversation: string) {
+  const plans = read(agentId);
+  if (!conversation || ownOf(plans, conversation) !== undefined) return;
+  write(agentId, { ...plans, own: [...plans.own, [conversation, plans.usual]] });
+}
+
+export function startPlanMode() {
+  onRenamed(({ agentId, from, to, isJoined }) => {
+    const plans = read(agentId);
+    const before = isPlanned(agentId, from);
+    // the words may have been written under either
+    const isOn = before || (isJoined === true && isPlanned(agentId, to));
+    const own = without(plans, from, to);
+    write(agentId, to ? { ...plans, own: [...own, [to, isOn]] } : { usual: isOn, own });
+  });
+}
