@@ -4,13 +4,16 @@ import { append, button, errorNote, fill, h, screen, type MakingContext } from '
 import { videoForm } from './form/form.ts';
 import { gallery } from './gallery/gallery.ts';
 import { openPlayer } from './gallery/player.ts';
-import type { Access } from './records.ts';
+import type { Access, Models } from './records.ts';
 import { videoRoutes } from './routes.ts';
 import { openStudio } from './studio.ts';
 import { studioTabs } from './studio-tabs.ts';
 import { topOf } from './top.ts';
 import { waitlist } from './waitlist.ts';
 import { t, words as ownWords } from './words.ts';
+
+/** The form waits this long for its models: it would move under the owner's hands when they come. */
+const MODELS_MS = 700;
 
 async function build(root: HTMLElement, ctx: MakingContext) {
   const place = h('.vd-place');
@@ -27,9 +30,13 @@ async function build(root: HTMLElement, ctx: MakingContext) {
   async function open() {
     fill(place, h('p.load-note', { role: 'status' }, h('span.spinner'), t('w:videoStudio.loading')));
     try {
-      const access = await videoRoutes(ctx).access();
+      const routes = videoRoutes(ctx);
+      const models = routes.models();
+      const settled = models.catch(() => {});
+      const access = await routes.access();
+      if (access.allowed) await Promise.race([settled, new Promise<void>((go) => ctx.later(MODELS_MS, go))]);
       if (!ctx.alive) return;
-      if (access.allowed) buildStudio(access);
+      if (access.allowed) buildStudio(access, models);
       else fill(place, access.mayJoin ? waitlist(ctx, access.hasAsked) : locked());
     } catch (failure) {
       fill(place, errorNote(failure, open, t('w:videoStudio.err.access')));
@@ -44,7 +51,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
     );
   }
 
-  function buildStudio(access: Access) {
+  function buildStudio(access: Access, models: Promise<Models>) {
     const studio = openStudio(ctx, access, () => fill(place, waitlist(ctx, false)), place);
     const form = videoForm(studio);
     function toForm() {
@@ -57,7 +64,7 @@ async function build(root: HTMLElement, ctx: MakingContext) {
       gallery(studio, (job) => openPlayer(studio, job, toForm)),
     );
     fill(place, topOf(studio, access.isConfigured), studioTabs(studio, columns));
-    studio.start();
+    studio.start(models);
   }
 }
 

@@ -15,6 +15,7 @@ import {
   type Choice,
   type Credits,
   type Job,
+  type Models,
   type Publisher,
   type Reference,
 } from './records.ts';
@@ -123,9 +124,9 @@ export function openStudio(
     });
   }
 
-  async function loadModels() {
+  async function loadModels(reading = routes.models()) {
     try {
-      const meta = await routes.models();
+      const meta = await reading;
       const { model, resolution, duration } = meta.defaults;
       if (!state.hasModels)
         propose({
@@ -342,8 +343,8 @@ export function openStudio(
     paint();
   }
 
-  function start() {
-    void loadModels();
+  function start(models?: Promise<Models>) {
+    void loadModels(models);
     void loadJobs();
     void loadCredits();
     loadReferences().catch(() => {}); // read again before a video is made
