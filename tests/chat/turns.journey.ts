@@ -5,6 +5,7 @@ import { answered, openAgent, write } from '../support/chat.ts';
 import { fillFolder } from '../support/folders.ts';
 import { gate } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
+import { switchTo } from '../support/sidebar.ts';
 import { openWritten } from '../support/written-conversation.ts';
 
 const conversation = '/api/agents/{agent}/conversations/{id}';
@@ -181,6 +182,8 @@ test('what was taken back can be brought back, whatever the owner did while it t
   await app.text(notice).toBe('2 messages hidden.');
   await openAgent(app, 'agent-ben');
   await expect.poll(() => app.page.locator(notice).isVisible()).toBe(false);
+  await switchTo(app, 'Levi Garden Design');
+  await switchTo(app, 'Olive Street Bakery');
   await openAgent(app, of120.agentId);
   await app.page.locator('#notice-bar .primary').click();
   await app.text('#messages .msg:last-child .body').toContain('Answer 120');

@@ -10,7 +10,7 @@ import { state } from '../../ground/window-state.ts';
 import { startChapters } from './chapters.ts';
 import { startFailedTurns } from './failed-turns.ts';
 import { startNextStep } from './next-step.ts';
-import { hideBranchNotice, hideTurnNotice, type ChatView } from './turn-actions.ts';
+import { hideBranchNotice, hidePassingNotice, type ChatView } from './turn-actions.ts';
 import { markNewestAnswer, offerTurnActions, turnActions } from './turn-buttons.ts';
 import { startTurnChips } from './turn-chips.ts';
 import { closeTurnViews } from './turn-views.ts';
@@ -25,7 +25,7 @@ export function startTurns() {
   turnTail.fill('newestAnswer', () => markNewestAnswer(view));
   onRunChanged(() => markNewestAnswer(view));
   // its button would ask another business for this one's conversation
-  onPlace('business', hideTurnNotice);
+  onPlace('business', hidePassingNotice);
   onPlace('entered', hideBranchNotice);
   startChapters();
   startNextStep();

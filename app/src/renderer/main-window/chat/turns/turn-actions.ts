@@ -6,7 +6,7 @@ import { route } from '../../../../shared/platform-path.ts';
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { textOf } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { orFound } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { isolated } from '../../../words/isolated.ts';
@@ -46,8 +46,8 @@ interface TakenBack {
   messageId: string;
   hidden: number;
   name?: string;
-  /** Another business knows nothing of it. */
-  inBusiness(): boolean;
+  /** Another one knows nothing of it. */
+  business: string;
 }
 
 /** One at a time: the offer of a second would take the place of the first one's. */
@@ -74,6 +74,8 @@ export async function branchFrom({ place: { agentId, conversationId }, message }
 
 /** The new conversation that the notice speaks of; empty when it speaks of something else. */
 let branchTold = '';
+/** The notice is the only way to what was taken back. */
+let isWayBack = false;
 
 export function hideBranchNotice() {
   if (branchTold && place.conversationId !== branchTold) hideTurnNotice();
@@ -100,14 +102,19 @@ export async function retryAnswer(view: ChatView, answer: MessageRow) {
   offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
 }
 
-export const hideTurnNotice = () => hideNotice('turns');
+const hideTurnNotice = () => hideNotice('turns');
+
+/** For another business. */
+export function hidePassingNotice() {
+  if (!isWayBack) hideTurnNotice();
+}
 
 /** Hides the message and all after it. Answers nothing when that was refused. */
 async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise<TakenBack | undefined> {
   if (view.isBusy()) return void tell({ title: () => t('rewind_busy'), tone: 'bad' });
   if (takingBack.has(view)) return undefined;
   const { agentId, conversationId } = place;
-  const inBusiness = stillHere('business');
+  const business = businesses.selected;
   const name = view.name?.();
   takingBack.add(view);
   const answer = await ask(takeBack(place, message));
@@ -120,7 +127,7 @@ async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise
     messageId: idOf(message),
     hidden: Number(answer.hidden) || 0,
     name,
-    inBusiness,
+    business,
   };
   if (shows(view, done)) await view.reopen();
   return done;
@@ -144,7 +151,7 @@ function takeBack({ agentId, conversationId }: TranscriptPlace, message: ChatMes
 
 /** It stands in its own conversation, whenever the owner comes back there: there is no other way to what is hidden. */
 function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
-  if (!done.rewindId || !done.inBusiness()) return;
+  if (!done.rewindId) return;
   const { hidden, name } = done;
   const { title = () => (hidden === 1 ? t('rewind_done_one') : tf('rewind_done', { n: hidden })) } = instead;
   tell({
@@ -153,10 +160,12 @@ function offerRestore(view: ChatView, done: TakenBack, instead: Notice = {}) {
     actionLabel: () => t('rewind_restore'),
     action: () => restore(view, done),
     // one beside the window's own conversation says of which it speaks
-    isHere: () => done.inBusiness() && (!!name || place.conversationId === done.conversationId),
+    isHere: () =>
+      businesses.selected === done.business && (!!name || place.conversationId === done.conversationId),
     ...instead,
     title: () => [name && isolated(name), textOf(title)].filter(Boolean).join(': '),
   });
+  isWayBack = true;
 }
 
 async function restore(view: ChatView, done: TakenBack) {
@@ -204,5 +213,6 @@ function refusal(failure: unknown): Notice {
 
 function tell(notice: Notice) {
   branchTold = '';
+  isWayBack = false;
   showNotice('turns', { compact: true, closable: true, ...notice });
 }
