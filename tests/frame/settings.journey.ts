@@ -5,6 +5,7 @@ import { speak } from '../support/frame.ts';
 import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openSection } from '../support/settings.ts';
+import { reloadPage } from '../support/sidebar.ts';
 
 const notifyRoute = '/api/agents/approval-notify-prefs';
 const rowOf = (control: string) => `.set-row:has(${control})`;
@@ -20,6 +21,19 @@ async function enter({ page }: Journey, field: string, text: string) {
   await page.locator(field).fill(text);
   await page.keyboard.press('Enter');
 }
+
+test('a half-typed name is there again in the next window, and says so', async () => {
+  const app = await sharedApp();
+  const name = app.page.locator('#settings-name');
+  await openSection(app, 'account');
+  const before = await name.inputValue();
+  await name.fill(`${before} the`);
+  await reloadPage(app);
+  await openSection(app, 'account');
+  await expect.poll(() => name.inputValue()).toBe(`${before} the`);
+  await app.page.locator('.kept-line').getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => name.inputValue()).toBe(before);
+});
 
 test('every change is saved once, and is still there after a restart, at the section last used', async () => {
   const app = await openApp();

@@ -9,7 +9,12 @@ const screens = builtScreens().filter((name) => SCREENS[name].paths);
 
 test.each(screens)('what was typed in %s is there when it is drawn anew', LONG, async (name) => {
   const app = await sharedApp();
-  const place = { open: () => openScreen(app, name), leave: () => drawAnew(app), box: '#embed-host' };
+  const place = {
+    open: () => openScreen(app, name),
+    leave: () => drawAnew(app),
+    box: '#embed-host',
+    onlyTypes: name === 'phone',
+  };
   expect(await walkTyping(app, place)).toEqual([]);
 });
 

@@ -13,7 +13,7 @@ test.each(screens)('what was typed in %s is there after a look elsewhere', LONG,
     open: () => openScreen(app, name),
     leave: () => leaveScreen(app),
     box: '#embed-host',
-    editsInRows: name === 'social',
+    editsInRows: ['social', 'video'].includes(name),
     asksFirst: name === 'video' ? ('and goes' as const) : undefined,
   };
   expect(await walkTyping(app, place)).toEqual([]);

@@ -1,17 +1,21 @@
-// The walk that types: into every field of every view, all at once. Then the owner looks elsewhere, comes back, and finds
-// each text where it was, and nowhere else. It answers what was lost and what had strayed.
-import type { ElementHandle } from 'playwright-core';
+// The walk that types and chooses: in every field of every view, all at once. Then the owner looks elsewhere, or the app
+// ends, and they find each text and each choice where it was, and nowhere else. What they discard is gone. It answers what
+// was lost, what had strayed, and what came back.
+import type { ElementHandle, Page } from 'playwright-core';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 export interface Typing {
-  open(): Promise<unknown>;
-  leave(): Promise<unknown>;
+  open(app: PracticeApp): Promise<unknown>;
+  /** Answers the app that has taken the place of this one, if it has ended. */
+  leave(app: PracticeApp): Promise<unknown>;
   /** Where the place is drawn. */
   box: string;
   /** A record's editor may open in its row, between controls that stay as they were. */
   editsInRows?: boolean;
   /** What was begun asks before it makes room: whether it stays then. */
   asksFirst?: 'and stays' | 'and goes';
+  /** Once something was chosen, each further tab would ask whether it may go. */
+  onlyTypes?: boolean;
 }
 
 /** A tab, or a control: one of several alike, such as the names in a list. */
@@ -28,18 +32,24 @@ interface View {
   text: string;
   /** The labels of its fields. */
   typed: string[];
+  /** What was chosen and ticked. */
+  chosen: string[];
 }
 
 /** What the owner presses to get a form. */
 const opens = '^(\\+ ?)?(new|add|create|edit|reply|compose|rename|paste|invite|suggest|make a|write)\\b';
 /** What changes something, leads out of the window, or fills it with something else. */
 const acts =
-  '^(add to|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
+  '^(add to|duplicate|delete|remove|revoke|send|stop|pause|resume|run|publish|approve|reject|download|export|copy|open|sign|pay|buy|refresh|try again|disconnect|connect|cancel|back|close|play|call|archive|next|previous|yes|no|write script)\\b';
 const MOST_CONTROLS = 12;
 
-/** The fields that may lose their text, by their labels. */
+/** The fields that may lose their text or choice, by their labels. */
 const mayForget = new RegExp(
   [
+    'This is my voice', // said anew with each recording
+    'Batch size', // words are no number
+    'Start from', // it fills in the others
+    '^Step ', // whose preview is shown
     'Secret value', // secrets are never kept
     'Server URL', // it may hold a key
   ].join('|'),
@@ -52,18 +62,23 @@ export const LONG = { timeout: 600_000 };
 const forms = new Set<string>();
 
 export async function walkTyping(
-  { page, platform }: PracticeApp,
-  { open, leave, box, editsInRows, asksFirst }: Typing,
+  app: PracticeApp,
+  { box, editsInRows, asksFirst, onlyTypes, ...ways }: Typing,
 ): Promise<string[]> {
   const findings: string[] = [];
-  const place = page.locator(box);
-  const tabs = place.locator(':is([role=tab]:enabled, a.ns-tab):visible');
-  /** Beside the chat, many tabs are one chooser. */
-  const chooser = place.locator('select:is(.web-places, [data-places]):visible').first();
-  const dialogs = page.locator('dialog[open]:not(.confirm-dialog)');
-  const question = page.locator('dialog.confirm-dialog[open]');
-  const wayBack = place.getByRole('button', { name: /^Back\b/ }).first();
+  const { platform } = app;
+  let { page } = app;
+  let { place, tabs, chooser, dialogs, question, wayBack } = partsOf(page, box);
   let mark = 0;
+
+  const open = () => ways.open(app);
+  async function leave() {
+    const next = (await ways.leave(app)) as PracticeApp | undefined;
+    if (!next?.page || next === app) return;
+    app = next;
+    ({ page } = app);
+    ({ place, tabs, chooser, dialogs, question, wayBack } = partsOf(page, box));
+  }
 
   async function settle() {
     for (let quiet = 0, turn = 0; quiet < 3 && turn < 400; turn++) {
@@ -113,7 +128,7 @@ export async function walkTyping(
       await tabs.nth(at).click();
     }
     await settle();
-    if (!asksFirst || !(await question.count())) return true;
+    if (!(await question.count())) return true;
     const stays = asksFirst === 'and stays';
     await question.getByRole('button')[stays ? 'first' : 'last']().click();
     await settle();
@@ -146,32 +161,50 @@ export async function walkTyping(
   const nameOf = ({ steps }: Pick<View, 'steps'>) =>
     steps.map(({ text }) => text).join(' > ') || 'first view';
 
+  const choicesMade = (isNew = false) => page.evaluate(choicesIn, { box, isNew });
+  /** A choice that acts at once may ask. */
+  async function refuse() {
+    await settle();
+    if (await question.count()) await question.getByRole('button').first().click();
+  }
   async function typeInto(steps: Step[]): Promise<View> {
     const text = `Typed words ${++mark}.`;
+    const before = await choicesMade(!onlyTypes);
+    await refuse();
     const typed = await fields(text, true);
-    return { steps, text, typed };
+    if (before.length) await refuse();
+    const chosen = (await choicesMade()).filter((one) => !before.includes(one));
+    return { steps, text, typed, chosen };
   }
-  async function isBegun({ text }: View) {
+  async function isBegun({ text, typed, chosen }: View) {
     for (let turn = 0; turn < 8; turn++) {
       if ((await fields(text)).length) return true;
+      if (!typed.length && (await choicesMade()).some((one) => chosen.includes(one))) return true;
       await page.waitForTimeout(50);
     }
     return false;
   }
   async function look(view: View) {
-    let there: string[] = [];
-    for (let turn = 0; turn < 100 && there.length < view.typed.length; turn++) {
+    let gone = [...view.typed, ...view.chosen];
+    for (let turn = 0; turn < 100 && gone.length; turn++) {
       if (turn) await page.waitForTimeout(50);
-      there = await fields(view.text);
+      const there = await fields(view.text);
+      const held = view.chosen.length ? await choicesMade() : [];
+      gone = [
+        ...view.typed.filter((label) => !there.includes(label)),
+        ...view.chosen.filter((one) => !held.includes(one)),
+      ].filter((label) => !mayForget.test(label));
     }
-    const gone = view.typed.filter((label) => !there.includes(label) && !mayForget.test(label));
     if (gone.length) findings.push(`${nameOf(view)}: lost ${gone.join(', ')}`);
   }
+  /** Answers whether it asked about what would go. */
   async function dismiss() {
-    if (!(await dialogs.count())) return;
+    if (!(await dialogs.count())) return false;
     await page.keyboard.press('Escape');
     await settle();
-    if (await question.count()) await question.getByRole('button').last().click();
+    const asks = (await question.count()) > 0;
+    if (asks) await question.getByRole('button').last().click();
+    return asks;
   }
   async function escape() {
     if (!(await dialogs.count())) return;
@@ -207,8 +240,15 @@ export async function walkTyping(
     views.push(await typeInto(steps));
     next.push(...(await note(steps)));
   }
+  // one choice may stand in several views, and the last one counts
+  const labelOf = (choice: string) => choice.slice(0, choice.lastIndexOf('='));
+  for (const [at, view] of views.entries()) {
+    const later = new Set(views.slice(at + 1).flatMap(({ chosen }) => chosen.map(labelOf)));
+    view.chosen = view.chosen.filter((one) => !later.has(labelOf(one)));
+  }
   await begin([]);
-  for (const view of views) if (view.typed.length && (await takeAll(view.steps))) await look(view);
+  for (const view of views)
+    if (view.typed.length + view.chosen.length && (await takeAll(view.steps))) await look(view);
 
   // the forms and records behind a control, each kind once
   const isForm = (steps: Step[]) => new RegExp(opens, 'i').test(steps.at(-1)!.text);
@@ -233,13 +273,17 @@ export async function walkTyping(
     const view = await typeInto(steps);
     if (!(await dialogs.count()) && steps.length < 4)
       for (const found of await note(steps)) controls.unshift(found);
-    const kind = `${last.nth === 0} ${view.typed.join()}`;
-    if (!view.typed.length || forms.has(kind)) {
+    const begun = [...view.typed, ...view.chosen];
+    const kind = `${last.nth === 0} ${begun.join()}`;
+    if (!begun.length || forms.has(kind)) {
       await dismiss();
       continue;
     }
     forms.add(kind);
+    const wasDialog = (await dialogs.count()) > 0;
     await escape();
+    // closed without a question, it was given up: texts would have asked
+    if (wasDialog && !view.typed.length && !(await dialogs.count())) continue;
     await leave();
     await open();
     await settle();
@@ -249,15 +293,37 @@ export async function walkTyping(
       if (!(await isBegun(view))) await take(last);
     }
     await look(view);
-    if (last.nth !== 0 || !(await begin(before))) continue;
-    // an answer that was begun stands open in its own row
-    const own = editsInRows ? (await fields(view.text)).length : 0;
-    if (!(await take({ ...last, nth: 1 }))) continue;
-    const strayed = await fields(view.text);
-    if (strayed.length > own) findings.push(`${nameOf(view)}: another one shows ${strayed.join(', ')}`);
+    const isDialog = (await dialogs.count()) > 0;
+    if (last.nth === 0) {
+      if (!(await begin(before))) continue;
+      // an answer that was begun stands open in its own row
+      const own = editsInRows ? (await fields(view.text)).length : 0;
+      if (await take({ ...last, nth: 1 })) {
+        const strayed = await fields(view.text);
+        if (strayed.length > own) findings.push(`${nameOf(view)}: another one shows ${strayed.join(', ')}`);
+      }
+      if (!isDialog || !(await begin(before)) || !(await take(last))) continue;
+    }
+    if (!isDialog) continue;
+    if (!(await dismiss())) continue;
+    if ((await take(last)) && (await isBegun(view))) findings.push(`${nameOf(view)}: back after “Discard”`);
+    await dismiss();
   }
   await leave();
   return findings;
+}
+
+function partsOf(page: Page, box: string) {
+  const place = page.locator(box);
+  return {
+    place,
+    tabs: place.locator(':is([role=tab]:enabled, a.ns-tab):visible'),
+    /** Beside the chat, many tabs are one chooser. */
+    chooser: place.locator('select:is(.web-places, [data-places]):visible').first(),
+    dialogs: page.locator('dialog[open]:not(.confirm-dialog)'),
+    question: page.locator('dialog.confirm-dialog[open]'),
+    wayBack: place.getByRole('button', { name: /^Back\b/ }).first(),
+  };
 }
 
 /** In the page: the controls that may lead to fields, by their kind. Rows have the same ones under other names. */
@@ -326,4 +392,44 @@ function fieldsWith({ box, text, isNew }: { box: string; text: string; isNew?: b
         40,
       );
     });
+}
+
+/**
+ * In the page: what is chosen and ticked, each with its label, once another choice was made wherever one `isNew`. What
+ * narrows or sorts a list passes, and so do the marks of its rows.
+ */
+function choicesIn({ box, isNew }: { box: string; isNew?: boolean }): string[] {
+  const choices = 'select:not([data-places], .web-places), input:is([type=checkbox], [type=radio])';
+  const passing = '[data-passing], [role=search], .web-toolbar, nav, tbody td, [role=row], .panel-search';
+  const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
+  const root = dialog ?? document.querySelector(box);
+  const all = [...(root?.querySelectorAll<HTMLSelectElement | HTMLInputElement>(choices) ?? [])].filter(
+    (one) => !one.disabled && !one.closest(passing),
+  );
+  function choose(one: HTMLSelectElement | HTMLInputElement) {
+    if (!one.isConnected || one.matches(':disabled')) return;
+    if (one instanceof HTMLInputElement) return one.click();
+    const other = [...one.options].findLast((option) => !option.disabled && option.value !== one.value);
+    if (!other) return;
+    Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value')!.set!.call(one, other.value);
+    for (const type of ['input', 'change']) one.dispatchEvent(new Event(type, { bubbles: true }));
+  }
+  const read = () => {
+    const counts = new Map<string, number>();
+    return all.map((one) => {
+      const named = one.labels?.[0]?.textContent.replace(one.textContent, ''); // its options aren't its name
+      const label = one.ariaLabel || named || one.ariaLabelledByElements?.[0]?.textContent || one.name;
+      const count = counts.get(label) ?? 0;
+      counts.set(label, count + 1);
+      const value = one instanceof HTMLInputElement ? one.checked : one.selectedOptions[0]?.text;
+      return `${label.trim().slice(0, 40)} ${count || ''}= ${value}`;
+    });
+  };
+  const before = read();
+  if (isNew)
+    all
+      .filter((one) => one.checkVisibility())
+      .slice(0, 8)
+      .forEach(choose);
+  return before;
 }

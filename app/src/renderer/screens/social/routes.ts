@@ -1,7 +1,7 @@
 // All that this screen asks of the platform.
 import { route } from '../../../shared/platform-path.ts';
 import { toLocalInput } from '../../../shared/zoned-time.ts';
-import { endCopies } from '../../controls/working-copy.ts';
+import { copiesIn, endCopies } from '../../controls/working-copy.ts';
 import { serverMs } from '../../shared/platform-time.ts';
 import { qv2 } from '../../shared/qv2.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
@@ -39,6 +39,7 @@ import {
   type Message,
 } from './audience-records.ts';
 import {
+  isOpen,
   readAccounts,
   readAccountSlots,
   readPostDetails,
@@ -46,6 +47,7 @@ import {
   readSavedSlot,
   readSlot,
   readSuggestion,
+  type Slot,
 } from './post-records.ts';
 
 /** Where and when a post goes out. What is left out stays as it is. */
@@ -101,6 +103,13 @@ const plansFor = (item: string) => route`/api/content/slots#${item}`;
 
 const detailOf = async (ctx: ScreenContext, item: string) =>
   readDetail(await ctx.get(route`/api/content/items/${item}`));
+
+/** What waited on a post that has gone out by now can't change it any more. */
+function endLateChanges({ copyOf }: ScreenContext, slots: Slot[]) {
+  const placeOf = (id: string) => copyOf('planned post', id);
+  const begun = copiesIn(placeOf, () => {}).ids();
+  for (const slot of slots) if (!isOpen(slot) && begun.includes(slot.id)) endCopies(placeOf(slot.id));
+}
 
 export type HubCalls = ReturnType<typeof hubCalls>;
 
@@ -259,7 +268,9 @@ export const hubCalls = (ctx: ScreenContext) => ({
 
   async calendar(start: string, end: string, businesses: readonly string[]) {
     const path = route`/api/content/calendar?start=${start}&end=${end}&business=${joined(businesses)}`;
-    return listIn(await ctx.get(path), 'slots').map(readSlot);
+    const slots = listIn(await ctx.get(path), 'slots').map(readSlot);
+    endLateChanges(ctx, slots);
+    return slots;
   },
   async suggestions(
     start: string,

@@ -1,8 +1,10 @@
 // A row of the settings is described as data, and built here.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { keptLine } from '../../../controls/kept-line.ts';
 import { onOff } from '../../../controls/on-off.ts';
 import { oneWrite, sayWhy } from '../../../controls/one-write.ts';
 import { settingRow, type SettingRow } from '../../../controls/setting-row.ts';
+import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button, el } from '../../../shared/element.ts';
 import { isComposing } from '../../../shared/keys.ts';
@@ -10,6 +12,7 @@ import { localize } from '../../../words/bound-texts.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t, type WordKey } from '../../../words/lookup.ts';
 import { destinations, type DestinationId } from '../../ground/layout/index.ts';
+import { panelCopy } from '../../ground/panel-copy.ts';
 import { leaveTo } from './leave.ts';
 import { readFailed, type Reading } from './read-state.ts';
 
@@ -193,32 +196,43 @@ function addToggle<Value>(
   return (value) => control.show(isOn(value), { locked: locked?.(value) });
 }
 
-/** Leaving the field saves it, and Enter only leaves it, so nothing is written twice. */
-function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<Value>): Painter<Value> {
+/**
+ * Leaving the field saves it, and Enter only leaves it, so nothing is written twice. What was typed half-way when the window
+ * ended is there again.
+ */
+function addField<Value>(
+  { row, slot, text: about }: SettingRow,
+  name: WordKey,
+  field: Field<Value>,
+): Painter<Value> {
   const { id, type = 'text', maxLength, required, refusal } = field;
   const input = Object.assign(el('input'), { id, type, maxLength, autocomplete: 'off', spellcheck: false });
   input.dir = type === 'email' ? 'ltr' : 'auto';
   slot.append(localize(input, () => t(name), 'ariaLabel'));
   let saved = '';
-  function show(text: string) {
-    input.value = text;
-    input.removeAttribute('data-edited');
+  let copy: WorkingCopy<{ text: string }> | undefined;
+  let line: HTMLElement | null = null;
+  const isEdited = () => input.value !== saved;
+  function end() {
+    copy?.end();
+    input.value = saved;
   }
 
-  input.oninput = () => input.toggleAttribute('data-edited', input.value !== saved);
+  input.oninput = () => copy?.change({ text: input.value });
   input.onkeydown = (event) => {
     if (isComposing(event)) return;
-    if (event.key === 'Escape' && input.hasAttribute('data-edited')) {
+    if (event.key === 'Escape' && isEdited()) {
       event.preventDefault(); // what is typed only half isn't meant, and the window stays
       event.stopPropagation();
-      show(saved);
+      end();
       sayWhy(input, null);
     }
     if (event.key !== 'Enter') return;
     row.tabIndex = -1;
     row.focus();
   };
-  input.onchange = async () => {
+  input.onblur = async () => {
+    if (!isEdited() || input.readOnly) return;
     const text = input.value.trim();
     if (!input.checkValidity()) {
       input.focus();
@@ -229,12 +243,20 @@ function addField<Value>({ row, slot }: SettingRow, name: WordKey, field: Field<
       await oneWrite(input, () => field.write(text), { refusal });
       input.readOnly = false;
     }
-    show(saved);
+    end();
   };
   return (value) => {
-    const isEdited = input.value !== saved && (document.activeElement === input || input.readOnly);
+    const isInHand = isEdited() && (document.activeElement === input || input.readOnly);
     saved = field.text(value);
-    if (!isEdited) show(saved);
+    if (isInHand) copy?.over({ text: saved });
+    else {
+      // of the account and the business that are open by now
+      copy = openCopy(panelCopy('settings', 'setting', id), { text: saved });
+      input.value = copy.value().text;
+      line?.remove();
+      line = keptLine(copy, end);
+      if (line) about.append(line);
+    }
     input.placeholder = field.placeholder?.(value) ?? '';
   };
 }

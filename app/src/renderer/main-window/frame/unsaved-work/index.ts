@@ -58,6 +58,7 @@ export function startUnsavedWork() {
   });
   qv2.onEnding(async ({ asks }) => {
     void qv2.answerEnding('heard');
+    writeWork(); // also where nobody is asked, such as when the computer shuts down
     if (asks) return void qv2.answerEnding((await mayDropWork()) ? 'end' : 'stay');
     await unsavedAfter();
     void qv2.answerEnding('end');

@@ -196,6 +196,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         ),
         h(
           '.ct-search',
+          { 'data-passing': '' },
           search,
           check(false, t(isQueue ? 'Open requests only' : 'Waiting only'), (on) => {
             isNarrow = on;

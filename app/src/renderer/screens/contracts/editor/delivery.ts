@@ -316,7 +316,7 @@ function recipientCard({ editor, edited }: Editing, id: string) {
           })),
         ],
         '',
-        { ariaLabel: t('Choose a contact') },
+        { ariaLabel: t('Choose a contact'), 'data-passing': '' },
       );
       box.onchange = () => {
         const { payload } = editor.contacts?.find((one) => one.id === box.value) ?? {};

@@ -156,6 +156,7 @@ export function clausesView(shell: Shell): View {
       muted(t('Reusable wording with revision history. Library changes do not alter existing documents.')),
       h(
         '.ct-search',
+        { 'data-passing': '' },
         search,
         check(false, t('Archive (place)'), (on) => {
           isArchive = on;

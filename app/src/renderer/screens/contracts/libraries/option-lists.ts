@@ -53,10 +53,15 @@ export function optionListsView(shell: Shell): View {
         button(t('New option list'), () => show(newList(), []), { kind: 'primary', icon: 'plus' }),
     ),
     muted(t('Options are copied into this document. Library changes will not alter it.')),
-    check(false, t('Archive (place)'), (on) => {
-      isArchive = on;
-      void load();
-    }),
+    check(
+      false,
+      t('Archive (place)'),
+      (on) => {
+        isArchive = on;
+        void load();
+      },
+      { 'data-passing': '' },
+    ),
     rows.node,
   );
   const node = h('div', overview);

@@ -211,7 +211,7 @@ export function listView(shell: Shell): View {
     node: h(
       '.ns-stack',
       statuses.node,
-      h('.ct-search', search, layouts.node),
+      h('.ct-search', { 'data-passing': '' }, search, layouts.node),
       h('.ct-tools', filters.node, views, exports),
       acts.node,
       panel,

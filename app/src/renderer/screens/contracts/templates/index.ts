@@ -72,7 +72,16 @@ export function templatesView(shell: Shell): View {
     rows.show(shown());
     empty.update();
   }
-  return { node: h('.ns-stack', h('.ct-search', search, archived), trouble.node, grid, empty.node), update };
+  return {
+    node: h(
+      '.ns-stack',
+      h('.ct-search', { 'data-passing': '' }, search, archived),
+      trouble.node,
+      grid,
+      empty.node,
+    ),
+    update,
+  };
 }
 
 function templateCard(shell: Shell, id: string) {

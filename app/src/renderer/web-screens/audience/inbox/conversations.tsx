@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { copiesIn } from '../../../controls/working-copy.ts';
 import {
   ErrorLine,
   FilterChip,
@@ -17,7 +18,7 @@ import {
   WideBox,
   ViewToggle,
 } from '../../kit/index.ts';
-import { useI18n, useLife } from '../../runtime/index.ts';
+import { useI18n, useLife, useScreen } from '../../runtime/index.ts';
 import { PAGE_SIZE } from '../audience-api.ts';
 import { useAudience, useAudienceRead, useKept, type SectionProps } from '../audience.ts';
 import { useCopy } from '../copy.ts';
@@ -36,7 +37,10 @@ const SEARCH_AFTER_MS = 250;
 const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 
-/** The open conversation stands in the query. From 760 px on the newest is open where none does. */
+/**
+ * The open conversation stands in the query. From 760 px on one is open where none does: the one in which an answer was
+ * begun, or the newest.
+ */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
   const tx = useCopy();
@@ -67,8 +71,16 @@ export default function Conversations({ query }: SectionProps) {
     setAsk({ ...ask, page: lastPage(shown.count, PAGE_SIZE) });
 
   // what was opened by itself stays open when a new message moves another one to the top
+  const { copyOf } = useScreen();
+  const [begun] = useState(
+    () =>
+      copiesIn(
+        (id) => copyOf('conversation', id),
+        () => {},
+      ).ids()[0],
+  );
   const first = useRef('');
-  first.current ||= rows[0]?.key ?? '';
+  first.current ||= (rows.find((one) => one.key === begun) ?? rows[0])?.key ?? '';
   const asked = query.get('conversation') ?? '';
   const key = asked || (isWide ? first.current : '');
   const { selected, error } = useSelected(key, rows);

@@ -1,0 +1,36 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import type { ScreenName } from '../../app/src/renderer/screens/registry.ts';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openApp } from '../support/journey.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
+import { leaveScreen, openScreen } from '../support/screens.ts';
+import { LONG, walkTyping } from './walk/typing.ts';
+
+const screens: ScreenName[] = ['studio', 'voice', 'ideas'];
+
+test.each(screens)('what was begun in %s is there after Quit and after a kill', LONG, async (name) => {
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(() => platform.stop().then(computer.remove));
+  const start = async () => {
+    const app = await openApp({ platform, computer });
+    await app.mainView();
+    return app;
+  };
+  let turns = 0;
+  const place = {
+    open: (app) => openScreen(app, name),
+    async leave(app) {
+      const turn = turns++ % 4;
+      if (turn % 2) return leaveScreen(app);
+      if (turn) await app.quit();
+      else {
+        await pause(6000); // the browser writes small things late
+        await app.kill();
+      }
+      return start();
+    },
+    box: '#embed-host',
+  } satisfies Parameters<typeof walkTyping>[1];
+  expect(await walkTyping(await start(), place)).toEqual([]);
+});
