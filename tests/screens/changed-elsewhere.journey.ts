@@ -1,9 +1,8 @@
 // Agents, colleagues and phones change things while the owner has them open.
-import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { sharedApp } from '../support/journey.ts';
-import { openScreen } from '../support/screens.ts';
+import { openScreen, press, returnToWindow } from '../support/screens.ts';
 import { areas } from './changed-elsewhere/areas.ts';
 
 const places = areas.flatMap((area) => area.places);
@@ -71,16 +70,30 @@ test('every change that the platform takes has its place in the table, or a reas
 
 test('who comes back to the window sees what is there now, and keeps what they had begun', async () => {
   const app = await sharedApp();
-  const { page } = app;
   const box = await openScreen(app, 'workspace');
   const [name, about] = [box.getByRole('textbox').nth(0), box.getByRole('textbox').nth(1)];
   await expect.poll(() => name.inputValue()).not.toBe('');
   await about.fill('Bread and cakes');
   const record = await app.qv2.screen.api('GET', '/api/auth/workspace');
   await app.qv2.screen.api('PUT', '/api/auth/workspace', { ...(record as object), name: 'Dana & Co' });
-  await page.evaluate(() => void window.dispatchEvent(new Event('blur')));
-  await pause(5500);
-  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await returnToWindow(app);
   await expect.poll(() => name.inputValue()).toBe('Dana & Co');
   await expect.poll(() => about.inputValue()).toBe('Bread and cakes');
 }, 60_000);
+
+test('what says why a change was refused stays in sight, though its row goes with the reading', async () => {
+  const app = await sharedApp();
+  app.platform.answer('PUT /api/notes/one', { status: 404, body: { detail: 'This note is gone' } });
+  await app.page.evaluate(`screens.offer('core', async () => ({
+    mount(root, ctx) {
+      root.innerHTML = '<ul><li><button>Pin</button></li></ul>';
+      const say = () => root.querySelector('li').insertAdjacentHTML('beforeend', '<p role="alert">It’s gone</p>');
+      root.querySelector('button').onclick = () => ctx.api('PUT', '/api/notes/one', {}).catch(say);
+      ctx.whenOutdated(() => root.replaceChildren('No notes'));
+    },
+  }))`);
+  await openScreen(app, 'core');
+  await press(app, 'Pin');
+  await app.text('#embed-host').toContain('No notes');
+  await app.text('.ns-toast').toBe('It’s gone');
+});

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { holdNext } from '../support/gate.ts';
 import { sharedApp, type Journey } from '../support/journey.ts';
-import { leaveScreen, openScreen, press } from '../support/screens.ts';
+import { leaveScreen, openScreen, press, returnToWindow } from '../support/screens.ts';
 
 const GRANTS = '/api/connections/instances/{id}/grants';
 
@@ -15,8 +15,6 @@ async function openTab(app: Journey, tab: string) {
 
 const confirm = (app: Journey, name: string) =>
   app.page.locator('dialog[open]').getByRole('button', { name, exact: true }).click();
-
-const comeBack = ({ page }: Journey) => page.evaluate(() => window.dispatchEvent(new Event('focus')));
 
 test('connectors are connected by token, sign-in, a typed value and an address, then shared and disconnected', async () => {
   const app = await sharedApp();
@@ -151,7 +149,7 @@ test('numbers stand under their accounts, a notice keeps its direction, and a na
   await press(app, 'Add number');
   await panel.getByText('Finish signing in').waitFor();
   await catering.getByLabel('Name', { exact: true }).focus();
-  await comeBack(app);
+  await returnToWindow(app);
   await panel.getByText('Finish signing in').waitFor({ state: 'detached' });
   await page.keyboard.type(' desk\n');
   await catering.getByRole('heading', { name: 'Catering desk' }).waitFor();
@@ -210,7 +208,7 @@ test('a social account is linked to an agent, and once the slots are full one is
   await connect('tiktok');
   await panel.getByText('Finish signing in').waitFor();
   platform.finishErrand('sign-in', 'tiktok', 'Olive bakes');
-  await comeBack(app);
+  await returnToWindow(app);
   const account = panel.locator('[data-social]', { hasText: 'Olive bakes' });
   await account.getByRole('button', { name: 'Link agents' }).click();
   await account.getByLabel('Omar').check();
@@ -233,7 +231,7 @@ test('a social account is linked to an agent, and once the slots are full one is
   await panel.getByText('Pay in your browser').waitFor();
   expect(platform.requests(checkout)).toHaveLength(1);
   platform.finishErrand('checkout');
-  await comeBack(app);
+  await returnToWindow(app);
   await panel.getByText('5 of 6 account slots in use').waitFor();
   await connect('x');
   await expect.poll(() => platform.requests('POST /api/connections/zernio/oauth/url')).toHaveLength(2);
@@ -285,7 +283,7 @@ test('Facebook is connected in three ways, and a named connection covers two of 
   await press(app, 'Connect with Facebook');
   await panel.getByText('Finish signing in').waitFor();
   platform.finishErrand('sign-in', 'facebook', 'Dana');
-  await comeBack(app);
+  await returnToWindow(app);
   await panel.getByText('Connected as').waitFor();
   await disconnect();
 

@@ -62,9 +62,15 @@ export function profileFilesWith({ computer }: Pick<PracticeApp, 'computer'>, te
 export const press = ({ page }: Pick<PracticeApp, 'page'>, name: string, within = '#embed-host') =>
   page.locator(within).getByRole('button', { name, exact: true }).first().click();
 
-/** As when the owner comes back from the browser. The driven window always has the focus, so it is told. */
+/** As when the owner comes back from the browser a minute later. The driven window always has the focus, so it is told. */
 export const returnToWindow = ({ page }: Pick<PracticeApp, 'page'>) =>
-  page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  page.evaluate(() => {
+    window.dispatchEvent(new Event('blur'));
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+    window.dispatchEvent(new Event('focus'));
+    performance.now = now;
+  });
 
 /** Brings a tab of the open screen to the front. */
 export const openTab = ({ page }: Pick<PracticeApp, 'page'>, id: string) =>

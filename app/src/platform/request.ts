@@ -1,9 +1,11 @@
 /** The one request of the client and of every door: who gets the session and the business, and where a redirect may lead. */
 import Agent from 'undici/lib/dispatcher/agent.js'; // the whole package is four times as much to read and to hold
+import { tellWindow } from '../foundation/event-hub.ts';
 import { asFields } from '../foundation/outside-values.ts';
 import { lookupOutside } from '../foundation/public-host.ts';
 import { loadSessionSecret } from '../settings/session-secret.ts';
 import { apiBase } from './address.ts';
+import { askerGone } from './asker.ts';
 import { businessHeader } from './business-scope.ts';
 import { changeOf, type Change } from './change-register.ts';
 import { answeredBefore, sendChange } from './changing.ts';
@@ -115,7 +117,22 @@ async function change(address: URL, headers: Headers, options: RequestOptions): 
   if (next.effect === 'new') next.lookUp = options.lookUp ?? byTrace(next);
   const patiently = <Result>(question: Promise<Result>) => withoutDeadline(signal, question);
   const before = await answeredBefore(next, { signal, patiently });
-  return before ?? sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
+  if (before) return before;
+  const answer = await sendChange(next, signal, (own) => send(address, headers, { ...options, signal: own }));
+  if (askerGone() && CHANGED_SINCE.includes(answer.status)) tellOutdated(address.pathname);
+  return answer;
+}
+
+/** What the change was for is gone, or isn't what the page that asked for it knew. */
+const CHANGED_SINCE = [404, 409, 410, 412];
+const TOLD_FOR_MS = 60_000;
+const told = new Map<string, number>();
+
+/** What shows the record reads it again. A view that sends something whenever it reads isn't told of it each time. */
+function tellOutdated(path: string) {
+  if (Date.now() - (told.get(path) ?? 0) < TOLD_FOR_MS) return;
+  told.set(path, Date.now());
+  tellWindow('platform:outdated');
 }
 
 const LOOK_LIMIT_MS = 10_000;

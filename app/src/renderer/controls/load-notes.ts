@@ -1,6 +1,6 @@
 // What stands where data will go: while it loads, and when it didn't.
 import { button, el } from '../shared/element.ts';
-import { retryWhenBack } from '../shared/when-back.ts';
+import { readAgainFor } from '../shared/outdated.ts';
 import { friendlyError } from '../words/failure-sentences.ts';
 import { t, tf, type WordKey } from '../words/lookup.ts';
 
@@ -14,7 +14,7 @@ export function loadingNote(titleKey?: WordKey): HTMLElement {
   return note;
 }
 
-/** One sentence, with a button when there is a way to try again, which the end of an outage does too. `fallbackKey` words a failure of no known kind. */
+/** One sentence, with a button when there is a way to try again, which happens by itself too (`shared/outdated.ts`). `fallbackKey` words a failure of no known kind. */
 export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?: WordKey): HTMLElement {
   const sentence = el('p', 'empty', () => friendlyError(failure, fallbackKey));
   sentence.role = 'alert';
@@ -24,6 +24,6 @@ export function failedNote(failure: unknown, retry?: () => unknown, fallbackKey?
     sentence,
     button('ghost', () => t('request_retry'), retry),
   );
-  retryWhenBack(note, retry);
+  readAgainFor(note, retry);
   return note;
 }

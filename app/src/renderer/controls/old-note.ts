@@ -4,7 +4,7 @@ import { iconEl } from '../look/icons.ts';
 import type { Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
 import { t } from '../words/lookup.ts';
-import { retryWhenBack } from '../shared/when-back.ts';
+import { readAgainFor } from '../shared/outdated.ts';
 import { busyButton } from './busy-button.ts';
 
 export function oldNote(why: Words, retry: () => unknown) {
@@ -12,7 +12,7 @@ export function oldNote(why: Words, retry: () => unknown) {
     [h('strong', () => t('panel_may_be_old')), ' ', h('span', why)],
     busyButton('', () => t('request_retry'), retry),
   );
-  retryWhenBack(note, retry);
+  readAgainFor(note, retry);
   return note;
 }
 

@@ -9,6 +9,7 @@ import { loadWhileIdle } from '../shared/late.ts';
 import { startOutdated } from '../shared/outdated.ts';
 import { startPresses } from '../shared/presses.ts';
 import { startDateFields } from '../controls/date-fields.ts';
+import { keepReasons } from '../controls/kept-reasons.ts';
 import { startLostFocus } from '../controls/lost-focus.ts';
 import { startUncoveredFocus } from '../controls/uncovered-focus.ts';
 import { startRowNames } from '../controls/row-names.ts';
@@ -76,7 +77,7 @@ import { openChanges, openPlaceMenu, startWorkPlace } from './chat/work-place/in
 
 startErrorReports();
 startPresses();
-startOutdated();
+startOutdated(keepReasons);
 startSheets();
 startLostFocus();
 startUncoveredFocus();

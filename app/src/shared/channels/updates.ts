@@ -49,7 +49,7 @@ export const events = {
   onEnding: tells<[how: { asks: boolean }]>().on('app:ending'),
   /** The owner is about to repeat what may have been done: no answer came the last time. */
   onUnanswered: tells<[write: UnansweredWrite]>().on('platform:unanswered'),
-  /** Nobody knows whether a change was done: what shows its outcome reads again. */
+  /** Nobody knows whether a change was done, or it was refused since its record has changed: what shows it reads again. */
   onOutdated: tells<[]>().on('platform:outdated', { removable: true }),
   /** It answers again, after nothing got through for a while. */
   onBack: tells<[]>().on('platform:back', { removable: true }),

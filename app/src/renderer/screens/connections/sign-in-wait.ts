@@ -48,8 +48,8 @@ export function signInWait(
     if (!ctx.signal.aborted) await reload();
   }
 
-  ctx.listen(window, 'focus', () => {
-    if (current && awaited.wait === current) void lookAgain(current);
+  ctx.whenOutdated((hasReturned) => {
+    if (hasReturned && current && awaited.wait === current) void lookAgain(current);
   });
 
   function follow(attempt: OAuthAttempt, service: string) {

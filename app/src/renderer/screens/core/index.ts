@@ -235,7 +235,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   });
 
   void mode.load();
-  ctx.whenBack(mode.load);
+  ctx.whenOutdated(mode.load);
   mission.comeBack();
   void manager.found.then((found) => {
     if (ctx.signal.aborted) return;

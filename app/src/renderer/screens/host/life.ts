@@ -1,6 +1,5 @@
 // Timers, polls, listeners and object addresses that end with a signal.
 import { onOutdated } from '../../shared/outdated.ts';
-import { qv2 } from '../../shared/qv2.ts';
 
 type Stop = () => void;
 
@@ -59,9 +58,8 @@ export function lifeOf(signal: AbortSignal) {
   }
 
   /** What is shown may not be true any more: it is read again, without taking anything from the owner. */
-  const whenOutdated = (read: () => unknown): Stop => onLeave(onOutdated(() => void read()));
-  /** The platform answers again, after nothing got through. */
-  const whenBack = (read: () => unknown): Stop => onLeave(qv2.onBack(() => void read()));
+  const whenOutdated = (read: (hasReturned: boolean) => unknown): Stop =>
+    onLeave(onOutdated((hasReturned) => void read(hasReturned)));
 
   function objectUrl(blob: Blob): string {
     const address = URL.createObjectURL(blob);
@@ -81,5 +79,5 @@ export function lifeOf(signal: AbortSignal) {
     };
   }
 
-  return { onLeave, later, every, listen, whenOutdated, whenBack, objectUrl, newest };
+  return { onLeave, later, every, listen, whenOutdated, objectUrl, newest };
 }

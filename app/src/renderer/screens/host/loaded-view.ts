@@ -3,7 +3,6 @@ import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
 import { oldNote } from '../../controls/old-note.ts';
 import { h, type Child } from '../../shared/h.ts';
-import { retryWhenBack } from '../../shared/when-back.ts';
 import { t } from '../../words/lookup.ts';
 import type { ScreenContext } from './context.ts';
 import { errorText, type Fallback } from './failed-call.ts';
@@ -67,10 +66,16 @@ export function loadedView<Answer>(ctx: ScreenContext, read: Read<Answer>): Load
   }
 
   function sayFailed(why: string) {
-    if (isPainted) return change(trouble, () => oldNote(why, () => load()));
+    if (isPainted)
+      return change(trouble, () =>
+        h(
+          'div',
+          { 'data-reads-again': '' },
+          oldNote(why, () => load()),
+        ),
+      );
     const retry = busyButton('ghost', t('request_retry'), () => load());
     const note = h('.fail-note', h('p.empty', { role: 'alert' }, why), retry);
-    retryWhenBack(note, load);
     change(content, () => note);
   }
 

@@ -134,8 +134,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     ctx.forget('billing');
     return load();
   }
-  ctx.listen(window, 'focus', () => {
-    if (!away) return;
+  ctx.whenOutdated((hasReturned) => {
+    if (!hasReturned || !away) return;
     away = false;
     void refresh();
   });

@@ -136,8 +136,8 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
     (isAdmin) => (up.admin = isAdmin),
     () => {}, // whoever can't be told apart is an owner like others
   );
-  ctx.listen(window, 'focus', () => {
-    if (!up.away) return;
+  ctx.whenOutdated((hasReturned) => {
+    if (!hasReturned || !up.away) return;
     up.away = false;
     void refresh();
     void ctx.window.paintPlan();

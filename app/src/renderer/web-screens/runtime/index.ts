@@ -1,7 +1,7 @@
 // What works without a look: words, platform, life, theme. See also `kit/index.ts`.
 export { fillPlaceholders } from '../../words/text-templates.ts';
 export { useI18n } from './i18n.tsx';
-export { useEvery, useLife, useListener, useObjectUrl } from './life.ts';
+export { useEvery, useLife, useOutdated, useObjectUrl } from './life.ts';
 export { platformFetch } from './platform-fetch.ts';
 export { useScreen } from './screen.ts';
 export type { Speech } from './speech.ts';

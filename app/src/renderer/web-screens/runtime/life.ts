@@ -19,14 +19,10 @@ export function useEvery(ms: number, run: () => unknown, options?: { whileHidden
   useLife(({ every }) => void every(ms, () => turn(), options), [ms]);
 }
 
-/** For the window and the document: keys, focus, visibility. */
-export function useListener<Heard extends Event>(
-  target: EventTarget,
-  type: string,
-  hear: (event: Heard) => void,
-) {
-  const heard = useEffectEvent(hear);
-  useLife(({ listen }) => void listen(target, type, (event: Heard) => heard(event)), [target, type]);
+/** What is shown may not be true any more, for what no `useRead` shows. `read` is told whether the owner has just come back. */
+export function useOutdated(read: (hasReturned: boolean) => unknown) {
+  const again = useEffectEvent(read);
+  useLife(({ whenOutdated }) => void whenOutdated((hasReturned) => again(hasReturned)));
 }
 
 /** An address under which the page can show these bytes. Empty until the part stands. */

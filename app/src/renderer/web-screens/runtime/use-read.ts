@@ -18,12 +18,11 @@ export interface Read<Answer> {
  */
 export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<Answer> {
   const [state, setState] = useState<{ key?: string; data?: Answer; error?: unknown }>({});
-  const current = useRef({ key, load, hasData: false, hasFailed: false });
+  const current = useRef({ key, load, hasData: false });
   const begin = useRef<() => () => boolean>(undefined);
   const isOfKey = state.key === key;
   useEffect(() => {
-    const hasFailed = isOfKey && state.error !== undefined;
-    current.current = { key, load, hasData: isOfKey && state.data !== undefined, hasFailed };
+    current.current = { key, load, hasData: isOfKey && state.data !== undefined };
   });
 
   const reload = useCallback(
@@ -44,10 +43,9 @@ export function useRead<Answer>(key: string, load: () => Promise<Answer>): Read<
 
   useEffect(() => {
     const end = new AbortController();
-    const { newest, whenOutdated, whenBack } = lifeOf(end.signal);
+    const { newest, whenOutdated } = lifeOf(end.signal);
     begin.current = newest();
     whenOutdated(() => reload({ quiet: true }));
-    whenBack(() => current.current.hasFailed && reload({ quiet: true }));
     void reload({ quiet: current.current.hasData });
     return () => {
       begin.current = undefined;

@@ -7,6 +7,7 @@ import type {
   RequestDecided,
 } from '../../../../shared/records/connection.ts';
 import { listeners } from '../../../shared/listeners.ts';
+import { onOutdated } from '../../../shared/outdated.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isDecidedBefore } from '../../../shared/unanswered.ts';
@@ -47,7 +48,7 @@ export function startAccessRequests() {
     load();
   });
   qv2.onActionDone(load);
-  window.addEventListener('focus', load);
+  onOutdated(load);
   onSignIn((attempt) => void applySignIn(attempt));
 }
 

@@ -78,6 +78,7 @@ export function refreshPanel() {
 export function refreshWith(read: () => unknown) {
   const here = stillHere('agent');
   refreshInPlace = () => (here() ? read() : view && VIEW_REFRESH[view]?.());
+  $('workspace-body').dataset.readsAgain = '';
   untilPanelLeaves(() => (refreshInPlace = undefined));
 }
 

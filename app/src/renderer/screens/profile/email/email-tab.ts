@@ -3,7 +3,16 @@ import { busyButton } from '../../../controls/busy-button.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { button } from '../../../shared/element.ts';
 import { storedChoice } from '../../../shared/stored-choices.ts';
-import { emptyNote, fill, h, loadedView, repaint, type Child, type ScreenContext } from '../../host/index.ts';
+import {
+  emptyNote,
+  fill,
+  h,
+  lifeOf,
+  loadedView,
+  repaint,
+  type Child,
+  type ScreenContext,
+} from '../../host/index.ts';
 import { field, readOwnedApps, status, statusLine, type Named } from '../../kits/account/index.ts';
 import { t } from '../words.ts';
 import { activeSender } from './active-sender.ts';
@@ -98,6 +107,6 @@ function senderView(ctx: ScreenContext, app: string, life: AbortSignal): HTMLEle
   draw();
   void sender.load();
   // a consent given in the browser shows when the owner is back
-  window.addEventListener('focus', () => !state.busy && void sender.load(), { signal: life });
+  lifeOf(life).whenOutdated(() => !state.busy && sender.load());
   return h('.ns-stack', begun, content, h('.acc-say', line));
 }

@@ -144,7 +144,7 @@ export function accountsSheet(hub: Hub, opened: SheetArguments['accounts']): Ope
     foot.parentElement?.toggleAttribute('hidden', hasPlace);
   }
 
-  ctx.listen(window, 'focus', accounts.returned);
+  ctx.whenOutdated((hasReturned) => hasReturned && accounts.returned());
   const stopHearing = hub.onChange(paint);
   void sheet.closed.then(() => {
     stopHearing();

@@ -7,7 +7,7 @@ import {
   whatsAppAccounts,
   type WhatsAppNumber,
 } from '../../messages/whatsapp-accounts.ts';
-import { useI18n, useListener, useRead, useScreen } from '../../runtime/index.ts';
+import { useI18n, useRead, useScreen } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
 /** Where the owner connects an account: a page of the platform, in a window of its own. */
@@ -24,7 +24,6 @@ export default function AccountWhatsAppConnections() {
     follow(numbers);
     return numbers;
   });
-  useListener(window, 'focus', () => void read.reload({ quiet: true }));
   const numbers = read.data ?? [];
   const groups = groupNumbersByAccount(numbers);
   const [isListShown, setListShown] = useState(true);

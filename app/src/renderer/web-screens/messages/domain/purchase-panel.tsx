@@ -3,7 +3,7 @@ import { appInfo } from '../../../shared/app-info.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { formatMoney } from '../../../words/figures.ts';
 import { Field, Ltr, TextInput, useOneAction, usePaymentPage, useWorkingCopy } from '../../kit/index.ts';
-import { useEvery, useI18n, useListener, useRead, useScreen, type Speech } from '../../runtime/index.ts';
+import { useEvery, useI18n, useOutdated, useRead, useScreen, type Speech } from '../../runtime/index.ts';
 import {
   checkedCheckout,
   isInProgress,
@@ -44,7 +44,7 @@ export function DomainPurchasePanel({ api, onSelect, onDomainsLoaded }: Props) {
   const followQuietly = () => follow().catch(() => {}); // the next turn tries again
   const isFollowed = orders.some(isInProgress);
   useEvery(FOLLOWS_EVERY_MS, () => isFollowed && followQuietly());
-  useListener(window, 'focus', () => read.data && followQuietly());
+  useOutdated(() => read.data && followQuietly());
 
   const payment = usePaymentPage('domain', {
     opened() {

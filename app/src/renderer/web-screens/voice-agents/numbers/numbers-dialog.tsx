@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ErrorLine, TabList } from '../../kit/index.ts';
-import { useI18n, useLife, useListener, useRead } from '../../runtime/index.ts';
+import { useI18n, useLife, useOutdated, useRead } from '../../runtime/index.ts';
 import { CallDialog } from '../call-dialog.tsx';
 import type { PhoneNumbersProps } from '../panel-props.ts';
 import { confirmCheckoutReturn } from './checkout.ts';
@@ -62,13 +62,12 @@ export default function PhoneNumbersWorkspace({ initialTab, stripeReturn, onClos
     setNotice(say('Continue in your browser. What you pay or save there appears here when you come back.'));
   }
   /** Each time: the owner may have gone back to the payment. */
-  function noticeReturn() {
-    if (sentWith.current === undefined || document.hidden) return;
+  function noticeReturn(hasReturned: boolean) {
+    if (!hasReturned || sentWith.current === undefined) return;
     setNotice(say('What you paid or saved appears here once it’s confirmed.'));
     void comeBack();
   }
-  useListener(window, 'focus', noticeReturn);
-  useListener(document, 'visibilitychange', noticeReturn);
+  useOutdated(noticeReturn);
   useLife(({ later }) => returns && READ_AGAIN_MS.forEach((ms) => later(ms, readAgain)), [returns]);
 
   const isTold = useRef(false);

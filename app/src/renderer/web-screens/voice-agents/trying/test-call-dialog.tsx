@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Dialog, Field, Icon, Ltr, Own, useOneAction } from '../../kit/index.ts';
-import { useI18n, useListener, useRead, type Speech } from '../../runtime/index.ts';
+import { useI18n, useRead, type Speech } from '../../runtime/index.ts';
 import { phoneErrorText } from '../errors.ts';
 import { formatUsdCents } from '../numbers/money.ts';
 import type { TestCallProps } from '../panel-props.ts';
@@ -11,15 +11,13 @@ import { tryingApi } from './requests.ts';
 export default function TestCallDialog(props: TestCallProps) {
   const { profile, dirty, onClose, onReview, onStarted } = props;
   const { say } = useI18n();
-  const { data: options, error: unread, reload } = useRead('options', tryingApi.phoneOptions);
+  const { data: options, error: unread } = useRead('options', tryingApi.phoneOptions);
   const [picked, setPicked] = useState<{ line?: string; engine?: string }>({});
   // it may be ringing already, and calls cost money
   const { busy, error, run } = useOneAction(
     (failure) =>
       `${phoneErrorText(failure, say)} ${say('If dialing has started, check live calls before trying again.')}`,
   );
-  // the owner may come back from verifying it
-  useListener(window, 'focus', () => options?.owner_phone === '' && void reload({ quiet: true }));
 
   const line = picked.line ?? options?.numbers[0] ?? '';
   const engine = picked.engine ?? (options && firstEngine(options)) ?? '';
