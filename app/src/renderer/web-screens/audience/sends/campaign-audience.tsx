@@ -1,4 +1,4 @@
-import { memo, useRef, useState } from 'react';
+import { memo, useMemo, useRef, useState } from 'react';
 import { asList, asRecord, asText } from '../../../screens/host/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { searchable } from '../../../words/searchable.ts';
@@ -40,7 +40,12 @@ export function CampaignAudienceFields({ value, onChange, filters, recount }: Au
     const { value: now, onChange: tell } = latest.current;
     tell({ ...now, ...changes });
   });
-  const { audience_scope: scope, list_ids: chosen } = value;
+  const { audience_scope: scope, list_ids } = value;
+  // one that was deleted meanwhile isn't chosen any more
+  const chosen = useMemo(
+    () => (dashboard.data ? list_ids.filter((id) => lists.some((list) => list.id === id)) : list_ids),
+    [dashboard.data, lists, list_ids],
+  );
   const only = chosen.length === 1 ? lists.find(({ id }) => id === chosen[0]) : undefined;
   const isAll = scope === 'all';
 

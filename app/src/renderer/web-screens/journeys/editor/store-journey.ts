@@ -28,15 +28,15 @@ export function shownJourney(
   onChanged: (now: JourneyWorkflow) => void,
 ) {
   const seen = partsOf(pageOf(journey, tx));
-  let now: JourneyWorkflow | undefined;
+  let now = journey;
   return {
     seen,
     async read() {
-      now = await api.current(journey);
-      return now && partsOf(pageOf(now, tx));
+      now = (await api.current(journey)) ?? journey;
+      return partsOf(pageOf(now, tx));
     },
     show(parts: JourneyParts | undefined) {
-      if (!now || !parts) return;
+      if (!parts) return;
       const there = pageOf(now, tx);
       doc.follow({ page: pageOfParts(doc.copy.over(parts), there, tx), there, settings: now.settings });
       const changed = there.graph.nodes.find(({ id }) => !isSame(seen[`step ${id}`], parts[`step ${id}`]));
