@@ -64,6 +64,7 @@ export function openPlanner(ctx: MakingContext) {
   /** With each change of the form. */
   function keep() {
     const { draft, stored } = begun;
+    if (!state.readiness && !state.loadFailure) return; // what is proposed there decides what the owner has changed
     if (copy.place.id !== ctx.host.copyOf('automation', draft.id).id) {
       copy.end();
       copy.leave();
@@ -120,8 +121,13 @@ export function openPlanner(ctx: MakingContext) {
     const { draft, readiness: earlier } = state;
     Object.assign(state, { readiness, loadFailure: undefined });
     take(automations);
-    const propose = (proposed: Partial<Draft>) =>
-      [draft, begun.stored].forEach((one) => Object.assign(one, proposed));
+    /** What the owner has chosen otherwise stays, also since an earlier window. */
+    function propose(proposed: Partial<Draft>) {
+      Object.assign(begun.stored, proposed);
+      const value = draftIn(copy.over(fieldsOf(begun.stored)), draft.id);
+      const kept = Object.entries(value).filter(([key]) => key in proposed);
+      Object.assign(draft, Object.fromEntries(kept));
+    }
     if (!earlier && !phoneOf(draft)) propose({ verifiedPhone: readiness.verifiedPhones[0] ?? '' });
     const usable = readiness.accounts.find(({ isUsable }) => isUsable);
     if (usable && !draft.isProposed) propose({ destinations: [usable.id], isProposed: true });
