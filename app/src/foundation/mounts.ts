@@ -18,15 +18,29 @@ let known: { at: number; mounts: MountTable } | undefined;
 
 /** A real path and the other names of its place. Only to compare: another disk may hide what they name. */
 export function namesAcrossMounts(real: string): string[] {
-  if (process.platform !== 'linux') return [real];
+  return process.platform === 'linux' ? namesOf(real, presentMounts()) : [real];
+}
+
+/** The system's two numbers for the disk on which a real path lies, with ":" between them. */
+export function diskAt(real: string): string {
+  const mounts = presentMounts();
+  return mounts.get(mountAbove(real, mounts))?.ofDisk[0]?.disk ?? '';
+}
+
+function presentMounts(): MountTable {
   if (!known || performance.now() - known.at > TABLE_TRUSTED_MS)
     known = { at: performance.now(), mounts: readMounts(mountTable()) };
-  return namesOf(real, known.mounts);
+  return known.mounts;
+}
+
+function mountAbove(real: string, mounts: MountTable): string {
+  let place = withoutEnd(real);
+  while (place && !mounts.has(place)) place = place.slice(0, place.lastIndexOf('/'));
+  return place;
 }
 
 export function namesOf(real: string, mounts: MountTable): string[] {
-  let place = withoutEnd(real);
-  while (place && !mounts.has(place)) place = place.slice(0, place.lastIndexOf('/'));
+  const place = mountAbove(real, mounts);
   const { folder = '', ofDisk = [] } = mounts.get(place) ?? {};
   const onDisk = folder + withoutEnd(real).slice(place.length);
   const others = ofDisk

@@ -2,6 +2,7 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { diskAt } from './mounts.ts';
 import { GROUP_MARK } from './process-identity.ts';
 
 const LONGEST_TURN_MS = 8;
@@ -150,7 +151,7 @@ function isIn(pid: string, folder: string, { watched, since, hasWritten }: Signs
   const isBelow = (path: string) => path === folder || path.startsWith(folder + sep);
   const watches = ({ path, facts }: OpenFile) =>
     path === 'anon_inode:inotify' &&
-    [...facts().matchAll(/ ino:(\w+)/g)].some(([, inode = '']) => watched.has(String(parseInt(inode, 16))));
+    [...facts().matchAll(/ ino:(\w+ sdev:\w+)/g)].some(([, inode = '']) => watched.has(inode));
   const open = openFilesOf(pid);
   const stands = isBelow(placeOf(pid));
   const isWatching = open.some(watches);
@@ -179,7 +180,13 @@ function parentOf(pid: string): string {
   return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1] ?? '';
 }
 
-const inodeOf = (path: string) => quietly(() => String(lstatSync(path).ino), '');
+/** As the system writes it for a program that watches the file: the disk counts too, since each numbers its own files. */
+function inodeOf(path: string): string {
+  return quietly(() => {
+    const [major = 0, minor = 0] = diskAt(path).split(':').map(Number);
+    return `${lstatSync(path).ino.toString(16)} sdev:${(major * 2 ** 20 + minor).toString(16)}`;
+  }, '');
+}
 const readQuietly = (path: string) => quietly(() => readFileSync(path, 'latin1'), '');
 
 function quietly<Value>(look: () => Value, otherwise: Value): Value {
