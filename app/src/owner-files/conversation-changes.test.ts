@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
+import { chmodSync, renameSync, rmSync, statSync, truncateSync, utimesSync } from 'node:fs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { fillFolder, readFolder } from '../../../tests/support/folders.ts';
 import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
@@ -231,6 +231,19 @@ test('what a command did before the app was killed is found by the next start', 
     { folder, conversation_id: 'talk', beside: true, files: [{ rel: 'made' }, { rel: 'page' }] },
   ]);
   await end?.();
+});
+
+test('a folder that was away when a command ended is looked at when it is back', async () => {
+  const { folder } = await makePlace({ page: 'old', mine: 'old' });
+  await agentRuns(folder, () => {
+    fillFolder(folder, { page: 'built' });
+    renameSync(folder, `${folder} away`);
+  });
+  expect(await listed()).toEqual([]);
+  renameSync(`${folder} away`, folder);
+  expect(await listed()).toEqual(['changed page changed beside']);
+  fillFolder(folder, { mine: 'new' });
+  expect(await listed()).toEqual(['changed page changed beside']);
 });
 
 test('a restore takes changes off the list until it is undone, and a closed copy takes all of its own', async () => {

@@ -72,8 +72,14 @@ const turns = makeTurns();
 
 const looks = leftovers<NotedLook>('step-look', compareAfterKill);
 
-/** The last looks at folders in which programs worked when the app was killed. */
-export const stepLooks = { clear: () => turns.take([''], looks.clear) };
+/** The last looks at folders in which programs worked when the app was killed, or when the folder went away. */
+export const stepLooks = {
+  async clear() {
+    await turns.take([''], looks.clear);
+    const unseen = [...watched.values()].filter(({ wasKilled }) => wasKilled);
+    await Promise.all(unseen.map((it) => turns.take([it.folder], async () => void (await lookAgain(it)))));
+  },
+};
 
 /** A program is about to work in the folder, which is a real path. Call the answer when it has ended. */
 export async function watchStep(
@@ -165,6 +171,7 @@ async function compareAfterKill({ files, running, kept, ...look }: NotedLook) {
 async function end(folder: string, step: Step) {
   const it = watched.get(folder);
   if (!it) return;
+  if (!isFolder(folder)) return void (it.wasKilled = true); // renamed, or on a disk that was taken out
   await lookAgain(it);
   it.running.delete(step);
   if (it.running.size) return noteLook(it);
@@ -188,6 +195,7 @@ async function firstLook(folder: string): Promise<Watched> {
 
 /** Answers what has changed since the last look, and notes it for the programs that ran meanwhile. */
 async function lookAgain(it: Watched): Promise<FileChange[]> {
+  if (!isFolder(it.folder)) return [];
   const earlier = { files: it.files.keys(), remade: it.remade, repositories: it.repositories };
   const found = await survey(it.folder, { earlier, entersHistory: false });
   const files = await statesOf(it.folder, found.files);
@@ -207,7 +215,11 @@ async function lookAgain(it: Watched): Promise<FileChange[]> {
         ...(made.length && { repositories: made }),
         ...(!found.complete && { unseen: true }),
       });
-  if (changes.length && it.note) noteLookSoon(it);
+  if (it.wasKilled) {
+    it.running.clear();
+    delete it.wasKilled;
+    dropLook(it);
+  } else if (changes.length && it.note) noteLookSoon(it);
   return changes;
 }
 
