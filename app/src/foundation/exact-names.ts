@@ -111,6 +111,10 @@ export const lchown = (path: string, uid: number, gid: number) => files.lchown(o
 export const utimes = (path: string, atime: number | Date, mtime: number | Date) =>
   files.utimes(onDisk(path), exactTime(atime), exactTime(mtime));
 
+/** The time of a link itself. */
+export const lutimes = (path: string, time: number) =>
+  files.lutimes(onDisk(path), exactTime(time), exactTime(time));
+
 /** Node rounds seconds down, which can be the millisecond before, and takes a time before 1970 for the present one. */
 function exactTime(time: number | Date): number | Date {
   if (typeof time !== 'number') return time;

@@ -1,4 +1,4 @@
-// What a file carries besides its text and mode on Linux: an access list, and the tags that programs gave it. Node has no
+// What a file or folder carries besides its text and mode on Linux: an access list, and the tags that programs gave it. Node has no
 // call for them, but Perl, which nearly every Linux has.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -26,14 +26,14 @@ export const setAttributeCall = SET[process.arch] ?? 0;
 /** What the system itself notes on a file is left to it. */
 export const ATTRIBUTES = `
 my $most = 65536;
-my $access = 'system.posix_acl_access';
+my @lists = ('system.posix_acl_access', 'system.posix_acl_default');
 sub attributes {
   my ($set, $file) = @_;
   my $names = "\\0" x $most;
   my $length = $set ? syscall($set + 6, $file, $names, $most) : -1;
   my %found;
   for my $name ($length > 0 ? split /\\0/, substr $names, 0, $length : ()) {
-    next if $name !~ /^user\\./ and $name ne $access;
+    next if $name !~ /^user\\./ and !grep { $name eq $_ } @lists;
     my $value = "\\0" x $most;
     my $size = syscall($set + 3, $file, $name, $value, $most);
     $found{$name} = substr $value, 0, $size if $size >= 0;
@@ -45,7 +45,7 @@ sub equip {
   return if !$set;
   my $mode = (stat $file)[2] & 07777;
   chmod $mode | 0200, $file;
-  syscall($set + 9, $file, my $name = $access) if !$wanted->{$access};
+  for my $name (@lists) { syscall($set + 9, $file, my $list = $name) if !$wanted->{$name}; }
   for my $name (keys %$wanted) {
     my ($key, $value) = ($name, $wanted->{$name});
     syscall($set + 0, $file, $key, $value, length $value, 0);
@@ -67,7 +67,12 @@ my ($set, $file, %wanted) = ($ARGV[0], map { pack 'H*', $_ } @ARGV[1 .. $#ARGV])
 equip($set, $file, \\%wanted);
 `;
 
-/** Of those files that have any. None where the system doesn't tell. */
+/** Whether the saved ones are all there. Tags may have come since, but nobody may have been let in. */
+export const holdsAttributes = (present: Attributes = {}, saved: Attributes = {}) =>
+  Object.entries(saved).every(([name, value]) => present[name] === value) &&
+  Object.keys(present).every((name) => name in saved || name.startsWith('user.'));
+
+/** Of those files and folders that have any. None where the system doesn't tell. */
 export async function attributesOf(paths: string[]): Promise<Map<string, Attributes>> {
   const byName = new Map(paths.map((path) => [inHex(path), path]));
   const found = new Map<string, Attributes>();

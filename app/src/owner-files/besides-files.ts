@@ -1,6 +1,6 @@
 /** What a restore brings back besides ordinary files: links, folders, and what repositories keep for themselves. */
 import { dirname, join, sep } from 'node:path';
-import { lstat, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
+import { lstat, lutimes, readlink, rmdir, symlink } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { discard } from './discard.ts';
 import { bringBackFolder, foldersThatDiffer, makeFolder } from './folder-looks.ts';
@@ -33,6 +33,7 @@ export async function bringBackBeside(saved: Saved, rel: string) {
   else if (present) await discard(path);
   await makeFolder(saved.point, dirname(path));
   await symlink(link.target, path);
+  if (link.mtimeMs !== undefined) await lutimes(path, link.mtimeMs / 1000);
 }
 
 /** Whether the folder was there when the point was taken. Also where an older point can't tell. */

@@ -1,6 +1,7 @@
 /** Who may enter a folder, which group it belongs to, and its time: a restore brings these back too. */
 import { dirname, join } from 'node:path';
 import { chmod, lchown, lstat, mkdir, utimes } from '../foundation/exact-names.ts';
+import { attributesOf, giveAttributes, holdsAttributes } from '../foundation/file-attributes.ts';
 import { errorCode, isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { isSameTime, repositoryAmong, type SurveyedFolder } from './folder-survey.ts';
 import type { Checkpoint, Difference, Saved } from './point-store.ts';
@@ -12,11 +13,12 @@ const ITSELF = '.';
 /** Folders that are missing are no part of it. */
 export async function foldersThatDiffer({ point, folder }: Saved): Promise<Difference[]> {
   const differences: Difference[] = [];
+  const isMarked = await markedAsSaved({ point, folder });
   const repositoryOf = repositoryAmong(point.repositories);
   for (const saved of point.folders ?? []) {
     if (repositoryOf(saved.rel)) continue;
     const present = await lstat(join(folder, saved.rel)).catch(() => undefined);
-    if (present?.isDirectory() && !isAlike(present, saved))
+    if (present?.isDirectory() && !(isAlike(present, saved) && isMarked(saved.rel)))
       differences.push({ rel: saved.rel || ITSELF, does: 'replace' });
   }
   return differences;
@@ -26,7 +28,7 @@ export async function bringBackFolder({ point, folder }: Saved, rel: string) {
   const path = join(folder, rel);
   await makeFolder(point, path);
   const saved = point.folders?.find((each) => (each.rel || ITSELF) === rel);
-  if (saved) await setLooks(path, saved);
+  if (saved) await setLooks(path, saved, point);
 }
 
 /** With those above it. Until `settleFolders` a new one is open to nobody else. */
@@ -67,14 +69,17 @@ export async function inOpenFolder<Result>(wanted: string, work: () => Promise<R
  */
 export async function settleFolders({ point, folder }: Saved, isKept: (rel: string) => boolean) {
   const failed: string[] = [];
+  const isMarked = await markedAsSaved({ point, folder });
   const deepestFirst = [...(point.folders ?? [])].sort((a, b) => b.rel.length - a.rel.length);
   for (const saved of deepestFirst) {
     const path = join(folder, saved.rel);
     try {
       const present = await lstat(path).catch(() => undefined);
       if (!present?.isDirectory() || isKept(saved.rel || ITSELF)) continue;
-      if (!isAlike(present, saved)) await setLooks(path, saved);
-      if (!isSameTime(present, saved)) await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
+      if (!isAlike(present, saved) || !isMarked(saved.rel)) await setLooks(path, saved, point);
+      const isOwn = !process.getuid?.() || present.uid === process.getuid(); // nobody else can set its time
+      if (isOwn && !isSameTime(present, saved))
+        await utimes(path, saved.mtimeMs / 1000, saved.mtimeMs / 1000);
     } catch (failure) {
       failed.push(`${saved.rel || ITSELF}: ${errorCode(failure)}`);
     }
@@ -83,9 +88,19 @@ export async function settleFolders({ point, folder }: Saved, isKept: (rel: stri
 }
 
 /** The group first: changing it takes marks off the mode. */
-async function setLooks(path: string, { mode, gid }: SurveyedFolder) {
+async function setLooks(path: string, { rel, mode, gid }: SurveyedFolder, { folder_attributes }: Checkpoint) {
   if ((await lstat(path)).gid !== gid) await lchown(path, -1, gid);
   await chmod(path, mode & MODE);
+  const present = folder_attributes && (await attributesOf([path])).get(path);
+  const saved = folder_attributes?.[rel];
+  if (!holdsAttributes(present, saved)) await giveAttributes(path, saved ?? {});
+}
+
+/** Answers whether a folder has the access lists and tags that it had. */
+async function markedAsSaved({ point, folder }: Saved): Promise<(rel: string) => boolean> {
+  const { folders = [], folder_attributes: saved } = point;
+  const present = saved && (await attributesOf(folders.map(({ rel }) => join(folder, rel))));
+  return (rel) => !saved || holdsAttributes(present?.get(join(folder, rel)), saved[rel]);
 }
 
 const isAlike = (a: Pick<SurveyedFolder, 'mode' | 'gid'>, b: SurveyedFolder) =>

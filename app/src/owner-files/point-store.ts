@@ -41,7 +41,7 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   repositories?: string[];
   /** The copied files of these. */
   history?: string[];
-  links?: Pick<SurveyedLink, 'rel' | 'target'>[];
+  links?: (Pick<SurveyedLink, 'rel' | 'target'> & { mtimeMs?: number })[];
   empty_folders?: string[];
   /** With the folder itself, whose path is empty. */
   folders?: SurveyedFolder[];
@@ -49,6 +49,8 @@ export interface Checkpoint extends Omit<CheckpointSummary, 'has_manifest'> {
   groups?: Record<string, number>;
   /** Access lists and tags of the copied files that have any. */
   attributes?: Record<string, Attributes>;
+  /** The same of folders. */
+  folder_attributes?: Record<string, Attributes>;
   /** The folders left out because a tool can make them again. */
   remade?: string[];
   /** Of an undo point: what its restore brought back. These carry their old times, and yet are new to this point. */
@@ -154,6 +156,7 @@ export function summaryOf(point: Checkpoint): CheckpointSummary {
     folders,
     groups,
     attributes,
+    folder_attributes,
     remade,
     brought_back,
     ...summary
@@ -311,8 +314,8 @@ async function copyFolder({ id, folder }: Checkpoint) {
     files.filter((file) => !gone.has(file)),
     closed,
   );
-  const places = new Map(saved.map(({ rel }) => [join(folder, rel), rel]));
-  const attributes = await attributesOf([...places.keys()]);
+  const attributes = await attributesAt(folder, saved);
+  const folder_attributes = await attributesAt(folder, found.folders);
   const excluded = [...closed, ...held.uncovered.map(({ rel }) => rel)];
   const uncovered = uncoveredPart(asWholes(excluded), found.complete);
   const repositoryOf = repositoryAmong(found.repositories);
@@ -328,13 +331,21 @@ async function copyFolder({ id, folder }: Checkpoint) {
     excluded_complete: found.complete,
     repositories: found.repositories,
     history: saved.map(({ rel }) => rel).filter(repositoryOf),
-    links: found.links.map(({ rel, target }) => ({ rel, target })),
+    links: found.links.map(({ rel, target, mtimeMs }) => ({ rel, target, mtimeMs })),
     empty_folders: found.emptyFolders,
     folders: found.folders,
     groups: Object.fromEntries(saved.flatMap(({ rel, gid }) => (gid === ownGroup() ? [] : [[rel, gid]]))),
-    attributes: Object.fromEntries([...attributes].map(([place, own]) => [places.get(place)!, own])),
+    attributes,
+    folder_attributes,
     remade: found.remade,
   };
+}
+
+/** By the paths of those that have any. */
+async function attributesAt(folder: string, all: { rel: string }[]): Promise<Record<string, Attributes>> {
+  const places = new Map(all.map(({ rel }) => [join(folder, rel), rel]));
+  const found = await attributesOf([...places.keys()]);
+  return Object.fromEntries([...found].map(([place, own]) => [places.get(place)!, own]));
 }
 
 /**

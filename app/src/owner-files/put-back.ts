@@ -124,11 +124,13 @@ export async function putBack(target: Restorable, confirmed?: ConfirmedFile[]): 
       if (await isThere(copy + part)) await atomicCopy(copy + part, path + part);
   }
   const ofDatabases = new Set([...databases].flatMap((rel) => PARTS.map((part) => rel + part)));
-  await forEachFile(
-    point.manifest.filter((rel) => !ofDatabases.has(rel)),
-    bringBackFile,
-    MOST_AT_ONCE,
-  );
+  const needed: string[] = [];
+  for (const rel of point.manifest) {
+    if (ofDatabases.has(rel)) continue;
+    if (differs.has(rel) || !(await isAsSaved(target, rel))) needed.push(rel);
+    else done.restored++;
+  }
+  await forEachFile(needed, bringBackFile, MOST_AT_ONCE);
   await forEachFile([...databases], bringBackDatabase);
 
   // a folder that was made just now gets its mode at the end
@@ -173,15 +175,25 @@ async function takeUndoPoint({ point, folder }: Restorable): Promise<Checkpoint 
   const reason = `undo restore of ${point.id}`;
   const taken = await takePoint({ folder, reason, runId: `restore_${point.id}`, ownerId: point.owner_id });
   if (!taken.covered) return undefined;
-  const brought_back: string[] = [];
-  const held = new Set(taken.manifest); // something else may stand in a file's place
-  for (const rel of point.manifest) if (!held.has(rel)) brought_back.push(rel);
+  const allOf = ({ manifest = [], links = [] }: Checkpoint) => [...manifest, ...links.map(({ rel }) => rel)];
+  const held = new Set(allOf(taken)); // something else may stand in a file's place
+  const brought_back = allOf(point).filter((rel) => !held.has(rel));
   return writePoint({ ...taken, brought_back });
 }
 
 async function refuseLinks(folder: string, rel: string) {
   if (!(await liesBehindLink(folder, rel))) return;
   throw new Error(isInside(dirname(join(folder, rel)), folder) ? 'behind a link' : 'outside the folder');
+}
+
+/** Of a file with the saved content: nothing else of it has to come back either. */
+async function isAsSaved({ point, folder }: Restorable, rel: string): Promise<boolean> {
+  const [present, saved] = [
+    await unlessMissing(lstat(join(folder, rel))),
+    await stat(savedCopy(point.id, rel)),
+  ];
+  const isSame = present?.isFile() && present.mode === saved.mode && isSameTime(present, saved);
+  return isSame === true && !(await liesBehindLink(folder, rel));
 }
 
 /**

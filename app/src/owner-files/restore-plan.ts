@@ -210,7 +210,7 @@ async function lostSince({ point, folder }: Restorable): Promise<{ lost?: Uncove
     const present = await lstat(join(folder, rel)).catch(() => undefined);
     if (!present || (present.isFile() && present.mtimeMs > point.at_ms)) lost.push(rel);
   }
-  const uncovered = uncoveredPart(asWholes(lost, point.excluded));
+  const uncovered = uncoveredPart(asWholes(lost, point.excluded), point.excluded_complete);
   return uncovered ? { lost: uncovered } : {};
 }
 

@@ -3,6 +3,7 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  lstatSync,
   lutimesSync,
   mkdirSync,
   readdirSync,
@@ -220,18 +221,36 @@ test('folders come back that are closed to their owner, with the marks of their 
 });
 
 test('a file keeps its tags when it is edited, and gets them back when it was deleted', async (context) => {
-  const { computer, at, take, restore } = await setUp({ a: 'old' });
+  const { computer, at, take, restore } = await setUp({ a: 'old', 'team/b': 'b' });
   const tags = { 'user.note': '6869' };
-  const tagsNow = async () => (await attributesOf([at('a')])).get(at('a'));
-  await giveAttributes(at('a'), tags);
+  const tagsNow = async (name = 'a') => (await attributesOf([at(name)])).get(at(name));
+  for (const name of ['a', 'team']) await giveAttributes(at(name), tags);
   if (!(await tagsNow())) return context.skip(); // not every disk has any
   const { id } = await take();
   computer.file('kept', 'old');
   await atomicWrite(at('a'), 'edited', { overwrite: true, kept: computer.at('kept') });
   expect([readFileSync(at('a'), 'utf8'), await tagsNow()]).toEqual(['edited', tags]);
-  rmSync(at('a'));
+  for (const name of ['a', 'team']) rmSync(at(name), { recursive: true });
   await restore(id);
-  expect([readFileSync(at('a'), 'utf8'), await tagsNow()]).toEqual(['old', tags]);
+  expect([readFileSync(at('a'), 'utf8'), await tagsNow(), await tagsNow('team')]).toEqual([
+    'old',
+    tags,
+    tags,
+  ]);
+  await giveAttributes(at('team'), { 'user.note': '' });
+  expect(await points.preview(id)).toMatchObject({ files: [{ rel: 'team' }] });
+});
+
+test('a link comes back with its time, and goes again when the restore is undone', async () => {
+  const { at, take, restore } = await setUp({ a: 'a' });
+  symlinkSync('a', at('link'));
+  lutimesSync(at('link'), 1000, 1000);
+  const { id } = await take();
+  rmSync(at('link'));
+  const { undo_point } = await restore(id);
+  expect(lstatSync(at('link')).mtimeMs).toBe(1_000_000);
+  await restore(undo_point);
+  expect(lstatSync(at('link'), { throwIfNoEntry: false })).toBeUndefined();
 });
 
 test('a file that somebody writes all the time is named, and one that only grows is held', async () => {

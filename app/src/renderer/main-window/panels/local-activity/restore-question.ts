@@ -34,7 +34,7 @@ export async function askBeforeRestore(preview: RestorePreview): Promise<Confirm
     const own = agents.filter(({ does }) => does === act);
     if (own.length) lists.append(section(act, own, ({ rel }) => name(rel)));
   }
-  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost) ?? ''));
+  if (preview.lost) lists.append(el('p', 'restore-lost', () => lostText(preview.lost)));
   if (preview.remove_skipped) lists.append(el('p', 'muted', () => t('restore_point_newer_stay')));
 
   const path = el('p', 'restore-folder');

@@ -30,7 +30,11 @@ export function heldText({ files, uncovered }: CheckpointSummary): string {
   );
 }
 
-export const lostText = (lost?: Uncovered) => lost && tf('restore_point_lost', { files: fileNames(lost) });
+export const lostText = (lost?: Uncovered) =>
+  lines(
+    lost?.count ? tf('restore_point_lost', { files: fileNames(lost) }) : '',
+    lost?.more && t('restore_point_uncovered_more'),
+  );
 
 export const inUseText = (files: InUse) =>
   tf('restore_refused_in_use', { programs: isolated(files.programs.join(', ')), files: fileNames(files) });
