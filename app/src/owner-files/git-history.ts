@@ -27,7 +27,10 @@ const STASH = 'refs/stash';
 export async function stepsBack(saved: string, present: string): Promise<Step[]> {
   const steps: Step[] = [];
   const [had, has] = [await refsOf(saved), await refsOf(present)];
-  for (const [ref, commit] of had.commits) {
+  const head = await headOf(saved, had);
+  for (const [name, commit] of had.commits) {
+    const ref = freeName(name, commit, has);
+    if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
     if (!now) steps.push(['update-ref', ref, commit]);
@@ -43,7 +46,7 @@ export async function stepsBack(saved: string, present: string): Promise<Step[]>
   for (const [ref, other] of had.aliases)
     if (!has.aliases.has(ref) && !has.commits.has(ref)) steps.push(['symbolic-ref', ref, other]);
   steps.push(...(await stashesBack(saved, present, has.commits.has(STASH))));
-  steps.push(...(await headBack(await headOf(saved, had), await headOf(present, has), present)));
+  steps.push(...(await headBack(head, await headOf(present, has), present)));
   return steps;
 }
 
@@ -167,6 +170,16 @@ async function isHeld(repository: string, commit: string): Promise<boolean> {
   return Boolean(
     await gitIn(repository, ['for-each-ref', '--count=1', '--contains', commit]).catch(() => ''),
   );
+}
+
+/** Git has no "shop" beside a "shop/prices". */
+function freeName(ref: string, commit: string, { commits }: Refs): string {
+  if (commits.has(ref)) return ref;
+  const isTaken = [...commits.keys()].some(
+    (other) => other.startsWith(`${ref}/`) || ref.startsWith(`${other}/`),
+  );
+  const flat = ref.replace(/(?<=^refs\/[^/]+\/.*)\//g, '-');
+  return isTaken ? besideName(flat, commit) : ref;
 }
 
 /** Both went on, so both stay. */

@@ -127,6 +127,18 @@ release-… Second
   expect(run('git notes show')).toBe('Checked\n');
 });
 
+test('a branch whose name is taken comes back beside it, and the owner is on it again', async () => {
+  const { run, takePoint, restore } = await setUp();
+  run(`git stash -q; git checkout -q feature`);
+  const id = await takePoint();
+  run(
+    `git checkout -q main; git branch -m feature feature/new; git commit -q --amend -m Other; git branch -D early`,
+  );
+  await restore(id);
+  const here = run('git symbolic-ref HEAD; git log -1 --format=%s; git rev-parse -q --verify early');
+  expect(here).toMatch(/^refs\/heads\/feature-[0-9a-f]{7}\nFeature\n[0-9a-f]+\n$/);
+});
+
 test('a shallow repository knows where it ends, and an owner may fetch the rest', async () => {
   const { run, takePoint, restore } = await setUp();
   run('git clone -q --depth 1 "file://$PWD" copy');

@@ -112,11 +112,13 @@ export async function bringBackRepository(saved: Saved, rel: string) {
   for (const file of lost) await copyBack(repository, file);
   for (const name of await begunElsewhere(repository)) await discard(join(repository.present, name));
   if (!canAsk(repository)) return;
+  let failure: Error | undefined;
   for (const step of await stepsBack(repository.saved, repository.present))
-    await gitIn(repository.present, step);
+    await gitIn(repository.present, step).catch((reason: Error) => (failure ??= reason));
   const { gone, come } = await underWay(repository);
   for (const file of gone) await copyBack(repository, file);
   for (const file of come) await discard(join(repository.present, file));
+  if (failure) throw failure;
 }
 
 function repositoriesIn({ point, folder }: Saved): Repository[] {
