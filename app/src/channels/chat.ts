@@ -24,8 +24,9 @@ async function startElsewhere(agentId: string, input: ChatStartInput, workPlaces
   tellWindow('message:leaves', id);
   try {
     return await startChat(agentId, { ...input, id, begun }, workPlaces);
-  } finally {
-    messageIsBack(id); // unless it was accepted
+  } catch (failure) {
+    messageIsBack(id);
+    throw failure;
   }
 }
 

@@ -34,7 +34,9 @@ const notTakenUp = (failure: unknown) => console.error('A message on its way is 
 /** Its page is still there, and keeps the words if it fails. */
 async function takeUpNew(id: string) {
   const one = (await qv2.messagesLeaving(account())).find((other) => other.id === id);
-  if (one) await hearRest(one, true);
+  if (!one) return;
+  await hearRest(one, true);
+  await qv2.draftHasLeft(account(), id); // what waits behind it is under its conversation's name by now
 }
 
 /** Their page is gone: what didn't arrive is a draft again. */
