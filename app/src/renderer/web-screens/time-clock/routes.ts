@@ -28,6 +28,10 @@ const add = (path: Route, body: object, name: string, list = path) =>
     async () => listOf(await read(list), name).find((one) => isAsSent(one, body)),
   );
 
+const linkPath = (employeeId: string) => route`/api/time-clock/employees/${employeeId}/link`;
+const linkOf = async (employeeId: string, how: Parameters<typeof read>[1]) =>
+  String(Object(await read(linkPath(employeeId), how)).url ?? '');
+
 export const timeClock = {
   overview: async () => readOverview(await read(route`/api/time-clock/overview`)),
   settings: async () => readSettings(await read(route`/api/time-clock/settings`)),
@@ -40,12 +44,18 @@ export const timeClock = {
     readEmployee(await add(route`/api/time-clock/employees`, body, 'employees')),
   changeEmployee: (id: string, body: object) =>
     read(route`/api/time-clock/employees/${id}`, { method: 'PATCH', body }),
-  /** The address under which an employee clocks in. `rotate` ends the old one. */
-  async personalLink(id: string, rotate: boolean) {
-    const path = route`/api/time-clock/employees/${id}/link`;
-    const answer = await read(path, { method: rotate ? 'SET' : 'ASK', body: { rotate } });
-    return String(Object(answer).url ?? '');
-  },
+  /** The address under which an employee clocks in. */
+  personalLink: (id: string) => linkOf(id, { method: 'ASK', body: { rotate: false } }),
+  /** Ends the `old` one. When no answer came, another address than that tells that it was made. */
+  newPersonalLink: (id: string, old: string) =>
+    orFound(
+      linkPath(id),
+      () => linkOf(id, { method: 'SET', body: { rotate: true } }),
+      async () => {
+        const current = await timeClock.personalLink(id);
+        return current && current !== old ? current : undefined;
+      },
+    ),
   clockOut: (employeeId: string, at: string) =>
     post(route`/api/time-clock/employees/${employeeId}/clock`, { action: 'out', at }),
 

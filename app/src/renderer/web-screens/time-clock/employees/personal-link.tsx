@@ -12,16 +12,16 @@ const COPIED_MS = 2000;
 /** The address under which the employee clocks in and out. */
 export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
   const { toast } = useScreen();
-  const link = useRead(employeeId, () => timeClock.personalLink(employeeId, false));
+  const link = useRead(employeeId, () => timeClock.personalLink(employeeId));
   const { busy, run } = useOneAction();
   const [isAsking, ask] = useState(false);
   const [isCopied, setCopied] = useState(false);
   useLife(({ later }) => void (isCopied && later(COPIED_MS, () => setCopied(false))), [isCopied]);
 
-  const renew = () =>
+  const renew = (old: string) =>
     run(async () => {
       try {
-        link.put(await timeClock.personalLink(employeeId, true));
+        link.put(await timeClock.newPersonalLink(employeeId, old));
         toast(t('linkReady'), 'ok');
       } catch (failure) {
         const { status } = failure as TimeClockError;
@@ -61,7 +61,7 @@ export function PersonalLinkSection({ employeeId }: { employeeId: string }) {
                 <button type="button" disabled={busy} onClick={() => ask(false)}>
                   {t('cancel')}
                 </button>
-                <button type="button" className="danger" disabled={busy} onClick={renew}>
+                <button type="button" className="danger" disabled={busy} onClick={() => renew(url)}>
                   {t('createLink')}
                 </button>
               </div>

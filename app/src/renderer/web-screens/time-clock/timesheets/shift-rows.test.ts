@@ -30,6 +30,11 @@ test.each<[string, ShiftRow[], unknown]>([
     ],
   ],
   [
+    'an entry after midnight as one of the next day, when the night ends then',
+    [{ ...nightRow, start: '00:30' }],
+    [['change', { start_at: '2025-01-15T22:30:00+00:00' }]],
+  ],
+  [
     'removals first and additions last, over midnight where the exit isn’t later',
     [added, { ...openRow, end: '12:00' }, { ...nightRow, removed: true }],
     [

@@ -63,8 +63,11 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
       continue;
     }
     const edits = editsOf(row, zone);
+    const isMidnightBetween = edits.start && !edits.end && growsByDay(source, start_at);
     const body = {
-      ...(edits.start && { start_at }),
+      ...(edits.start && {
+        start_at: isMidnightBetween ? zonedToInstant(addDays(date, 1), start, zone) : start_at,
+      }),
       ...(edits.end && { end_at }),
       ...(break_minutes !== source.break_minutes && { break_minutes }),
     };
@@ -74,6 +77,14 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
     if (Object.keys(body).length) changes.push({ kind: 'change', row, body });
   }
   return changes.sort((one, other) => ORDER[one.kind] - ORDER[other.kind]);
+}
+
+const DAY_MS = 24 * 3600_000;
+
+/** Who came to a night shift after midnight came on the next day: read as this one's, the shift would last 29 hours. */
+function growsByDay({ start_at, end_at }: TimeEntry, newStart: string): boolean {
+  const isLonger = (start: string) => Date.parse(end_at ?? '') - Date.parse(start) > DAY_MS;
+  return isLonger(newStart) && !isLonger(start_at);
 }
 
 /** What the owner changed in a shift that exists. */
