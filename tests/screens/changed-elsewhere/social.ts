@@ -24,6 +24,7 @@ async function writeText(app: Journey, title: string, caption: string) {
 }
 
 const SOURDOUGH = 'Feeding a 12-year-old sourdough';
+const WINDOW = 'The window on Saturday morning';
 const HIRING = 'We’re looking for a night baker';
 const onInstagram = async (app: Journey) =>
   (await itemNow(app, SOURDOUGH)).slots.find(
@@ -48,6 +49,19 @@ export const social: Area = {
         elsewhere(app, 'PATCH', `${BASE}/slots/${(await onInstagram(app)).id}`, { scheduled_at: LATER }),
       press: (app) => press(app, 'Save', '.hub-schedule'),
       holds: { read: onInstagram, both: { format: 'story', scheduled_at: expect.stringMatching(/^2099/) } },
+    },
+    {
+      name: 'a post that is planned, and its text',
+      sends: `POST ${BASE}/slots`,
+      async open(app) {
+        (await app.platform.area('social')).offerCheck(false); // it would warn of the frame
+        await writeText(app, WINDOW, 'Bread from six.');
+        await openItem(app, WINDOW, 'copy');
+        await press(app, 'Schedule', '.review-acts');
+        await app.page.locator('.hub-schedule .hub-caption').getByText('Bread from six.').waitFor();
+      },
+      change: (app) => writeText(app, WINDOW, 'Everything at half price.'),
+      press: (app) => press(app, 'Schedule', '.hub-schedule'),
     },
     {
       name: 'the text of a post that is approved',
@@ -113,7 +127,7 @@ export const social: Area = {
         `POST ${BASE}/items/{item}/uploads`,
         `PUT ${BASE}/uploads/{upload}`,
       ],
-      ...[`POST ${BASE}/slots`, `POST ${BASE}/slots/series`, `POST ${BASE}/styles`, `POST ${BASE}/inbox/*`],
+      ...[`POST ${BASE}/slots/series`, `POST ${BASE}/styles`, `POST ${BASE}/inbox/*`],
     ],
     own: [
       ...[`PATCH ${BASE}/comments/{comment}`, `POST ${BASE}/notifications/*`, `PATCH ${BASE}/notifications`],

@@ -1,6 +1,7 @@
 // A post as it will look on a network: in its feed, or filling a phone.
 import './preview.css';
 import { endMedia } from '../../../shared/end-media.ts';
+import { isAsShown } from '../../../controls/as-shown.ts';
 import { tabBar } from '../../../controls/tabs.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -282,12 +283,29 @@ export function postPreview(ctx: ScreenContext, calls: HubCalls, first: PreviewO
     );
   }
 
+  /** Before it is planned: whether this is still what goes out. Else it is drawn as it is now. */
+  async function isStillSo(): Promise<boolean> {
+    const { item, account, draft } = of;
+    if (draft || !item || !data) return true;
+    let now = data;
+    const contentOf = ({ caption, version }: PreviewData) => ({ caption, version: version?.number });
+    return isAsShown(node, {
+      seen: contentOf(data),
+      read: async () => contentOf((now = await calls.preview(item, network, account))),
+      show() {
+        data = now;
+        draw();
+      },
+    });
+  }
+
   ctx.onLeave(end);
   load();
   draw();
   const whenOther = whenDifferent(first);
   return {
     node,
+    isStillSo,
     update(next: PreviewOf) {
       whenOther(next, () => {
         if (next.network && next.network !== of.network) network = next.network;

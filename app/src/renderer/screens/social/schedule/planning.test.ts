@@ -54,7 +54,12 @@ async function open(request: ScheduleRequest, answers: Record<string, unknown> =
   } as unknown as ScreenContext;
   const hub = openHub(ctx, {} as Ways);
   await hub.loadAccounts();
-  const post = planning(ctx, hub, { at: AT, ...request }, { changed() {}, edit() {} });
+  const post = planning(
+    ctx,
+    hub,
+    { at: AT, ...request },
+    { changed() {}, edit() {}, isAsSeen: async () => true },
+  );
   await post.start();
   function leave() {
     left.abort();

@@ -2,6 +2,7 @@
 // then has it checked, and plans it once: also after a lost answer the same post never goes out twice.
 import { laidOver } from '../../../controls/save-over.ts';
 import { openCopy } from '../../../controls/working-copy.ts';
+import { t as tOfWindow } from '../../../words/lookup.ts';
 import { readFailure, type ScreenContext } from '../../host/index.ts';
 import { failureText, networkLabel } from '../../kits/social/index.ts';
 import { isOver, quarterAfter } from '../calendar/times.ts';
@@ -34,6 +35,8 @@ interface Ways {
   changed(): void;
   /** Leads to the item's text or its slides. */
   edit(tab: 'copy' | 'comments'): void;
+  /** Whether the preview still shows what goes out. */
+  isAsSeen(): Promise<boolean>;
 }
 
 export type Planning = ReturnType<typeof planning>;
@@ -224,6 +227,10 @@ export function planning(ctx: ScreenContext, hub: Hub, request: ScheduleRequest,
     pressed = where();
     try {
       if (!state.item) await make();
+      else if (!slot) {
+        change({ phase: 'checking' });
+        if (!(await ways.isAsSeen())) return stop(tOfWindow('seen_changed'));
+      }
       if (!problems() && (await check()).length) return stop();
       if (isOver(at)) return stop(t('sched.past')); // files take their time
       change({ phase: 'saving' });

@@ -29,6 +29,7 @@ export function scheduleSheet(hub: Hub, request: ScheduleRequest): OpenDialog {
       sheet.close();
       hub.openItem(item, tab);
     },
+    isAsSeen: () => preview.isStillSo(),
   });
 
   const isFixed = !!(slot || request.item);
