@@ -19,6 +19,8 @@ export async function isAsShown<Seen>(
     await new Promise((drawn) => setTimeout(drawn, ms));
     markOthers(box, before);
   }
+  const marked = [...box.querySelectorAll('[data-changed]')];
+  marked.find((part) => part.checkVisibility())?.scrollIntoView({ block: 'nearest' });
   return false;
 }
 

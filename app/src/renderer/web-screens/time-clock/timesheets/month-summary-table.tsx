@@ -27,6 +27,8 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
   const orEmpty = (value: number, text: (value: number) => string) => (value ? text(value) : '');
   const number = (value: number) => formatNumber(value, lang);
   const minutes = (value = 0) => formatMinutes(value, lang);
+  const pay = ({ totals, currency }: EmployeeMonth) =>
+    orEmpty(totals.estimated_pay_cents, (cents) => formatCents(cents, currency, lang));
   const kinds = ({ totals }: EmployeeMonth) =>
     Object.entries(totals.absence_days)
       .filter(([, days]) => days)
@@ -66,8 +68,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
       id: 'pay',
       label: t('estPay'),
       num: true,
-      cell: ({ totals, currency }) =>
-        orEmpty(totals.estimated_pay_cents, (cents) => formatCents(cents, currency, lang)),
+      cell: pay,
     });
 
   const sum = (of: (row: EmployeeMonth) => number | undefined) => sumOf(employees.map(of));
@@ -101,6 +102,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
           joined(
             `${t('days')}: ${number(row.totals.days_worked)}`,
             absent(row) > 0 && `${t('absence')}: ${number(absent(row))}`,
+            pay(row),
           ),
         trail: ({ totals }) => minutes(totals.worked_minutes),
       }}
