@@ -8,6 +8,7 @@ import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { withinRange } from './byte-range.ts';
 import { makeCertificate } from './certificate.ts';
+import { madeLonger } from './made-longer.ts';
 import { businessOf, matchRoute, Refusal, sessionOf, type Call, type Reply, type Routes } from './routes.ts';
 import { toldOtherwise } from './told-otherwise.ts';
 
@@ -43,6 +44,8 @@ export interface PlayedAnswer {
   lost?: boolean;
   /** The ordinary answer, with this mark behind every text that people read. */
   otherwise?: string;
+  /** The ordinary answer, with lists that are so many times as long. */
+  longer?: number;
   /** How many requests get it; all of them, until taken back, when left out. */
   times?: number;
 }
@@ -148,7 +151,8 @@ export async function startServer(port: number) {
       const call = { method, path, query, headers, bytes, body: Object(record.body), gone };
       const ordinary = await ordinaryReply(call);
       if (answer?.lost) return void response.destroy();
-      const told = answer?.otherwise ? toldOtherwise(ordinary, answer.otherwise) : ordinary;
+      let told = answer?.otherwise ? toldOtherwise(ordinary, answer.otherwise) : ordinary;
+      if (answer?.longer) told = madeLonger(told, answer.longer, query);
       if (!isDropped()) await send(response, withinRange(call, told));
     }
 

@@ -8,11 +8,10 @@ const LIVE_RUN_STATUSES = new Set(['queued', 'running', 'awaiting_approval', 'aw
 const MOST_AGENTS = 60;
 const AT_ONCE = 5;
 
-/** Newest first; `failed` names the agents that could not be asked, or were not. */
+/** Newest first, of the first 60 agents; `failed` names those that could not be read. */
 export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary[]; failed: string[] }> {
   const given = asList(agentIds).map((id) => String(id ?? ''));
-  const ids = [...new Set(given.filter(Boolean))];
-  const tooMany = ids.splice(MOST_AGENTS);
+  const ids = [...new Set(given.filter(Boolean))].slice(0, MOST_AGENTS);
   const runs: RunSummary[] = [];
   const failed: string[] = [];
   for (let first = 0; first < ids.length; first += AT_ONCE) {
@@ -22,7 +21,7 @@ export async function runningWork(agentIds: unknown): Promise<{ runs: RunSummary
     failed.push(...group.filter((_, index) => answers[index]?.status === 'rejected'));
   }
   runs.sort((one, other) => startOf(other).localeCompare(startOf(one), 'en'));
-  return { runs, failed: [...failed, ...tooMany] };
+  return { runs, failed };
 }
 
 async function liveRunsOf(agentId: string): Promise<RunSummary[]> {

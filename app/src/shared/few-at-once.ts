@@ -30,3 +30,20 @@ export async function mapFewAtOnce<Item, Result>(
   await fewAtOnce(count, items.entries(), async ([at, item]) => (results[at] = await work(item)));
   return results;
 }
+
+/** For work that comes one by one: a few pieces go on at a time, and the others wait for their turn. */
+export function inTurns(count: number) {
+  const waiting: (() => void)[] = [];
+  let free = count;
+  return async <Result>(work: () => Promise<Result>): Promise<Result> => {
+    if (free) free--;
+    else await new Promise<void>((turn) => waiting.push(turn));
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else free++;
+    }
+  };
+}

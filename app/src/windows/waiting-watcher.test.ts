@@ -8,6 +8,7 @@ import { sendRunNews } from '../runs/run-news.ts';
 import { selectBusiness } from '../session/open-business.ts';
 import { openSessionSecret, saveSessionSecret } from '../settings/session-secret.ts';
 import { openSettings, saveConfig } from '../settings/settings-record.ts';
+import { route } from '../shared/platform-path.ts';
 import type { RunEvent } from '../shared/run-events.ts';
 import { makeShellInMemory, type ShellInMemory } from '../shell/in-memory.ts';
 import { useShell } from '../shell/index.ts';
@@ -94,6 +95,18 @@ test('what waited before is only counted; in front of the window only a new appr
 
   stopApprovalsWatcher();
   expect(shell.desktop.tray.tooltip).toBe('Zevovozo Desktop');
+});
+
+test('with more approvals than are listed at once, an old one that moves up is no news', async () => {
+  const hoursAgo = { created_at: new Date(Date.now() - 7_200_000).toISOString() };
+  const old = Array.from({ length: 102 }, (_, at) =>
+    platform.addWaiting({ type: 'approval', text: `old ${at}`, agentId: 'agent-maya', more: hoursAgo }),
+  );
+  await start();
+  for (const id of old.slice(0, 3)) await client.api('POST', route`/api/agents/approvals/${id}/reject`);
+  add('approval', 'Send the offer');
+  await beats(1);
+  expect(notices()).toEqual(['Maya — approval needed: Send the offer']);
 });
 
 test('with the window hidden every need is announced once, that of another business under its name', async () => {

@@ -1,6 +1,7 @@
 // Asks the platform what waits for the owner: often for the open business, more slowly for all the others.
 import { businessChanged, ownerSettled, tellWindow } from '../foundation/event-hub.ts';
 import { withBusiness } from '../platform/business-scope.ts';
+import { platformNow } from '../platform/clock.ts';
 import { api, PlatformError } from '../platform/client.ts';
 import { accountApi, openBusiness } from '../session/open-business.ts';
 import { tm } from '../settings/main-words.ts';
@@ -14,9 +15,15 @@ import { windowHidden } from './main-window.ts';
 import { notify } from './notices.ts';
 import { countServerWaiting } from './tray.ts';
 
+/** So many approvals the platform lists at once. */
+const MOST_LISTED = 100;
+/** What is on its way while it is looked for, and what the clocks are apart. */
+const LOOK_MS = 10_000;
+
 /** One run of the watcher, from a sign-in to its end. What waits at its first beats is old and is not announced. */
 interface Watch {
-  approvalsPrimed: boolean;
+  /** When the approvals were last read, by the platform's clock; 0 before. */
+  lookedAt: number;
   attentionPrimed: boolean;
   elsewherePrimed: boolean;
   elsewhereBusy: boolean;
@@ -47,7 +54,7 @@ export function startApprovalsWatcher(everyMs = watchEveryMs()) {
     countServerWaiting(stillWaiting(run));
   });
   const run: Watch = {
-    approvalsPrimed: false,
+    lookedAt: 0,
     attentionPrimed: false,
     elsewherePrimed: false,
     elsewhereBusy: false,
@@ -99,13 +106,17 @@ async function watchOpenBusiness(run: Watch) {
 
   const began = performance.now();
   const { ui_language: language } = loadConfig();
-  const path = route`/api/agents/approvals?status=pending&limit=100&lang=${language || undefined}`;
+  const path = route`/api/agents/approvals?status=pending&limit=${MOST_LISTED}&lang=${language || undefined}`;
   const { approvals = [] } = await api<{ approvals?: PendingApproval[] }>('GET', path);
   if (!isWanted()) return;
+  // behind a full list others had waited already: they move up with each decision
+  const wasFull = run.counted.approvals.length >= MOST_LISTED;
+  const isSince = ({ created_at }: PendingApproval) =>
+    !wasFull || !(Date.parse(created_at ?? '') < run.lookedAt - LOOK_MS);
   for (const approval of approvals) {
-    if (isNews(approval.id) && run.approvalsPrimed) announceApproval(approval);
+    if (isNews(approval.id) && run.lookedAt && isSince(approval)) announceApproval(approval);
   }
-  run.approvalsPrimed = true;
+  run.lookedAt = platformNow();
 
   const attention = await readAttention();
   if (!isWanted()) return;

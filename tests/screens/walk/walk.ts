@@ -10,40 +10,8 @@ import { answerAllCalls, becomeSecondOwner, openScreen } from '../../support/scr
 import { watchLife, type Started } from './life-watch.ts';
 import { prepareLook } from './look.ts';
 import { walkOpenings } from './openings.ts';
+import { placesOf } from './places.ts';
 import { prepareWordsLook } from './words-look.ts';
-
-/** What is pressed, one after the other, to reach the views that no tab leads to. */
-const furtherViews: Partial<Record<ScreenName, string[]>> = {
-  avatars: [
-    '.av-figures button',
-    '.av-work .av-choice button',
-    '.av-case-head',
-    '.av-card h3 + button',
-    ...['behavior', 'experience', 'interactions', 'live', 'activity', 'embed', 'review'].map(
-      (tab) => `[data-tab=${tab}]`,
-    ),
-    '.av-head button',
-  ],
-  contracts: [
-    '[data-tab=contracts]',
-    '[data-tab=draft]',
-    '.ct-link',
-    '.ct-status .primary',
-    '[data-tab=delivery]',
-  ],
-  phone: [
-    '[data-tab=leads]',
-    '.voice-leads .web-row',
-    '.back-button + button', // the lead's conversation
-    '.back-button',
-    '.back-button',
-    '.segmented button:last-child', // insights
-    '[data-tab=service]',
-    '.voice-advanced > summary',
-    '.voice-part .ns-row button', // an example goal
-    '.voice-part > button', // what is proposed for it
-  ],
-};
 
 /** Reached only by what never settles, also on a busy machine. */
 const SETTLES_WITHIN_MS = 45_000;
@@ -117,44 +85,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     if (!(await comesTrue(isQuiet))) note('never stops loading');
   }
 
-  /** The tabs inside a panel come before the next tab beside it. Beside the chat, many tabs are one chooser. */
-  async function eachTab(visit: () => Promise<void>) {
-    const seen = new Set<string>();
-    const chooser = box.locator('select:is(.web-places, [data-places]):visible');
-    const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
-    for (;;) {
-      await visit();
-      await painted(); // what was folded for a narrow look is tabs again
-      const choices = await chooser
-        .locator('option')
-        .evaluateAll((found) =>
-          (found as HTMLOptionElement[]).map((one) => ({ id: one.value, isOpen: one.selected })),
-        );
-      const all = await tabs.evaluateAll((found) =>
-        found.map((tab) => ({
-          id: tab.dataset.tab ?? tab.textContent,
-          isOpen: tab.ariaSelected === 'true' || tab.ariaCurrent === 'page',
-        })),
-      );
-      for (const { id, isOpen } of [...choices, ...all]) if (isOpen) seen.add(id);
-      const next = all.findLastIndex(({ id }) => !seen.has(id));
-      const choice = choices.findLast(({ id }) => !seen.has(id));
-      if (next < 0 && !choice) return;
-      seen.add((at.tab = next < 0 ? choice!.id : all[next]!.id));
-      if (next < 0) await chooser.selectOption(at.tab);
-      else await tabs.nth(next).click();
-    }
-  }
-
-  async function eachFurtherView(visit: () => Promise<void>) {
-    for (const step of furtherViews[name] ?? []) {
-      const way = box.locator(`${step}:visible`).first();
-      if (!(await way.count())) return; // an empty account has none
-      await way.click();
-      at.tab = step;
-      await visit();
-    }
-  }
+  const places = placesOf(page, name, painted, (place) => (at.tab = place));
 
   async function pass(
     title: string,
@@ -171,7 +102,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
     };
     page.on('console', hear);
     await openScreen(app, name);
-    await eachTab(visit);
+    await places.eachTab(visit);
     await around?.further?.();
 
     at.tab = '';
@@ -250,7 +181,7 @@ export async function startWalk(app: PracticeApp, name: ScreenName, given?: Look
       const failures = await box.locator(':is(.fail-note, .old-note):visible').allInnerTexts();
       note(...failures.map((text) => `shows a failure: ${text}`));
     }
-    await pass(title, visit, { further: () => eachFurtherView(visit) });
+    await pass(title, visit, { further: () => places.eachFurtherView(visit) });
   }
 
   /** Each tab is opened while the platform tells everything in other words. A refresh must leave none of them. */

@@ -1,5 +1,7 @@
 // A table of switches, with an agent in each column. It is built once for an answer; a click marks cells in place. For the
-// keyboard it is one stop: the arrows move in it, Space and Enter switch.
+// keyboard it is one stop: the arrows move in it, Space and Enter switch. A team of 300 with as many connections has a
+// hundred thousand cells, so rows and columns come as they are scrolled to.
+import { firstRows, grownList } from '../../shared/long-list.ts';
 import { runStatusText } from '../../words/run-words.ts';
 import { badge, h, type Child } from '../host/index.ts';
 import type { MatrixAgent } from './matrix.ts';
@@ -27,13 +29,24 @@ interface Switch {
   press(): void;
 }
 
-export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty: string) {
+/** How far it is drawn, for the next one in its place. */
+export const drawnGrid = () => ({ down: firstRows(), across: firstRows() });
+
+export function grid(
+  head: string,
+  agents: MatrixAgent[],
+  rows: GridRow[],
+  empty: string,
+  drawn: ReturnType<typeof drawnGrid>,
+) {
   if (!agents.length) return { node: h('p.empty', t('acc_perms_no_agents')), paint() {} };
   type Cell = { button: HTMLElement; state(): CellState };
   const cells: Cell[] = [];
 
-  const columns = agents.map((agent) => {
-    const { name, role, isManager, status } = agent;
+  let columns: readonly MatrixAgent[] = [];
+  const lines: { line: HTMLElement; widen(): void }[] = [];
+
+  function headOf({ name, role, isManager, status }: MatrixAgent) {
     const column = h(
       'th',
       { scope: 'col' },
@@ -43,10 +56,10 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
     );
     column.dataset.tip = role ? `${name} · ${role}` : name;
     return column;
-  });
+  }
 
-  const lines = rows.map((row) =>
-    h(
+  function lineOf(row: GridRow) {
+    const line = h(
       'tr',
       { dataset: { row: row.id } },
       h(
@@ -58,13 +71,15 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
           h('div', h('.perm-name', { dir: 'auto' }, row.name), h('.ns-faint', { dir: 'auto' }, row.about)),
         ),
       ),
-      row.cell ? cellsOf(row) : h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
-    ),
-  );
-
-  function cellsOf({ cell }: GridRow) {
+      !row.cell && h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),
+    );
     const own: Cell[] = [];
-    return agents.map((agent) => cellOf(cell!(agent), agent, own));
+    function widen() {
+      if (row.cell)
+        line.append(...columns.slice(own.length).map((agent) => cellOf(row.cell!(agent), agent, own)));
+    }
+    widen();
+    return { line, widen };
   }
 
   /** `own` are the cells of its row: a click changes nothing else. */
@@ -81,17 +96,31 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
       press();
       own.forEach(mark);
     };
-    own.push({ button, state });
-    cells.push({ button, state });
+    const made = { button, state };
+    own.push(made);
+    cells.push(made);
+    mark(made);
     return h('td', button);
   }
 
+  const heads = h('tr', h('th', { scope: 'col' }, head));
+  const body = h('tbody', !rows.length && h('tr', h('td.perm-note', { colSpan: agents.length + 1 }, empty)));
   const table: HTMLTableElement = h(
     'table.perm-grid',
     { onkeydown: walk, onfocusin: keepStop },
-    h('thead', h('tr', h('th', { scope: 'col' }, head), columns)),
-    h('tbody', rows.length ? lines : h('tr', h('td.perm-note', { colSpan: agents.length + 1 }, empty))),
+    h('thead', heads),
+    body,
   );
+  function widen(shown: readonly MatrixAgent[]) {
+    heads.append(...shown.slice(columns.length).map(headOf));
+    columns = shown;
+    for (const line of lines) line.widen();
+  }
+  function lengthen(shown: readonly GridRow[]) {
+    const more = shown.slice(lines.length).map(lineOf);
+    lines.push(...more);
+    body.append(...more.map(({ line }) => line));
+  }
 
   /** The cell that was used last is the one stop of the Tab key. */
   function keepStop({ target }: FocusEvent) {
@@ -128,7 +157,8 @@ export function grid(head: string, agents: MatrixAgent[], rows: GridRow[], empty
     if (button.dataset.staged !== staged) button.dataset.staged = staged;
   }
   const paint = () => cells.forEach(mark);
-  paint();
+  grownList(heads, widen, drawn.across).show(agents);
+  grownList(body, lengthen, drawn.down).show(rows);
   if (cells[0]) cells[0].button.tabIndex = 0;
   return { node: h('.perm-box', table), paint };
 }

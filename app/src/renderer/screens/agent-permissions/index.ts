@@ -7,7 +7,7 @@ import { oldNote } from '../../controls/old-note.ts';
 import { button } from '../../shared/element.ts';
 import { errorText, fill, h, type MountedScreen, type ScreenContext } from '../host/index.ts';
 import { tabs } from '../kits/account/index.ts';
-import { grid, type GridRow } from './grid.ts';
+import { drawnGrid, grid, type GridRow } from './grid.ts';
 import { gridRows } from './grid-rows.ts';
 import { readMatrix, type Matrix } from './matrix.ts';
 import { MATRIX, saveStaged } from './saving.ts';
@@ -80,13 +80,15 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
   ) {
     return (panel: HTMLElement) => {
       let table: ReturnType<typeof grid> | undefined;
+      const drawn = drawnGrid();
       function build() {
         if (!matrix) return void fill(panel, above?.(), !hasFailed && loadingNote());
         const focused = panel.contains(document.activeElement)
           ? (document.activeElement as HTMLElement)
           : null;
         const row = focused?.closest('tr')?.dataset.row;
-        table = grid(t(head), matrix.agents, rowsOf(gridRows(matrix, () => staged, paintBar)), empty);
+        const rows = rowsOf(gridRows(matrix, () => staged, paintBar));
+        table = grid(t(head), matrix.agents, rows, empty, drawn);
         fill(panel, h('.ns-stack', above?.(), table.node, below?.()));
         if (row && focused?.dataset.agent)
           panel

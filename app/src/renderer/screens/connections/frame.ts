@@ -1,5 +1,6 @@
 // What the tabs of this screen share: the sign-in that goes on in the browser, the agents and apps, and a line for what failed.
 import { qv2 } from '../../shared/qv2.ts';
+import { inTurns } from '../../../shared/few-at-once.ts';
 import { isWebAddress } from '../../../shared/web-address.ts';
 import { asRecord, asText, errorText, listIn, readFailure, type ScreenContext } from '../host/index.ts';
 import { readOwnedApps, status, statusLine, type Named } from '../kits/account/index.ts';
@@ -43,6 +44,8 @@ export function pools(ctx: ScreenContext) {
     /** All but the agent manager. */
     workers: async () => (await agents()).filter(({ isManager }) => !isManager),
     apps: () => once('apps', () => readOwnedApps(ctx)),
+    /** For what each row reads. */
+    inTurn: inTurns(4),
     forget: () => held.clear(),
   };
 }

@@ -6,6 +6,7 @@ import { whileSent } from '../../controls/held-form.ts';
 import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { button } from '../../shared/element.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { isolated } from '../../words/isolated.ts';
 import {
   asList,
@@ -94,6 +95,7 @@ export function mailboxesTab(tab: Tab): TabPane {
       return wait.signIn('gmail_composio', 'Gmail');
     }),
   );
+  const drawn = firstRows(5); // each has a button for every agent
   let isQuick = false;
 
   function showForm(isOpen: boolean) {
@@ -119,7 +121,9 @@ export function mailboxesTab(tab: Tab): TabPane {
     load: async () => listIn(await ctx.get('/api/connections/imap/mailboxes'), 'mailboxes').map(readMailbox),
     paint(boxes) {
       for (const id of rows.keys()) if (!boxes.some((box) => box.id === id)) rows.delete(id);
-      return boxes.length ? h('ul.panel-rows', boxes.map(mailboxRow)) : emptyNote(t('mailboxCard.empty'));
+      return boxes.length
+        ? appendRows(h('ul.panel-rows'), boxes, mailboxRow, drawn)
+        : emptyNote(t('mailboxCard.empty'));
     },
     failed: t('mailboxCard.loadFailed'),
   });
@@ -133,7 +137,7 @@ export function mailboxesTab(tab: Tab): TabPane {
     row.dataset.mailbox = id;
     const access = agentChips(ctx, {
       agents: pools.agents,
-      read: () => readMailboxAgents(ctx, id),
+      read: () => pools.inTurn(() => readMailboxAgents(ctx, id)),
       change: (agent, isShared) => shareMailbox(ctx, id, agent, isShared),
       noAgents: t('mailboxCard.shareNoAgents'),
       sayFailed: (failure) => sayFailed(failure, t('mailboxCard.shareFailed')),

@@ -1,5 +1,6 @@
 // Every connection with the agents that may use it. A click on a name shares it or stops that, at once.
 import { button } from '../../shared/element.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
 import { isolated } from '../../words/isolated.ts';
 import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
@@ -37,6 +38,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     initiativeAgents,
   );
   let roster: Agent[] = [];
+  const drawn = firstRows(5); // each has a button for every agent
 
   const view = loadedView(ctx, {
     async load() {
@@ -60,7 +62,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
       return h(
         '.ns-stack.conn-wide-gaps',
         h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
-        h('ul.panel-rows', connections.map(connectionRow)),
+        appendRows(h('ul.panel-rows'), connections, connectionRow, drawn),
         initiative,
         social.length > 0 &&
           h('section', h('h3', t('agentSharing.socialTitle')), h('ul.panel-rows', social.map(socialRow))),
@@ -77,7 +79,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
     scope.dataset.tip = t('agentSharing.scopeTitle');
     const access = agentChips(ctx, {
       agents: pools.workers,
-      read: async () => (await readGrants(ctx, id)).agents,
+      read: async () => (await pools.inTurn(() => readGrants(ctx, id))).agents,
       change(agentId, isShared) {
         clear();
         return shareWith(ctx, id, agentId, isShared);

@@ -39,6 +39,7 @@ export function messageBox(ctx: ScreenContext, send: (text: string) => Promise<b
         ...options,
         lang: () => ctx.lang,
         surface: 'core',
+        signal: ctx.signal,
         wrapClass: 'core-textwrap',
         afterAccept: turn,
       }),

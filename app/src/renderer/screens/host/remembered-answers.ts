@@ -9,8 +9,23 @@ export interface Keeping {
   memoryOnly?: boolean;
 }
 
+/** In characters. Beyond them the longest unused answers go, and are read when they are wanted again. */
+const ALL_IN_MEMORY = 10_000_000;
+
 const memory = new Map<string, unknown>();
+const answers = new Map<string, { answer: unknown; size: number }>();
 const works = new Map<string, UnsavedWork>();
+
+function holdAnswer(at: string, answer: unknown, size: number) {
+  answers.delete(at);
+  answers.set(at, { answer, size });
+  let all = [...answers.values()].reduce((sum, other) => sum + other.size, 0);
+  for (const [oldest, { size }] of answers) {
+    if (all <= ALL_IN_MEMORY) return;
+    answers.delete(oldest);
+    all -= size;
+  }
+}
 
 function recordAt<Value extends object>(at: string, first: Value): Value {
   const value = (memory.get(at) as Value | undefined) ?? first;
@@ -36,7 +51,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     { memoryOnly }: Keeping = {},
   ): Promise<Answer> {
     const at = cacheKey(key);
-    const remembered = memory.get(at) ?? storedAnswer(at);
+    const remembered = answers.get(at)?.answer ?? storedAnswer(at);
     try {
       if (remembered !== undefined) paint(remembered as Answer, true);
     } catch (failure) {
@@ -47,8 +62,9 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     wanted.set(key, own);
     const fresh = await load();
     if (signal.aborted || wanted.get(key) !== own) return fresh;
-    memory.set(at, fresh);
-    if (!memoryOnly) storeAnswer(at, fresh);
+    const text = JSON.stringify(fresh) ?? '';
+    holdAnswer(at, fresh, text.length);
+    if (!memoryOnly) storeAnswer(at, text);
     paint(fresh, false);
     return fresh;
   }
@@ -57,6 +73,7 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
   function forget(key: string) {
     wanted.delete(key);
     memory.delete(cacheKey(key));
+    answers.delete(cacheKey(key));
     dropAnswer(cacheKey(key));
   }
 
@@ -64,7 +81,8 @@ export function rememberedAnswers({ owner, business, name }: Whose, signal: Abor
     cached,
     forget,
     /** What `keep` or `cached` last held under the key in this window. */
-    kept: <Value>(key: string) => memory.get(cacheKey(key)) as Value | undefined,
+    kept: <Value>(key: string) =>
+      (memory.get(cacheKey(key)) ?? answers.get(cacheKey(key))?.answer) as Value | undefined,
     /** For what the owner has begun, until they come back to it. It never reaches the disk. */
     keep: (key: string, value: unknown) => void memory.set(cacheKey(key), value),
     /** The same for a record that each visit goes on with. The first visit gives it. */

@@ -60,6 +60,7 @@ export interface GhostOptions {
   lang(): string;
   surface: '' | 'core';
   wrapClass?: string;
+  signal: AbortSignal;
   afterAccept?(): void;
 }
 

@@ -13,11 +13,10 @@ export function storedAnswer(key: string): unknown {
   return parsed(ANSWERS_PREFIX + key);
 }
 
-/** What is too large, or finds no room, is not stored; the older answer goes all the same. */
-export function storeAnswer(key: string, answer: unknown) {
+/** `text` is its JSON. What is too large, or finds no room, is not stored; the older answer goes all the same. */
+export function storeAnswer(key: string, text: string) {
   dropAnswer(key);
-  const text: string | undefined = JSON.stringify(answer);
-  if (text === undefined || text.length >= ONE_ANSWER) return;
+  if (!text || text.length >= ONE_ANSWER) return;
 
   const entry = ANSWERS_PREFIX + key;
   const size = entry.length + text.length;

@@ -3,6 +3,7 @@ import { listeners } from '../../shared/listeners.ts';
 import { storeChoice, storedChoice } from '../../shared/stored-choices.ts';
 import { newIn, orFound } from '../../shared/unanswered.ts';
 import type { OpenDialog } from '../../controls/open-dialog.ts';
+import { searchable } from '../../words/searchable.ts';
 import { isTimeZone, localTimeZone } from '../../../shared/zoned-time.ts';
 import { errorText, readFailure, type ScreenContext } from '../host/index.ts';
 import { businessColor, networkIds } from '../kits/social/index.ts';
@@ -59,6 +60,8 @@ export interface HubView {
   update?(): void;
   /** For a view that has tabs of its own. */
   openTab?(tab: string): void;
+  /** The item with this id is drawn, however far down it is. */
+  reach?(item: string): void;
   /** Reads its own data again, in place. */
   refresh?(): unknown;
 }
@@ -110,6 +113,8 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
       return orFound('/api/content/items', () => asked.addItem(item), made);
     },
   };
+  /** Before any search. */
+  let all: Item[] | undefined;
   /** Set when the owner has really chosen UTC, with which the platform begins. */
   const utcKey = `qve2_content_utc:${ctx.owner}|${ctx.business}`;
 
@@ -118,6 +123,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     try {
       const items = await calls.items(filter);
       if (!isWanted()) return;
+      if (!filter.words) all = items;
       Object.assign(state, { items, list: 'ready', trouble: '' });
     } catch (failure) {
       if (!isWanted()) return;
@@ -191,8 +197,13 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     state,
     filter,
     onChange: changes.add,
+    /** A search begins in what is there; the platform then looks through copy and comments too. */
     narrow(change: Partial<Filter>) {
       Object.assign(filter, change);
+      if (change.words === undefined) all = undefined;
+      const words = searchable(filter.words);
+      const found = all?.filter((item) => textOf(item).includes(words));
+      if (found?.length) state.items = found;
       changes.tell();
       void loadItems();
     },
@@ -266,5 +277,7 @@ export function openHub(ctx: ScreenContext, ways: Ways) {
     },
   };
 }
+
+const textOf = ({ title, brief, messages }: Item) => searchable([title, brief, ...messages].join('\n'));
 
 const labelOf = (id: string, name: string) => name || (id === 'default' ? t('mainBusiness') : id);

@@ -26,6 +26,7 @@ export function mount(root: HTMLElement, ctx: ScreenContext): MountedScreen {
       paint();
       if (next.tab) shown?.view.openTab?.(next.tab);
       if (root.contains(document.activeElement)) return;
+      if (left) shown?.view.reach?.(left);
       // what led here is gone; the way back ends at the item that was left
       const card = left && body.querySelector<HTMLElement>(`[data-id="${CSS.escape(left)}"]`);
       (card || body).focus();

@@ -9,6 +9,7 @@ import { whenSignedIn } from '../../ground/sign-in/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { loadIntoChat } from '../conversations/index.ts';
 import { transcript } from '../transcript/index.ts';
+import { workingNow } from './agent-activity.ts';
 import { agentById } from './agent-names.ts';
 import { loadSidebarLayout, startArrangement } from './arrangement/index.ts';
 import { paintChatHead } from './chat-head.ts';
@@ -91,12 +92,14 @@ export function listAgent(agent: Agent) {
 }
 
 /** The manager first. Fails while the roster can't be read, so that no panel takes that for a business without agents. */
-export async function readTeam(): Promise<{ id: string; name: string }[]> {
+export async function readTeam(): Promise<{ id: string; name: string; isWorking: boolean }[]> {
   const { roster } = state;
   if (!roster.read) await loadSidebar({ quiet: true });
   if (!roster.read) throw new Error('roster_not_read');
-  const lead = roster.manager ? [{ id: roster.manager.agent_id, name: roster.manager.name }] : [];
-  return [...lead, ...roster.agents.map(({ agent }) => agent)].filter(({ id }) => id);
+  const { manager } = roster;
+  const lead = manager ? [{ id: manager.agent_id, name: manager.name, isWorking: true }] : [];
+  const others = roster.agents.map((row) => ({ ...row.agent, isWorking: workingNow(row) > 0 }));
+  return [...lead, ...others].filter(({ id }) => id);
 }
 
 function paintRoster() {

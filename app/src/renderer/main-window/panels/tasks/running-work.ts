@@ -13,6 +13,7 @@ import { goToConversation } from '../../chat/conversations/index.ts';
 import { untilPanelLeaves } from '../../ground/layout/index.ts';
 import { keptFor } from '../../ground/place/index.ts';
 import { cardButton, cardTitle, finish } from './card-parts.ts';
+import { askedNow } from './task-rules.ts';
 import { t } from './words.ts';
 
 const REFRESH_MS = 6000;
@@ -29,14 +30,27 @@ export function runningWorkView() {
   const own = qv2Here();
   /** By run. */
   const topics = new Map<string, string>();
+  let last: RunSummary[] = [];
+  let turn = 0;
   const list = panelList(runningCard, () => t('no_running_work'));
   const partial = h('p.panel-hint.running-partial', { role: 'status' });
   let timer: number | undefined;
 
   async function load() {
     clearTimeout(timer);
-    const names = new Map((await readTeam()).map(({ id, name }) => [id, name]));
-    const { runs, failed } = await own.runningWork([...names.keys()]);
+    const team = await readTeam();
+    const names = new Map(team.map(({ id, name }) => [id, name]));
+    const busy = new Set(last.map(({ agent_id }) => agent_id));
+    const asked = askedNow(
+      team.map(({ id, isWorking }) => ({ id, isBusy: isWorking || busy.has(id) })),
+      turn++,
+    );
+    const { runs: found, failed } = await own.runningWork(asked);
+    const runs = [
+      ...found,
+      ...last.filter((run) => names.has(run.agent_id) && !asked.includes(run.agent_id)),
+    ];
+    last = runs;
     await readTopics(runs.filter(({ id, conversation_id }) => conversation_id && !topics.has(id)));
     const named = runs.map((run) => ({
       ...run,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isBookkeeping, reactivationOf, taskTitle } from './task-rules.ts';
+import { askedNow, isBookkeeping, reactivationOf, taskTitle } from './task-rules.ts';
 
 test('the platform’s own tasks and ids are not for the owner', () => {
   const titles = [' continue AFTER approval 7', 'Sub-agent: prices', 'Check the agent heartbeat'];
@@ -28,4 +28,15 @@ test.each([
   [{ status: 'paused' }, false, null],
 ])('the first way back that fits is offered: %#', (task, failed, way) => {
   expect(reactivationOf({ id: '', ...task }, failed)).toEqual(way);
+});
+
+test('who works is asked at each turn, and everybody else of a large team in time', () => {
+  const team = Array.from({ length: 300 }, (_, at) => ({ id: `agent-${at}`, isBusy: at % 100 === 50 }));
+  const turns = Array.from({ length: 6 }, (_, turn) => askedNow(team, turn));
+  for (const asked of turns) {
+    expect(asked).toHaveLength(60);
+    expect(asked).toEqual(expect.arrayContaining(['agent-50', 'agent-150', 'agent-250']));
+  }
+  expect(new Set(turns.flat()).size).toBe(300);
+  expect(askedNow(team.slice(0, 7), 3)).toHaveLength(7);
 });

@@ -34,3 +34,15 @@ export function reactivationOf(task: AgentTask, failed: boolean) {
   }
   return failed ? ({ label: 'reactivate', body: undefined } as const) : null;
 }
+
+/** So many agents are asked for their runs at each turn. */
+const MOST_ASKED = 60;
+
+/** Of a large team those who are at work each time, the others by turns. */
+export function askedNow(team: { id: string; isBusy: boolean }[], turn: number): string[] {
+  const busy = team.filter(({ isBusy }) => isBusy).slice(0, MOST_ASKED);
+  const others = team.filter(({ isBusy }) => !isBusy);
+  const room = Math.min(others.length, MOST_ASKED - busy.length);
+  const from = others.length ? (turn * room) % others.length : 0;
+  return [...busy, ...[...others, ...others].slice(from, from + room)].map(({ id }) => id);
+}

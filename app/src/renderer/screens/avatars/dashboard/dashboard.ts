@@ -1,5 +1,6 @@
 // All avatars with their figures and, below them, the work of the one that the owner has picked.
 import { copiesIn } from '../../../controls/working-copy.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -141,10 +142,12 @@ export function dashboard(library: Library, { edit }: Acts) {
     add,
   );
 
+  const shownCards = grownList(cards, rows.show);
+
   function paintCards() {
     const found = shown();
     none.hidden = found.length > 0;
-    rows.show(found);
+    shownCards.show(found);
     if (chosen && !found.some(({ id }) => id === chosen?.id)) chosen = undefined;
     paintWorkspace();
   }

@@ -3,12 +3,12 @@ import { openMenu, type MenuItem } from '../../../controls/floating-menu.ts';
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
+import { longList } from '../../../shared/long-list.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { fill, h, loadedView, skeletons } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
 import { dropArea } from '../intake/drop-area.ts';
 import { homeBatches } from '../intake/home-batch.ts';
-import { longList } from '../long-list.ts';
 import type { Folder, LibraryAnswer, Notebook } from '../routes/index.ts';
 import { t } from '../words.ts';
 import { folderCard, notebookCard, takeCards } from './cards.ts';
@@ -35,7 +35,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
   const grid = h('.ns-cards');
   const empty = h('p.empty');
   const listing = h('div', grid, empty);
-  const showCards = longList<Card>(ctx, grid, (card) =>
+  const shownCards = longList<Card>(grid, (card) =>
     'folder' in card
       ? folderCard(changes, card.folder, () => openFolder(card.folder.id))
       : notebookCard(changes, card.notebook, () => brain.openNotebook(card.notebook)),
@@ -88,7 +88,7 @@ export function libraryHome(brain: Brain, changes: Changes, acts: HomeActs) {
 
   function showList(how?: { anew: boolean }) {
     const shown = cards();
-    showCards(shown, how);
+    shownCards.show(shown, how);
     empty.hidden = shown.length > 0;
     const isNew = !library.held.notebooks.length && !library.folder;
     empty.textContent = t(search.input.value.trim() ? 'no_match' : isNew ? 'empty_library' : 'empty_folder');

@@ -1,4 +1,5 @@
 // One open notebook: what its tabs show and share. It ends when the owner leaves it, and whatever comes later changes nothing.
+import { isSame } from '../../../controls/working-copy.ts';
 import { lifeOf, loadedView, type Child, type LoadedView } from '../../host/index.ts';
 import type { Brain, NotebookLink } from '../brain.ts';
 import type { NotebookAnswer } from '../routes/index.ts';
@@ -6,6 +7,8 @@ import { t } from '../words.ts';
 import { isWorkedOn } from './source-facts.ts';
 
 const POLL_MS = 3000;
+/** Of more sources only the counts are read at each turn, until they change. */
+const MOST_READ_WHOLE = 200;
 
 export interface Book extends NotebookLink {
   /** Like the screen's, but they end with the notebook. */
@@ -82,8 +85,15 @@ export function openBook(brain: Brain, notebook: NotebookLink) {
   async function poll() {
     if (loading) return;
     const isWanted = begin();
-    const answer = await routes.readNotebook(notebook.id).catch(() => undefined); // the next turn may do better
-    if (answer && isWanted()) view?.repaint(answer);
+    const { sources, overview } = book.data;
+    try {
+      if (sources.length > MOST_READ_WHOLE && isSame(await routes.readOverview(notebook.id), overview))
+        return;
+      const answer = await routes.readNotebook(notebook.id);
+      if (isWanted()) view?.repaint(answer);
+    } catch {
+      // the next turn may do better
+    }
   }
 
   // running the answer ends the notebook earlier

@@ -1,9 +1,9 @@
 // The sources as a list to search, beside the one that is read, or below it where the screen is narrow.
 import { panelSearch } from '../../../controls/panel-search.ts';
+import { longList } from '../../../shared/long-list.ts';
 import { searchable } from '../../../words/searchable.ts';
 import { joined } from '../../../words/figures.ts';
 import { fill, fmtDate, h } from '../../host/index.ts';
-import { longList } from '../long-list.ts';
 import type { Source } from '../routes/index.ts';
 import { t } from '../words.ts';
 import { addSources } from './add-sources.ts';
@@ -28,12 +28,11 @@ const rowOf = ({ id, display_name, filename, file_type, size_bytes, uploaded_at,
 });
 
 export function sourcesPanel({ brain, book }: TabParts): TabView {
-  const { ctx } = brain;
   const list = h('.brain-source-list');
   const empty = h('p.empty');
   const beside = h('.brain-source-beside');
   const adding = addSources(brain, book);
-  const showRows = longList<Row>(ctx, list, sourceRow);
+  const rows = longList<Row>(list, sourceRow);
   const choosing = h('.ns-stack');
   let selected = '';
   let detail: ReturnType<typeof sourceDetail> | undefined;
@@ -77,7 +76,7 @@ export function sourcesPanel({ brain, book }: TabParts): TabView {
   function showList(how?: { anew: boolean }) {
     const wanted = searchable(search.input.value.trim());
     const found = haystack.filter(({ text }) => text.includes(wanted));
-    showRows(
+    rows.show(
       found.map(({ row }) => row),
       how,
     );

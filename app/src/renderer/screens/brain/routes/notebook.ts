@@ -70,6 +70,7 @@ export function notebookRoutes({ api, get, upload }: BrainCalls) {
 
   return {
     readSources,
+    readOverview,
     /** Without an overview it is a notebook all the same. */
     async readNotebook(notebook: string): Promise<NotebookAnswer> {
       const [sources, notes, overview] = await Promise.all([

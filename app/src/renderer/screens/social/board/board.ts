@@ -2,6 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { keptRows } from '../kept-rows.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
@@ -21,7 +22,8 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const heading = h('h2', named('stages', stage), ' ', count);
     const { show } = keptRows<Item>(cards, (item) => itemCard(hub, item), heading);
     heading.tabIndex = -1;
-    return { stage, node: h('section.hub-column', heading, none, cards), count, none, show };
+    const node = h('section.hub-column', heading, none, cards);
+    return { stage, node, count, none, cards: grownList(cards, show) };
   });
   const board = h(
     '.hub-board',
@@ -58,14 +60,20 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     standing = state;
     if (state !== 'board') return;
     const items = hub.state.byRating ? byRating(hub.state.items) : hub.state.items;
-    for (const { stage, count, none, show } of columns) {
+    for (const { stage, count, none, cards } of columns) {
       const own = items.filter((item) => columnOf(item) === stage);
-      show(own);
+      cards.show(own);
       count.textContent = String(own.length);
       none.hidden = own.length > 0;
     }
   }
 
   update();
-  return { node, update };
+  return {
+    node,
+    update,
+    reach(id) {
+      for (const { cards } of columns) cards.reach((item) => item.id === id);
+    },
+  };
 }

@@ -2,6 +2,7 @@
 import { choiceButtons } from '../../../controls/choice-buttons.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
+import { longList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { formatNumber } from '../../../words/figures.ts';
 import { badge, h, loadedView, openAddress, type ScreenContext } from '../../host/index.ts';
@@ -10,7 +11,7 @@ import type { Hub, HubView } from '../hub.ts';
 import { itemLink } from '../item-link.ts';
 import { numberText } from '../number-text.ts';
 import { postTime } from '../post-time.ts';
-import type { LibraryEntry } from '../records.ts';
+import type { Business, LibraryEntry } from '../records.ts';
 import { named, t } from '../words.ts';
 
 const PERIODS = ['30', '90', '0'] as const;
@@ -32,9 +33,27 @@ export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
   );
   periods.mark(days);
 
+  const body = h('tbody');
+  const table = h(
+    'table.hub-table',
+    h(
+      'thead',
+      h(
+        'tr',
+        COLUMNS.map((column) => h('th', { scope: 'col' }, heading(column))),
+      ),
+    ),
+    body,
+  );
+  const rows = longList<Row>(body, (row) => tableRow(hub, row));
   const view = loadedView(ctx, {
     load: () => hub.calls.library(hub.filter, Number(days)),
-    paint: (entries) => (entries.length ? table(hub, entries) : h('p.empty', t('library.empty'))),
+    paint(entries) {
+      if (!entries.length) return h('p.empty', t('library.empty'));
+      const zone = hub.zone();
+      rows.show(entries.map((entry) => ({ ...entry, zone, of: hub.businessOf(entry.business) })));
+      return table;
+    },
     failed: t('genericError'),
   });
   const whenOther = whenDifferent([hub.zone(), hub.businessNames()]);
@@ -47,25 +66,12 @@ export function libraryView(ctx: ScreenContext, hub: Hub): HubView {
 
 const heading = (column: string) => named('library.cols', column);
 
-/** In a narrow box each row is a card, whose cells say their own headings. */
-const table = (hub: Hub, entries: readonly LibraryEntry[]) =>
-  h(
-    'table.hub-table',
-    h(
-      'thead',
-      h(
-        'tr',
-        COLUMNS.map((column) => h('th', { scope: 'col' }, heading(column))),
-      ),
-    ),
-    h(
-      'tbody',
-      entries.map((entry) => tableRow(hub, entry)),
-    ),
-  );
+/** With all that it shows beside its own facts. */
+type Row = LibraryEntry & { zone: string; of: Business };
 
-function tableRow(hub: Hub, entry: LibraryEntry) {
-  const { label, color } = hub.businessOf(entry.business);
+/** In a narrow box each row is a card, whose cells say their own headings. */
+function tableRow(hub: Hub, entry: Row) {
+  const { label, color } = entry.of;
   const { ctx } = hub;
   const number = (column: 'views' | 'likes' | 'comments' | 'saves' | 'shares') =>
     h('td.hub-number', { dataset: { heading: heading(column) } }, numberText(entry[column]));
@@ -99,7 +105,7 @@ function tableRow(hub: Hub, entry: LibraryEntry) {
       { dataset: { heading: heading('published') } },
       h(
         '.hub-lines',
-        h('span.hub-when', postTime(entry.published, hub.zone()), entry.address && open),
+        h('span.hub-when', postTime(entry.published, entry.zone), entry.address && open),
         entry.window &&
           h('span.ns-faint', t('library.measured', { w: named('library.windows', entry.window) })),
       ),

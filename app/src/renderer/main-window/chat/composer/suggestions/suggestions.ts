@@ -15,6 +15,8 @@ export interface GhostOptions {
   /** How high the box may grow to show a suggestion. */
   maxHeight?: number;
   afterAccept?(box: HTMLTextAreaElement): void;
+  /** The end of a box that goes with its view. */
+  signal?: AbortSignal;
   /** For a box that keeps an order among those who want its keys. The handler answers whether it took the key. */
   takeKeys?(handle: (event: KeyboardEvent) => boolean): void;
 }
@@ -132,7 +134,7 @@ export function attachComposerGhost(
   box.addEventListener('input', onInput);
   box.addEventListener('paste', clear);
   for (const name of ['focus', 'blur']) box.addEventListener(name, paint);
-  window.addEventListener('desktop-language-change', clear);
+  window.addEventListener('desktop-language-change', clear, { signal: options.signal });
 
   return { clear, dropIfStale: () => void (asked?.text === box.value || clear()), askNext, element };
 }

@@ -1,0 +1,37 @@
+// The ordinary answer of a much larger account.
+import type { Reply } from './routes.ts';
+
+/** How many records a call asks for at once. */
+const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
+
+/** Every list of records is `times` as long, each with an id of its own. Who reads in pages gets a full one. */
+export function madeLonger(reply: Reply, times: number, query: URLSearchParams): Reply {
+  const { body } = reply;
+  if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
+  const size = Number(pageSizes.map((name) => query.get(name)).find(Boolean)) || Infinity;
+  const longer = (value: unknown): unknown => (isList(value) ? repeated(value, times).slice(0, size) : value);
+  if (Array.isArray(body)) return { ...reply, body: longer(body) };
+  const hasLists = Object.values(body).some(isList);
+  const fields = Object.entries(body).map(([name, value]) => [
+    name,
+    hasLists && /^(total|count)/.test(name) && typeof value === 'number' ? value * times : longer(value),
+  ]);
+  return { ...reply, body: Object.fromEntries(fields) };
+}
+
+type Listed = Record<string, unknown>;
+
+/** What tells a record from the next: its own id, or that of what it is about. */
+const keyOf = (one: unknown) => {
+  const { id } = Object(one);
+  const names = id === undefined ? Object.keys(Object(one)).filter((name) => name.endsWith('_id')) : ['id'];
+  return names.find((name) => typeof Object(one)[name] === 'string');
+};
+
+const isList = (value: unknown): value is Listed[] =>
+  Array.isArray(value) && value.length > 0 && value.every(keyOf);
+
+const repeated = (list: Listed[], times: number) =>
+  Array.from({ length: times }, (_, round) =>
+    round ? list.map((one) => ({ ...one, [keyOf(one)!]: `${String(one[keyOf(one)!])}~${round}` })) : list,
+  ).flat();

@@ -1,0 +1,89 @@
+// The ways to all views of a screen.
+import type { Page } from 'playwright-core';
+import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
+
+/** What is pressed, one after the other, to reach the views that no tab leads to. */
+const furtherViews: Partial<Record<ScreenName, string[]>> = {
+  avatars: [
+    '.av-figures button',
+    '.av-work .av-choice button',
+    '.av-case-head',
+    '.av-card h3 + button',
+    ...['behavior', 'experience', 'interactions', 'live', 'activity', 'embed', 'review'].map(
+      (tab) => `[data-tab=${tab}]`,
+    ),
+    '.av-head button',
+  ],
+  contracts: [
+    '[data-tab=contracts]',
+    '[data-tab=draft]',
+    '.ct-link',
+    '.ct-status .primary',
+    '[data-tab=delivery]',
+  ],
+  phone: [
+    '[data-tab=leads]',
+    '.voice-leads .web-row',
+    '.back-button + button', // the lead's conversation
+    '.back-button',
+    '.back-button',
+    '.segmented button:last-child', // insights
+    '[data-tab=service]',
+    '.voice-advanced > summary',
+    '.voice-part .ns-row button', // an example goal
+    '.voice-part > button', // what is proposed for it
+  ],
+};
+
+/** `atPlace` hears which view comes next. */
+export function placesOf(
+  page: Page,
+  name: ScreenName,
+  painted: () => Promise<unknown>,
+  atPlace: (place: string) => void,
+) {
+  const box = page.locator('#embed-host');
+
+  /** The tabs inside a panel come before the next tab beside it. Beside the chat, many tabs are one chooser. */
+  async function eachTab(visit: () => Promise<void>) {
+    const seen = new Set<string>();
+    const chooser = box.locator('select:is(.web-places, [data-places]):visible');
+    const tabs = box.locator(':is([role=tab]:enabled, a.ns-tab):visible');
+    for (;;) {
+      await visit();
+      await painted(); // what was folded for a narrow look is tabs again
+      const choices = await chooser
+        .locator('option')
+        .evaluateAll((found) =>
+          (found as HTMLOptionElement[]).map((one) => ({ id: one.value, isOpen: one.selected })),
+        );
+      const all = await tabs.evaluateAll((found) =>
+        found.map((tab) => ({
+          id: tab.dataset.tab ?? tab.textContent,
+          isOpen: tab.ariaSelected === 'true' || tab.ariaCurrent === 'page',
+        })),
+      );
+      for (const { id, isOpen } of [...choices, ...all]) if (isOpen) seen.add(id);
+      const next = all.findLastIndex(({ id }) => !seen.has(id));
+      const choice = choices.findLast(({ id }) => !seen.has(id));
+      if (next < 0 && !choice) return;
+      const place = next < 0 ? choice!.id : all[next]!.id;
+      seen.add(place);
+      atPlace(place);
+      if (next < 0) await chooser.selectOption(place);
+      else await tabs.nth(next).click();
+    }
+  }
+
+  async function eachFurtherView(visit: () => Promise<void>) {
+    for (const step of furtherViews[name] ?? []) {
+      const way = box.locator(`${step}:visible`).first();
+      if (!(await way.count())) return; // an empty account has none
+      await way.click();
+      atPlace(step);
+      await visit();
+    }
+  }
+
+  return { eachTab, eachFurtherView };
+}
