@@ -52,7 +52,7 @@ test('agents that were not read are counted, and never taken for idle', async ()
   await openPanel(app, 'btn-tasks');
   // of 80 agents some are asked at the next turn, which is no failure
   await app.page.getByText('Nothing is running right now.').waitFor();
-  expect(await app.page.locator('.running-partial').isVisible()).toBe(false);
+  await expect.poll(() => app.page.locator('.running-partial').isVisible()).toBe(false);
 });
 
 test('work mode’s row for a run without a conversation opens the live runs, whichever tab was last', async () => {

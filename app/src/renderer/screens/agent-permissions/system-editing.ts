@@ -1,7 +1,7 @@
 // The two tabs about apps that the owner built: who may edit one from a chat or a group, and what was done there.
 import { busyButton } from '../../controls/busy-button.ts';
 import { loadingNote } from '../../controls/load-notes.ts';
-import { literal } from '../../controls/panel-parts.ts';
+import { literal, panelRows } from '../../controls/panel-parts.ts';
 import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { badge, errorText, fill, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
@@ -114,6 +114,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
   }
 
   const listOf: AppList = (read, row, empty) => {
+    const rows = panelRows(row);
     const node = h('div');
     let shownFor = '';
     let view: { node: HTMLElement; reload(): unknown } | undefined;
@@ -125,7 +126,7 @@ export function systemEditing(ctx: ScreenContext, groups: () => Group[]) {
         const own = appId;
         view = loadedView(ctx, {
           load: () => read(own),
-          paint: (entries) => (entries.length ? h('ul.panel-rows', entries.map(row)) : h('p.empty', empty)),
+          paint: (entries) => (entries.length ? rows(entries) : h('p.empty', empty)),
           failed: t('acc_perms_load_failed'),
         });
         fill(node, view.node);

@@ -1,6 +1,6 @@
 // The keys by their labels and first characters. A revoked one keeps its row.
 import { busyButton } from '../../controls/busy-button.ts';
-import { literal, panelRow, panelSection } from '../../controls/panel-parts.ts';
+import { literal, panelRow, panelRows, panelSection } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { badge, emptyNote, fmtDate, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { status, statusLine } from '../kits/account/index.ts';
@@ -9,13 +9,12 @@ import { t } from './words.ts';
 
 export function keyList(ctx: ScreenContext) {
   const line = statusLine();
+  const rows = panelRows(keyRow);
   const view = loadedView(ctx, {
     key: 'keys',
     load: () => listKeys(ctx),
     paint: (keys) =>
-      keys.length
-        ? h('ul.panel-rows', keys.map(keyRow))
-        : emptyNote(t('apiKeysPage.empty'), t('apiKeysPage.emptyHint')),
+      keys.length ? rows(keys) : emptyNote(t('apiKeysPage.empty'), t('apiKeysPage.emptyHint')),
     failed: t('api_keys_load_failed'),
   });
 

@@ -1,6 +1,6 @@
 // The secrets by name, with who may use each and when it was used. A revoked one keeps its row and all its buttons.
+import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { endCopies } from '../../controls/working-copy.ts';
-import { literal, panelRow } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import { joined } from '../../words/figures.ts';
 import { isolate } from '../../words/isolated.ts';
@@ -16,6 +16,7 @@ export function secretList(ctx: ScreenContext) {
   const line = statusLine();
   let previews = new Map<string, string>();
   const begin = ctx.newest();
+  const rows = panelRows(secretRow);
   const view = loadedView(ctx, {
     key: 'secrets',
     async load() {
@@ -24,8 +25,7 @@ export function secretList(ctx: ScreenContext) {
       if (isNewest()) previews = answer.previews;
       return answer.secrets;
     },
-    paint: (secrets) =>
-      secrets.length ? h('ul.panel-rows', secrets.map(secretRow)) : emptyNote(t('secretsCard.empty')),
+    paint: (secrets) => (secrets.length ? rows(secrets) : emptyNote(t('secretsCard.empty'))),
     failed: t('secretsCard.errLoad'),
   });
   const changes = { onSaved: reload, sayFailed };

@@ -1,4 +1,5 @@
 // What was charged, as the platform orders it.
+import { panelRows } from '../../controls/panel-parts.ts';
 import { busyButton } from '../../controls/busy-button.ts';
 import { badge, emptyNote, h, loadedView, type ScreenContext } from '../host/index.ts';
 import { money } from '../kits/plan-rules/index.ts';
@@ -17,13 +18,12 @@ const HISTORY_STATUS = new Map<string, Parameters<typeof t>[0]>([
 const PLAN_DESCRIPTION = /^(.+) Plan - (Monthly|Yearly|Annual)$/;
 
 export function billingHistory(ctx: ScreenContext, openInvoices: () => unknown) {
+  const rows = panelRows(historyRow, 'plan-history');
   return loadedView(ctx, {
     key: 'history',
     load: () => readHistory(ctx),
     paint: (entries) =>
-      entries.length
-        ? h('ul.panel-rows.plan-history', entries.map(historyRow))
-        : emptyNote(t('billingPage.emptyTitle'), t('billingPage.emptyBody')),
+      entries.length ? rows(entries) : emptyNote(t('billingPage.emptyTitle'), t('billingPage.emptyBody')),
     failed: t('plan_history_failed'),
   });
 

@@ -1,6 +1,6 @@
 // The sources of all notebooks that the platform couldn't read.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { panelRow } from '../../../controls/panel-parts.ts';
+import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { joined } from '../../../words/figures.ts';
 import { h, loadedView } from '../../host/index.ts';
@@ -10,11 +10,11 @@ import type { FailedSource } from '../routes/index.ts';
 import { t } from '../words.ts';
 
 export function openFailedSources({ ctx, box, routes, attempt }: Brain) {
+  const rows = panelRows(sourceRow);
   const view = loadedView(ctx, {
     load: routes.listFailed,
     failed: t('failed_docs_failed'),
-    paint: (sources: FailedSource[]) =>
-      sources.length ? h('ul.panel-rows', sources.map(sourceRow)) : h('p.empty', t('no_failed')),
+    paint: (sources: FailedSource[]) => (sources.length ? rows(sources) : h('p.empty', t('no_failed'))),
   });
 
   const restart = ({ notebook_id, id }: FailedSource) =>

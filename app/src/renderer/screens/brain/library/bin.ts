@@ -1,6 +1,6 @@
 // What was deleted and can be restored.
 import { busyButton } from '../../../controls/busy-button.ts';
-import { panelRow } from '../../../controls/panel-parts.ts';
+import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { h, loadedView } from '../../host/index.ts';
 import type { Brain } from '../brain.ts';
@@ -8,11 +8,11 @@ import type { BinEntry } from '../routes/index.ts';
 import { t } from '../words.ts';
 
 export function openBin({ ctx, box, routes, library, attempt }: Brain) {
+  const rows = panelRows(entryRow);
   const view = loadedView(ctx, {
     load: routes.readBin,
     failed: t('trash_failed'),
-    paint: ({ items }) =>
-      items.length ? h('ul.panel-rows', items.map(entryRow)) : h('p.empty', t('trash_empty')),
+    paint: ({ items }) => (items.length ? rows(items) : h('p.empty', t('trash_empty'))),
   });
 
   const change = (act: () => Promise<unknown>) =>

@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { whileSent } from '../../../controls/held-form.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
-import { panelRow } from '../../../controls/panel-parts.ts';
+import { panelRow, panelRows } from '../../../controls/panel-parts.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
@@ -32,6 +32,7 @@ export function meetingsView(brain: Brain) {
   let list: HTMLElement | undefined;
   let stopPoll = () => {};
 
+  const rows = panelRows(meetingRow);
   const view = loadedView(ctx, {
     key: 'meetings',
     load: routes.listMeetings,
@@ -39,9 +40,7 @@ export function meetingsView(brain: Brain) {
     paint(meetings: Meeting[]) {
       const signature = JSON.stringify(meetings);
       if (signature !== drawn || !list)
-        list = meetings.length
-          ? h('ul.panel-rows', meetings.map(meetingRow))
-          : h('p.empty', t('no_meetings'));
+        list = meetings.length ? rows(meetings) : h('p.empty', t('no_meetings'));
       drawn = signature;
       return list;
     },

@@ -10,7 +10,8 @@ import { POST_TYPE, postChip, type Chip, type ChipDrag } from './chip.ts';
 import { hintOf, type Target } from './moving.ts';
 import type { CalendarViewName, ShownDay } from './window.ts';
 
-const MOST_IN_MONTH = 4;
+/** Of a day. The view of one day shows all. */
+const MOST = { month: 4, week: 15, twoweeks: 15, day: Infinity };
 
 export interface CellWays {
   isMoving(id: string): boolean;
@@ -108,7 +109,7 @@ export function calendarCell(
       if (drawnFor === state) return;
       drawnFor = state;
       cell.classList.toggle('today', isToday);
-      const shown = isMonth ? slots.slice(0, MOST_IN_MONTH) : slots;
+      const shown = slots.slice(0, MOST[view]);
       const hidden = slots.length - shown.length;
       fill(
         cell,

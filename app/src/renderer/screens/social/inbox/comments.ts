@@ -1,6 +1,7 @@
 // What people write under the posts that went out.
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { emptyNote, h, loadedView, type ScreenContext } from '../../host/index.ts';
 import type { AudienceComment } from '../audience-records.ts';
 import type { Hub, HubView } from '../hub.ts';
@@ -17,11 +18,12 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
     h('thead', h('tr', [...headings.map((heading) => h('th', heading)), h('td')])),
     rows,
   );
-  const show = commentList(rows, hub.zone, (comment) => {
+  const draw = commentList(rows, hub.zone, (comment) => {
     const { postTitle: title, postPicture: picture, slot } = comment;
     const post = { title, picture, open: () => hub.openSheet('post', slot) };
     return commentRow(ctx, hub, comment, { post, onChanged: () => {} }).nodes;
   });
+  const shown = grownList(rows, draw);
 
   /** An item of the hub names its post; the comment's own words are for posts from elsewhere. */
   function withPost(comment: AudienceComment): AudienceComment {
@@ -33,7 +35,7 @@ export function commentsTab(ctx: ScreenContext, hub: Hub): HubView {
   const view = loadedView(ctx, {
     load: () => hub.calls.comments(hub.filter.platform),
     paint(comments) {
-      show(comments.map(withPost));
+      shown.show(comments.map(withPost));
       return comments.length ? table : emptyNote(t('inbox.noComments'));
     },
   });

@@ -5,6 +5,7 @@ import { backButton } from '../../../controls/back-button.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { longList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { emptyNote, fill, h, loadedView, type ScreenContext } from '../../host/index.ts';
 import { accountPicture, failureText, networkTile } from '../../kits/social/index.ts';
@@ -14,6 +15,9 @@ import { postTime } from '../post-time.ts';
 import { t } from '../words.ts';
 
 const MESSAGE_MAX = 2000;
+
+/** A conversation with all that its row shows. */
+type Talk = Conversation & { isOpen: boolean; zone: string };
 
 export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
   let open: Conversation | undefined;
@@ -120,7 +124,7 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     if (open) {
       void read();
       box.focus();
-    } else list.querySelector<HTMLElement>(`[data-id="${CSS.escape(left?.id ?? '')}"]`)?.focus();
+    } else list.querySelector<HTMLElement>(`button[data-id="${CSS.escape(left?.id ?? '')}"]`)?.focus();
   }
 
   function paintThread() {
@@ -159,32 +163,32 @@ export function messagesTab(ctx: ScreenContext, hub: Hub): HubView {
     said.scrollTop = said.scrollHeight;
   }
 
+  const talks = longList<Talk>(list, ({ isOpen, zone, ...one }) => {
+    const { id, name, platform, picture, last, at } = one;
+    const account = { display_name: name, platform, avatar_url: picture };
+    return h(
+      'li',
+      h(
+        'button.list-row',
+        {
+          ...{ type: 'button', class: isOpen && 'active', dataset: { id } },
+          ariaCurrent: isOpen ? 'true' : null,
+          onclick: () => choose(one),
+        },
+        accountPicture(account, { size: 36 }),
+        h('span.meta', h('bdi.name', name), h('span.sub', { dir: 'auto' }, last)),
+        h('span.ns-faint', postTime(at, zone)),
+      ),
+    );
+  });
+
   const view = loadedView(ctx, {
     load: hub.calls.conversations,
     paint({ isAvailable, conversations }) {
       if (!isAvailable) return h('p.empty', t('inbox.unavailable'));
       if (!conversations.length) return emptyNote(t('inbox.noConversations'));
-      fill(
-        list,
-        conversations.map((one) => {
-          const { id, name, platform, picture, last, at } = one;
-          const account = { display_name: name, platform, avatar_url: picture };
-          return h(
-            'li',
-            h(
-              'button.list-row',
-              {
-                ...{ type: 'button', class: id === open?.id && 'active', dataset: { id } },
-                ariaCurrent: id === open?.id ? 'true' : null,
-                onclick: () => choose(one),
-              },
-              accountPicture(account, { size: 36 }),
-              h('span.meta', h('bdi.name', name), h('span.sub', { dir: 'auto' }, last)),
-              h('span.ns-faint', postTime(at, hub.zone())),
-            ),
-          );
-        }),
-      );
+      const zone = hub.zone();
+      talks.show(conversations.map((one) => ({ ...one, isOpen: one.id === open?.id, zone })));
       return panes;
     },
   });

@@ -4,6 +4,7 @@ import { failureLine, makeToggle } from '../../../../controls/fields.ts';
 import { busyButton, whileBusy } from '../../../../controls/busy-button.ts';
 import { iconEl } from '../../../../look/icons.ts';
 import { button } from '../../../../shared/element.ts';
+import { appendRows, firstRows } from '../../../../shared/long-list.ts';
 import { emptyNote, h, loadedView, type LoadedView, type ScreenContext } from '../../../host/index.ts';
 import { failureText, networkTile } from '../../../kits/social/index.ts';
 import type { AutoReply } from '../../audience-records.ts';
@@ -16,6 +17,7 @@ import { ruleSheet } from './rule-sheet.ts';
 export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
   let asksAbout = '';
   const refused = failureLine();
+  const drawn = firstRows();
 
   /** A change of one rule; a failure leaves the table and an open question as they are. */
   async function change(work: () => Promise<unknown>) {
@@ -89,7 +91,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
       return h(
         'table.hub-table.hub-rules',
         h('thead', h('tr', headings, h('td'))),
-        h('tbody', rules.map(row)),
+        appendRows(h('tbody'), rules, row, drawn),
       );
     },
   });
