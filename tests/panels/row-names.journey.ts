@@ -1,35 +1,8 @@
 // The screens have their walk; here it is the panels, the agents beside them and the settings.
 import { expect, test } from 'vitest';
-import type { DestinationId } from '../../app/src/renderer/shared/destination-ids.ts';
 import { sharedApp } from '../support/journey.ts';
 import { namesakes } from '../support/namesakes.ts';
-import { openPanel } from '../support/work-panels.ts';
-
-const panels: DestinationId[] = [
-  'btn-inbox',
-  'btn-tasks',
-  'btn-triggers',
-  'btn-flows',
-  'btn-skills',
-  'btn-goals',
-  'btn-all-businesses',
-  'btn-business-overview',
-  'btn-truth',
-  'btn-activity',
-  'btn-credits',
-  'btn-budgets',
-  'btn-screens',
-  'btn-mailbox',
-  'btn-switching',
-  'btn-apps',
-  'btn-hierarchy',
-  'btn-agent-archive',
-  'btn-connections',
-  'btn-vault',
-  'btn-permissions',
-  'btn-open-updates',
-  'btn-settings',
-];
+import { openPanel, panels } from '../support/work-panels.ts';
 
 test('no two rows of a panel have a button of one name', { timeout: 120_000 }, async () => {
   const app = await sharedApp();
@@ -51,10 +24,14 @@ test('a button is named by the row it stands in, also when it has moved or the r
     document.querySelector('#view-main')!.insertAdjacentHTML('beforeend', rows);
   });
   const name = () =>
-    page.locator('#moves').evaluate((button) => button.ariaLabelledByElements?.map((part) => part.textContent));
+    page
+      .locator('#moves')
+      .evaluate((button) => button.ariaLabelledByElements?.map((part) => part.textContent));
   await expect.poll(name).toEqual(['Open', 'One']);
   await page.evaluate(() => document.querySelector('#other')!.append(document.querySelector('#moves')!));
   await expect.poll(name).toEqual(['Open', 'Two']);
-  await page.evaluate(() => document.querySelector('#other')!.insertAdjacentHTML('afterbegin', '<h3>Three</h3>'));
+  await page.evaluate(() =>
+    document.querySelector('#other')!.insertAdjacentHTML('afterbegin', '<h3>Three</h3>'),
+  );
   await expect.poll(name).toEqual(['Open', 'Three']);
 });

@@ -1,32 +1,51 @@
-// Whoever opens a view for the tenth time has no more in the page than at the second.
+// Who opens a view for the tenth time has no more in the page than at the second.
 import { expect, test } from 'vitest';
 import { sharedApp } from '../support/journey.ts';
+import type { PracticeApp } from '../support/practice-app.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
+import { openPanel, panels } from '../support/work-panels.ts';
+import { placesOf } from './walk/places.ts';
+
+const MOST_ROUNDS = 4;
+
+/** What comes late, such as a part that is fetched while idle, comes once. What a visit leaves behind, each visit adds to. */
+async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
+  const tools = await page.context().newCDPSession(page);
+  await tools.send('Performance.enable');
+  async function after(visits: number) {
+    while (visits--) await visit();
+    await page.waitForTimeout(500);
+    await tools.send('HeapProfiler.collectGarbage');
+    const { metrics } = await tools.send('Performance.getMetrics');
+    return ['Nodes', 'JSEventListeners'].map((name) => metrics.find((one) => one.name === name)!.value);
+  }
+  const seen = [await after(2)];
+  for (let round = 0; round < MOST_ROUNDS; round++) {
+    const now = await after(8);
+    if (now.every((count, at) => count <= seen.at(-1)![at]!)) return [];
+    seen.push(now);
+  }
+  return seen;
+}
 
 test.each(builtScreens())('nothing of %s stays behind', { timeout: 300_000 }, async (name) => {
   const app = await sharedApp();
-  const { page } = app;
-  const tools = await page.context().newCDPSession(page);
-  await tools.send('Performance.enable');
-
-  async function visits(times: number) {
-    for (let visit = 0; visit < times; visit++) {
-      const box = await openScreen(app, name);
-      await box.locator('.load-note').first().waitFor({ state: 'hidden' });
-      await page.waitForTimeout(200); // what follows its first answers
-      await leaveScreen(app);
-    }
-    await page.waitForTimeout(500); // a last answer is on its way
-    await tools.send('HeapProfiler.collectGarbage');
-    const { metrics } = await tools.send('Performance.getMetrics');
-    const count = (wanted: string) => metrics.find((one) => one.name === wanted)!.value;
-    return { nodes: count('Nodes'), listeners: count('JSEventListeners') };
+  const painted = () => app.page.waitForTimeout(60);
+  const places = placesOf(app.page, name, painted, () => {});
+  async function visit() {
+    const box = await openScreen(app, name);
+    await places.eachTab(() => box.locator('.load-note').first().waitFor({ state: 'hidden' }));
+    await leaveScreen(app);
   }
+  expect(await growsWith(app, visit)).toEqual([]);
+});
 
-  await visits(2);
-  const before = await visits(2);
-  const after = await visits(8);
-  console.log(name, JSON.stringify({ before, after }));
-  expect(after.listeners - before.listeners).toBeLessThan(8);
-  expect(after.nodes - before.nodes).toBeLessThan(80);
+test.each(panels)('nothing of the panel of %s stays behind', { timeout: 300_000 }, async (id) => {
+  const app = await sharedApp();
+  async function visit() {
+    const panel = await openPanel(app, id);
+    await panel.locator('.load-note').first().waitFor({ state: 'hidden' });
+    await app.page.locator('#btn-workspace-back').click();
+  }
+  expect(await growsWith(app, visit)).toEqual([]);
 });

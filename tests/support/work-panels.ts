@@ -6,6 +6,32 @@ import type { PracticeApp } from './practice-app.ts';
 
 type App = Pick<PracticeApp, 'page' | 'tellWindow'>;
 
+export const panels: DestinationId[] = [
+  'btn-inbox',
+  'btn-tasks',
+  'btn-triggers',
+  'btn-flows',
+  'btn-skills',
+  'btn-goals',
+  'btn-all-businesses',
+  'btn-business-overview',
+  'btn-truth',
+  'btn-activity',
+  'btn-credits',
+  'btn-budgets',
+  'btn-screens',
+  'btn-mailbox',
+  'btn-switching',
+  'btn-apps',
+  'btn-hierarchy',
+  'btn-agent-archive',
+  'btn-connections',
+  'btn-vault',
+  'btn-permissions',
+  'btn-open-updates',
+  'btn-settings',
+];
+
 /** Resolves with the panel's body once it has read, or failed to. */
 export async function openPanel({ page }: App, id: DestinationId) {
   await page.locator('#chat-title', { hasText: /\S/ }).waitFor({ state: 'attached' });
