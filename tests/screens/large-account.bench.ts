@@ -1,18 +1,24 @@
-// Each view of each screen in an account with a hundred times as much in its lists, beside the ordinary one.
+// Each view of each screen in an account whose lists are a hundred times as long, beside the ordinary one.
 import type { ScreenName } from '../../app/src/renderer/screens/names.ts';
-import type { Figure } from '../support/figure.ts';
+import { times, type Figure } from '../support/figure.ts';
 import { startPracticeApp, type PracticeApp } from '../support/practice-app.ts';
 import { answerAllCalls, builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { reloadPage } from '../support/sidebar.ts';
 import { placesOf } from './walk/places.ts';
 
-const TIMES = 100;
+const LONGER = 100;
+/** The page rests when it has worked less than this in half a second. */
+const RESTING_MS = 25;
+const MOST_WAITED_MS = 20_000;
+/** Less is within what two openings of the same view differ by. */
+const LEAST_MS = 150;
 
 interface Cost {
+  /** Of the whole window. */
   elements: number;
-  /** Of the page's own work until the view stood still. */
+  /** The page's own work until the view stood still. */
   ms: number;
-  longestTask: number;
+  halt: number;
 }
 
 export async function measure(): Promise<Figure[]> {
@@ -21,25 +27,11 @@ export async function measure(): Promise<Figure[]> {
   try {
     await app.mainView();
     for (const name of builtScreens()) {
-      const small = await costs(app, name);
-      const takeBack = answerAllCalls(app, { longer: TIMES });
-      const large = await costs(app, name);
+      const ordinary = await costsOf(app, name);
+      const takeBack = answerAllCalls(app, { longer: LONGER });
+      const large = await costsOf(app, name);
       takeBack();
-      for (const [place, { elements, ms, longestTask }] of large) {
-        const beside = small.get(place);
-        if (!beside) continue;
-        console.log(
-          JSON.stringify([
-            name,
-            place,
-            beside.elements,
-            elements,
-            Math.round(beside.ms),
-            Math.round(ms),
-            Math.round(longestTask),
-          ]),
-        );
-      }
+      figures.push(...worstOf(name, ordinary, large));
     }
     return figures;
   } finally {
@@ -47,48 +39,80 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-async function costs(app: PracticeApp, name: ScreenName) {
+/** Of each kind the view that comes nearest to its mark, or is furthest beyond it. */
+function worstOf(name: ScreenName, ordinary: Map<string, Cost>, large: Map<string, Cost>): Figure[] {
+  const views = [...large].flatMap(([place, cost]) => {
+    const beside = ordinary.get(place);
+    return beside ? [{ place, cost, beside }] : [];
+  });
+  const worst = (of: (view: (typeof views)[number]) => number) =>
+    views.reduce((one, other) => (of(other) > of(one) ? other : one));
+  const at = (place: string) => [name, place].filter(Boolean).join(', ');
+
+  const longest = worst(({ cost }) => cost.halt);
+  const fullest = worst(({ cost, beside }) => cost.elements / beside.elements);
+  const slowest = worst(({ cost, beside }) => cost.ms / Math.max(LEAST_MS, beside.ms));
+  return [
+    {
+      name: `${at(longest.place)}: longest halt`,
+      unit: 'ms',
+      value: longest.cost.halt,
+      mark: { atMost: 200 },
+    },
+    {
+      name: `${at(fullest.place)}: in the window`,
+      unit: 'elements',
+      value: fullest.cost.elements,
+      ...times(2, fullest.beside.elements),
+    },
+    {
+      name: `${at(slowest.place)}: until it rests`,
+      unit: 'ms',
+      value: slowest.cost.ms,
+      ...times(2, Math.max(LEAST_MS, slowest.beside.ms)),
+    },
+  ];
+}
+
+async function costsOf(app: PracticeApp, name: ScreenName) {
   const { page } = app;
   await reloadPage(app);
   await page.locator('#plan-card').waitFor();
-  await page.waitForTimeout(1500);
+  await page.waitForTimeout(2000); // the start's own late files have come
   const tools = await page.context().newCDPSession(page);
   await tools.send('Performance.enable');
-  const worked = async () =>
-    (await tools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value *
-    1000;
   const tasks = await page.evaluateHandle(() => {
     const seen: number[] = [];
-    new PerformanceObserver((list) =>
-      seen.push(...list.getEntries().map(({ duration }) => duration)),
-    ).observe({
-      type: 'longtask',
-    });
+    const note = (list: PerformanceObserverEntryList) =>
+      seen.push(...list.getEntries().map(({ duration }) => duration));
+    new PerformanceObserver(note).observe({ type: 'longtask' });
     return seen;
   });
+  async function worked() {
+    const { metrics } = await tools.send('Performance.getMetrics');
+    return metrics.find((one) => one.name === 'TaskDuration')!.value * 1000;
+  }
+
   const found = new Map<string, Cost>();
   let place = '';
   let before = await worked();
+  async function visit() {
+    const end = Date.now() + MOST_WAITED_MS;
+    let now = await worked();
+    for (let last = 0; now - last > RESTING_MS && Date.now() < end; now = await worked()) {
+      last = now;
+      await page.waitForTimeout(500);
+    }
+    const halt = await tasks.evaluate((seen) => Math.max(0, ...seen.splice(0)));
+    found.set(place, { elements: await page.locator('*').count(), ms: now - before, halt });
+    before = await worked();
+  }
   const places = placesOf(
     page,
     name,
     () => page.waitForTimeout(50),
     (next) => (place = next),
   );
-  async function visit() {
-    for (let last = -1; ;) {
-      const now = await worked();
-      if (now - last < 15) break;
-      last = now;
-      await page.waitForTimeout(500);
-    }
-    const elements = await page.locator('#embed-host *').count();
-    const longestTask = await tasks.evaluate((seen) => Math.max(0, ...seen.splice(0)));
-    const now = await worked();
-    found.set(place, { elements, ms: now - before, longestTask });
-    before = await worked();
-    console.log(name, place, elements, Math.round(now), Math.round(longestTask));
-  }
   await openScreen(app, name);
   await places.eachTab(visit);
   await places.eachFurtherView(visit);

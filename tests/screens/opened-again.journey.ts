@@ -30,7 +30,7 @@ async function growsWith({ page }: PracticeApp, visit: () => Promise<unknown>) {
 
 test.each(builtScreens())('nothing of %s stays behind', { timeout: 300_000 }, async (name) => {
   const app = await sharedApp();
-  const painted = () => app.page.waitForTimeout(60);
+  const painted = () => app.page.waitForTimeout(20);
   const places = placesOf(app.page, name, painted, () => {});
   async function visit() {
     const box = await openScreen(app, name);
