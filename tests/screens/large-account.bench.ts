@@ -29,6 +29,7 @@ export async function measure(): Promise<Figure[]> {
     for (const name of builtScreens()) {
       const ordinary = await costsOf(app, name);
       const takeBack = answerAllCalls(app, { longer: LONGER });
+      app.platform.answer('GET /api/agents/operations', {}); // the agents beside it are no view of the screen
       const large = await costsOf(app, name);
       takeBack();
       figures.push(...worstOf(name, ordinary, large));

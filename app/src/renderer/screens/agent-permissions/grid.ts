@@ -30,7 +30,7 @@ interface Switch {
 }
 
 /** How far it is drawn, for the next one in its place. */
-export const drawnGrid = () => ({ down: firstRows(), across: firstRows() });
+export const drawnGrid = () => ({ down: firstRows(10), across: firstRows(10) });
 
 export function grid(
   head: string,

@@ -1,6 +1,7 @@
 // What visitors asked of an avatar: forms, hand-offs to a person, work for agents, and summaries, the newest first.
 import { waiting } from '../editor/controls.ts';
 import { asRecord, asText, fmtDate, h, listIn, repaint } from '../../host/index.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { button, note } from '../../kits/making/index.ts';
 import type { Library } from '../library.ts';
@@ -147,7 +148,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     list,
     after,
   );
-  const rows = rowsById(list, row, panel);
+  const shown = grownList(list, rowsById(list, row, panel).show);
 
   function paint() {
     if (!ctx.alive) return;
@@ -156,7 +157,7 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
       isLoading && waiting(t('a:interactionCopy.activityLoading')),
       !isLoading && !hasFailed && !entries.length && note(t('a:interactionCopy.activityEmpty')),
     ]);
-    rows.show(entries);
+    shown.show(entries);
     repaint(after, () => [
       !!cursor &&
         h(

@@ -2,6 +2,7 @@
 import { whileBusy } from '../../../../controls/busy-button.ts';
 import { failureLine } from '../../../../controls/fields.ts';
 import { iconEl } from '../../../../look/icons.ts';
+import { appendRows, firstRows } from '../../../../shared/long-list.ts';
 import {
   badge,
   fmtDate,
@@ -54,7 +55,8 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
 
   const timeOf = (at: string) => (at ? fmtDate(at, { ...TIME, timeZone: hub.zone() }) : '');
 
-  const table = (className: string, names: readonly string[], rows: HTMLElement[]) =>
+  const drawn = { guides: firstRows(), deliveries: firstRows() };
+  const table = (className: string, names: readonly string[], body: HTMLElement) =>
     h(
       `table.hub-table.${className}`,
       h(
@@ -64,7 +66,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
           names.map((name) => h('th', t(`dm.cols.${name}` as HubWord))),
         ),
       ),
-      h('tbody', rows),
+      body,
     );
   const cell = (name: string, ...content: Child[]) =>
     h('td.hub-number', { dataset: { heading: t(`dm.cols.${name}` as HubWord) } }, content);
@@ -136,7 +138,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
           ? table(
               'hub-rules',
               ['content', 'keyword', 'guide', 'state', 'sent', 'waiting', 'problems'],
-              guides.map(guideRow),
+              appendRows(h('tbody'), guides, guideRow, drawn.guides),
             )
           : h('p.ns-faint', t('dm.noCtas')),
         h('h2', t('dm.log')),
@@ -144,7 +146,7 @@ export function guidesView(ctx: ScreenContext, hub: Hub, { isEmbedded = false } 
           ? table(
               'hub-deliveries',
               ['when', 'who', 'comment', 'content', 'status'],
-              deliveries.map((one) => deliveryRow(one, guides)),
+              appendRows(h('tbody'), deliveries, (one) => deliveryRow(one, guides), drawn.deliveries),
             )
           : h('p.ns-faint', t('dm.noDeliveries')),
       ),
