@@ -20,12 +20,12 @@ export async function measure(): Promise<Figure[]> {
     brain.addLongNotebook(500);
     const { page } = app;
     await openScreen(app, 'brain');
-    await page.locator('.brain-card').nth(999).waitFor({ state: 'attached' });
+    await page.locator('.brain-card').nth(15).waitFor({ state: 'attached' });
     const notebooks = await framesPerLetter(page, 'Search notebooks', 'notes 7');
     await page.getByRole('searchbox', { name: 'Search notebooks' }).fill('Long notebook');
     await card(app, 'Long notebook').locator('.ns-card').click();
     await openTab(app, 'sources');
-    await page.locator('.brain-source-list .list-row').nth(499).waitFor({ state: 'attached' });
+    await page.locator('.brain-source-list .list-row').nth(15).waitFor({ state: 'attached' });
     const sources = await framesPerLetter(page, 'Search sources', 'order 7');
 
     const mark = { atMost: 2 };

@@ -31,7 +31,7 @@ export async function measure(): Promise<Figure[]> {
     figures.push(await uploading(app));
     await openLargeBusiness(app);
     await openScreen(app, 'social');
-    await app.page.locator('.hub-card').nth(480).waitFor({ state: 'attached' });
+    await app.page.locator('.hub-card').nth(60).waitFor({ state: 'attached' });
     return [...figures, await builtAnew(app, 'a board with 500 items')];
   } finally {
     await app.stop();
