@@ -6,6 +6,11 @@ export type Ink = readonly [red: number, green: number, blue: number];
 
 /** In which planted secrets are written, so that a picture tells whether they were drawn over. Nothing else is. */
 export const secretInk: Ink = [255, 0, 255];
+/** A picture with both is a colour wheel, in which the ink stands between them. */
+const besideInk: Ink[] = [
+  [255, 0, 128],
+  [128, 0, 255],
+];
 
 /** Of a longer one its beginning is enough: texts are cut. */
 const ENOUGH = 8;
@@ -55,8 +60,9 @@ export function makeWatch() {
         const isFile = value instanceof Blob;
         if (isFile && /^image\/(?!svg)/.test(value.type)) {
           const picture = Buffer.from(await value.arrayBuffer());
-          const isShown = await showsInk(picture, secretInk).catch(() => false); // an icon of an unknown kind
-          if (isShown) told.add(`a secret drawn in ${part} of ${place}`);
+          const shows = (ink: Ink) => showsInk(picture, ink).catch(() => false); // an icon of an unknown kind
+          const [isShown, ...others] = await Promise.all([secretInk, ...besideInk].map(shows));
+          if (isShown && !others.every(Boolean)) told.add(`a secret drawn in ${part} of ${place}`);
           continue;
         }
         const text = plain(isFile ? await value.text() : JSON.stringify(value));
