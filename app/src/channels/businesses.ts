@@ -1,6 +1,7 @@
 /** The owner's businesses. All but the overview ask about the whole account. */
 import {
   accountApi,
+  addBusiness,
   listBusinesses,
   openBusiness,
   readBusinessOverview,
@@ -19,7 +20,7 @@ export function registerBusinessChannels() {
   answer('business:select', selectBusiness);
   answer('business:overview', readBusinessOverview);
   answer('business:save', (name = '', id) =>
-    id ? accountApi('PATCH', one(id), { name }) : accountApi('POST', all, { name }),
+    id ? accountApi('PATCH', one(id), { name }) : addBusiness(name),
   );
   answer('business:move', (agent, id) => accountApi('PUT', `${one(id)}/agents/${segment(agent)}`, {}));
   answer('business:all', () => {

@@ -4,8 +4,14 @@ import { apiBase } from '../platform/address.ts';
 import { api } from '../platform/client.ts';
 import { loadConfig, saveConfig } from '../settings/settings-record.ts';
 import type { Method } from '../shared/records/screen.ts';
-import { MAIN_BUSINESS, type BusinessList, type BusinessOverview } from '../shared/records/basics.ts';
+import {
+  MAIN_BUSINESS,
+  type Business,
+  type BusinessList,
+  type BusinessOverview,
+} from '../shared/records/basics.ts';
 
+const ALL = '/api/agents/businesses';
 const wholeAccount = { 'X-Business-Id': '' };
 
 /** A call about the whole account, whichever business is open. */
@@ -21,14 +27,25 @@ export function accountApi<Answer = unknown>(
 /** Its id. Whoever goes on after a wait asks before it. */
 export const openBusiness = () => selection() || MAIN_BUSINESS;
 
+/** The ids of the last list, and what was added since. */
+let known: Set<string> | undefined;
+
+/** When no answer comes, one of that name that nobody has seen before is the one that was made. */
+export async function addBusiness(name: string): Promise<Business> {
+  const before = known && new Set(known);
+  async function lookUp() {
+    if (!before) throw new Error('the list was never read');
+    return (await listBusinesses()).businesses?.find((one) => one.name === name && !before.has(one.id));
+  }
+  const made = await api<Business>('POST', ALL, { name }, { headers: wholeAccount, lookUp });
+  known?.add(made.id);
+  return made;
+}
+
 export async function listBusinesses({ early = false } = {}): Promise<BusinessList> {
   const options = { headers: wholeAccount, early };
-  const answer = await api<Omit<BusinessList, 'selected'>>(
-    'GET',
-    '/api/agents/businesses',
-    undefined,
-    options,
-  );
+  const answer = await api<Omit<BusinessList, 'selected'>>('GET', ALL, undefined, options);
+  known = new Set(answer.businesses?.map(({ id }) => id));
   return { ...answer, selected: selection() };
 }
 

@@ -2,7 +2,7 @@
 import './panel-form.css';
 import { button, type Words } from '../shared/element.ts';
 import { h, type Child } from '../shared/h.ts';
-import { isUnderWay, sentFrom } from '../shared/under-way.ts';
+import { begin, isUnderWay, sentFrom } from '../shared/under-way.ts';
 import { t } from '../words/lookup.ts';
 import { whileHeld } from './held-form.ts';
 import { keptLine } from './kept-line.ts';
@@ -86,11 +86,17 @@ export function panelForm({
       const isDone = await oneWrite(go, async () => (isSent = (await send()) !== false), { marks, explain });
       return isDone && isSent;
     }
-    const hold = async () => (opener ? whileHeld(form, write) : write());
+    const hold = async () => (opener ? whileHeld(form, write) : whileOpen(write));
     const done = await (kept ? kept.save(hold) : hold());
     // nothing but the sentence stands below the button, so that no other one moves under the pointer
     if (!done && form.contains(document.activeElement))
       form.querySelector('.write-why')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  /** The next entry may be typed meanwhile. */
+  async function whileOpen<Answer>(write: () => Promise<Answer>) {
+    const answered = begin(form, { isSent: true });
+    return write().finally(answered);
   }
 
   async function cancel() {
