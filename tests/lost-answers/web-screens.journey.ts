@@ -63,7 +63,7 @@ test('what a phone agent may do was saved once, and a secret that never arrived 
   await box.locator('.ns-secret code').waitFor(LONG);
 });
 
-test('a list, a reply rule, an event connection and a paid assessment are there once, and need no question', async () => {
+test('a list, a contact, a reply rule, an event connection and a paid assessment are there once, and need no question', async () => {
   const app = await sharedApp();
   const { page, platform } = app;
   await page.setViewportSize({ width: 1900, height: 1000 });
@@ -74,6 +74,12 @@ test('a list, a reply rule, an event connection and a paid assessment are there 
   lose(app, 'POST /api/audience/lists');
   await press(app, 'Create and open list');
   await box.locator('option:checked', { hasText: 'Friday' }).waitFor({ state: 'attached', ...LONG });
+  await openScreen(app, 'outreach', '/audiences/contacts');
+  await press(app, 'Add contact');
+  await page.locator('dialog[open]').getByLabel('Email').fill('anna@x.example');
+  lose(app, 'POST /api/audience/contacts');
+  await page.keyboard.press('Enter');
+  await page.locator('dialog[open]').waitFor({ state: 'detached', ...LONG });
 
   await openScreen(app, 'outreach', '/audiences/settings');
   await openTab(app, 'replies');

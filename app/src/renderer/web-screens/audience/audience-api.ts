@@ -10,7 +10,14 @@ import { readConsentHistory, readPermissions } from './consent/consent-records.t
 import type { AudienceFilters } from './contacts/audience-filters.ts';
 import { readContactEvents } from './contacts/contact-events.ts';
 import { readConversations, readMessage } from './inbox/inbox-records.ts';
-import { readContact, readDashboard, readList, readWorkflows, type AudienceList } from './records.ts';
+import {
+  readContact,
+  readDashboard,
+  readList,
+  readWorkflows,
+  type AudienceContact,
+  type AudienceList,
+} from './records.ts';
 import type { Requester, RequestOptions } from './requests.ts';
 import { sendsApi } from './sends/sends-api.ts';
 import { readReplyRules, type ReplyRule } from './settings/reply-rule-records.ts';
@@ -100,8 +107,23 @@ export function audienceApi(request: Requester) {
       );
       return { rows: asList(answer.contacts).map(readContact), count: asNumber(answer.count) };
     },
-    addContact: (body: { full_name: string; email: string; phone: string; list_ids: string[] }) =>
-      post(route`/api/audience/contacts`, body),
+    addContact({
+      list_ids,
+      ...person
+    }: { list_ids: string[] } & Pick<AudienceContact, 'full_name' | 'email' | 'phone'>) {
+      const path = route`/api/audience/contacts`;
+      return orFound<unknown>(
+        path,
+        () => post(path, { ...person, list_ids }),
+        async () => {
+          const search = person.email.trim() || person.phone.trim();
+          const found = route`/api/audience/contacts?limit=${PAGE_SIZE}&status=any&search=${search}&list_id=${list_ids[0] ?? ''}`;
+          return asList(asRecord(await request(found)).contacts).find((one) =>
+            isAsSent(readContact(one), person),
+          );
+        },
+      );
+    },
     tags: async () => asList(asRecord(await request(route`/api/audience/contacts/tags`)).tags).map(asText),
     async preview(filters: AudienceFilters) {
       const answer = asRecord(await ask(route`/api/audience/contacts/preview`, { filters, limit: 3 }));
