@@ -286,7 +286,7 @@ test('an agreement is written in Hebrew, with a clause and a pasted table; a scr
   await press(app, 'Create document', 'dialog[open]');
   const isHeld = () => area.evaluate((node) => !!node.closest('[inert]'));
   await expect.poll(isHeld).toBe(true);
-  await app.text('dialog[open] .failure').toContain('could not be completed');
+  await app.text('dialog[open] .failure').toContain('having trouble right now');
   await expect.poll(() => area.innerText()).toContain('הסכם חדש');
   await expect.poll(isHeld).toBe(false);
   takeBack();

@@ -257,6 +257,7 @@ test.each([
   ['invalid_checkbox:3:Paid', 'Row 3, “Paid”'],
   ['', 'The action could not be completed. Retry'],
   ['fetch failed [qv:0:network]', 'internet'],
+  ['Internal Server Error [qv:500:]', 'having trouble right now'],
   ['The customer has left the business. [qv:409:]', 'The customer has left the business.'],
 ])('"%s" is told as "%s"', (message, sentence) => {
   expect(errorWords(new Error(message))).toContain(sentence);

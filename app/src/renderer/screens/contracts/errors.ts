@@ -163,8 +163,9 @@ export function errorWords(failure: unknown): string {
   if (base === 'invalid_checkbox' && detail.length === 2)
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
-  // no reason of this screen's: that of any other, such as no network or a busy platform
-  return known === undefined ? errorText(failure, said(TRY_AGAIN)) : said([ERRORS[known]!].flat());
+  if (known !== undefined) return said([ERRORS[known]!].flat());
+  // no reason of this screen's: that of any other, such as no network or a platform in trouble
+  return errorText(failure, readFailure(failure).status >= 500 ? undefined : said(TRY_AGAIN));
 }
 
 const said = (sentences: string[]) => sentences.map((sentence) => t(sentence)).join('');
