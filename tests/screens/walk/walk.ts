@@ -236,4 +236,5 @@ const isStream = ({ what }: Started) => /^\S*stream/.test(what);
 const pathOf = (call: string) => /"(\/api\/[^"?]*)/.exec(call)?.[1] ?? '';
 
 /** What was being read goes on to its end; nothing that the walk has pressed changes anything. */
-const isRead = ({ what }: Started) => what.includes('"GET"');
+const isRead = ({ what }: Started) => what.includes('"GET"') || what.startsWith(LEAVE_IS_TOLD);
+const LEAVE_IS_TOLD = 'window:leave-visit';

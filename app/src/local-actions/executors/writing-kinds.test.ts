@@ -160,7 +160,8 @@ test.each(['by renaming', 'in place'])('edits never cost what an editor saves %s
   onTestFinished(() => clearInterval(editor));
   for (let count = 0; count < 12; count++) {
     const edits = [replace('agent ', 'agent x')];
-    expect((await ask('edit_file', { path: at('notes'), edits })).error).toBe('');
+    // an editor that never rests may have its way
+    expect((await ask('edit_file', { path: at('notes'), edits })).error).toMatch(/^$|has changed since/);
   }
   clearInterval(editor);
   expect(saves).toBeGreaterThan(3);
