@@ -183,12 +183,17 @@ function Canvas<Data extends object>({
   function onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
     const node = flow.getInternalNode(idOf(target, 'node'));
     if (!node || !target.matches(':focus-visible')) return;
-    const [box, seen] = [target.getBoundingClientRect(), currentTarget.getBoundingClientRect()];
+    const [box, seen] = [target.getBoundingClientRect(), uncovered(currentTarget)];
     const isSeen =
       box.left >= seen.left && box.right <= seen.right && box.top >= seen.top && box.bottom <= seen.bottom;
     const { x, y } = node.position;
+    const { left, width } = currentTarget.getBoundingClientRect();
+    const aside = (left + width / 2 - (seen.left + seen.right) / 2) / flow.getZoom();
     if (!isSeen)
-      view.centerOn({ x: x + (node.measured.width ?? 0) / 2, y: y + (node.measured.height ?? 0) / 2 });
+      view.centerOn({
+        x: x + (node.measured.width ?? 0) / 2 + aside,
+        y: y + (node.measured.height ?? 0) / 2,
+      });
   }
 
   const menuOn = (what: GraphSelection) => (event: { preventDefault(): void } & Partial<MouseEvent>) => {
@@ -262,6 +267,18 @@ function Canvas<Data extends object>({
       </p>
     </div>
   );
+}
+
+/** The part of a canvas that no panel at its side lies over. */
+function uncovered(canvas: HTMLElement) {
+  const { left, right, top, bottom } = canvas.getBoundingClientRect();
+  function panelAt(x: number) {
+    let node = document.elementFromPoint(x, (top + bottom) / 2);
+    if (!node || node.contains(canvas) || canvas.contains(node)) return undefined;
+    while (node.parentElement && !node.parentElement.contains(canvas)) node = node.parentElement;
+    return node.getBoundingClientRect();
+  }
+  return { left: panelAt(left + 2)?.right ?? left, right: panelAt(right - 2)?.left ?? right, top, bottom };
 }
 
 const idOf = (target: HTMLElement, kind: 'node' | 'edge') =>
