@@ -81,6 +81,18 @@ test('who comes back to the window sees what is there now, and keeps what they h
   await expect.poll(() => about.inputValue()).toBe('Bread and cakes');
 }, 60_000);
 
+test('a sheet that is open follows too, where the owner has typed nothing', async () => {
+  const app = await sharedApp();
+  const box = await openScreen(app, 'timeclock', '/time-clock/employees');
+  await box.locator('tbody tr button', { hasText: 'Lena Fischer' }).first().click();
+  const [phone, role] = ['Phone', 'Role'].map((name) => app.page.getByRole('dialog').getByLabel(name));
+  await phone!.fill('+97250');
+  await app.qv2.screen.api('PATCH', '/api/time-clock/employees/employee-5', { title: 'Shop lead' });
+  await returnToWindow(app);
+  await expect.poll(() => role!.inputValue()).toBe('Shop lead');
+  await expect.poll(() => phone!.inputValue()).toBe('+97250');
+}, 60_000);
+
 test('what says why a change was refused stays in sight, though its row goes with the reading', async () => {
   const app = await sharedApp();
   app.platform.answer('PUT /api/notes/one', { status: 404, body: { detail: 'This note is gone' } });

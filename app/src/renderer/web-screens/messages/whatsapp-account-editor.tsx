@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { saveOver } from '../../controls/save-over.ts';
 import type { WorkingCopy } from '../../controls/working-copy.ts';
 import {
@@ -124,7 +124,8 @@ function NamesForm({ number, busy, save, onClose }: FormProps) {
   const { say } = useI18n();
   const { account, verified_name } = number;
   const copy = useWorkingCopy(useScreen().copyOf('whatsapp account', account), () => namesOf(number));
-  const { value, set } = copy;
+  const { value, set, over } = copy;
+  useEffect(() => void over(namesOf(number)), [number, over]);
   return (
     <form
       className="ns-card ns-stack"

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { joined } from '../../../words/figures.ts';
@@ -195,7 +196,7 @@ export default function WhatsAppReplyRules() {
       </Loaded>
       {edited && (
         <RuleDialog
-          rule={edited}
+          rule={read.data?.rules.find(({ id }) => id === edited.id) ?? edited}
           onClose={() => setEdited(undefined)}
           onSaved={async () => {
             setEdited(undefined);
@@ -229,7 +230,8 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   const { senders = [], workflows = [] } = dashboard.data ?? {};
   const formOf = (one: ReplyRule) => ({ ...one, words: one.keywords.join('\n') });
   const copy = useWorkingCopy(useScreen().copyOf('reply rule', rule.id), () => formOf(rule));
-  const { set } = copy;
+  const { set, over } = copy;
+  useEffect(() => void over(formOf(rule)), [rule, over]);
   const { words, ...form } = copy.value;
   const { busy, error, setError, run } = useOneAction();
   const needsTarget = form.action === 'add_to_list' || form.action === 'workflow';

@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { useEffect, useId } from 'react';
 import { localTimeZone } from '../../../../shared/zoned-time.ts';
 import { saveOver } from '../../../controls/save-over.ts';
 import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
@@ -46,7 +46,10 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
   const copy = useWorkingCopy(copyOf('employee', employee?.id), () =>
     employeeFormValues(employee, settings.data, lang),
   );
-  const { value: form, change: setForm } = copy;
+  const { value: form, change: setForm, over } = copy;
+  useEffect(() => {
+    if (employee) over(employeeFormValues(employee, settings.data, lang));
+  }, [employee, over]);
   const sites = useRead('sites', timeClock.sites);
   const currencies = useId();
 

@@ -79,7 +79,7 @@ export function EmployeesPanel() {
       {open && (
         <EmployeeSheet
           key={open.employee?.id ?? 'new'}
-          employee={open.employee}
+          employee={employees.data?.find(({ id }) => id === open.employee?.id) ?? open.employee}
           onClose={() => setOpen(undefined)}
           onSaved={(created) => {
             setOpen(created && { employee: created });

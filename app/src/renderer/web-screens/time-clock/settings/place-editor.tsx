@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { saveOver } from '../../../controls/save-over.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
 import { Dialog, Field, NumberInput, TextInput, useOneAction, useWorkingCopy } from '../../kit/index.ts';
@@ -20,7 +20,8 @@ export function PlaceEditor({ site, onClose, onDone }: EditorProps) {
   const { toast, copyOf } = useScreen();
   const { busy, error, setError, run } = useOneAction(timeClockErrorText);
   const copy = useWorkingCopy(copyOf('place', site?.id), () => placeToForm(site));
-  const { value: form, set } = copy;
+  const { value: form, set, over } = copy;
+  useEffect(() => void (site && over(placeToForm(site))), [site, over]);
   const [isLocating, setLocating] = useState(false);
   const [isAsking, ask] = useState(false);
   const isHeld = busy || isLocating;

@@ -49,7 +49,7 @@ export function PlacesGroup() {
       </button>
       {open && (
         <PlaceEditor
-          {...open}
+          site={sites.data?.find(({ id }) => id === open.site?.id) ?? open.site}
           onClose={() => setOpen(undefined)}
           onDone={() => {
             setOpen(undefined);
