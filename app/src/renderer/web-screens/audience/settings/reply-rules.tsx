@@ -240,6 +240,19 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
   /** One that is no longer connected: the rule isn't for all numbers because of that. */
   const isUnknownNumber = !!form.phone_number_id && !senders.some((one) => one.id === form.phone_number_id);
 
+  /** As the form says it. */
+  function sayValue(field: string, value: unknown): string {
+    if (typeof value === 'boolean') return value ? '✓' : '–';
+    const key = String(value);
+    const known: Record<string, string | undefined> = {
+      match_mode: key === 'exact' ? say('Entire message matches') : say('Message contains phrase'),
+      phone_number_id: key ? senders.find(({ id }) => id === key)?.phone : say('All business numbers'),
+      action:
+        { unsubscribe: say('Unsubscribe'), add_to_list: say('Add to list') }[key] ?? say('Start workflow'),
+      target_id: [...lists, ...workflows].find(({ id }) => id === key)?.name,
+    };
+    return known[field] ?? key;
+  }
   function save() {
     if (!form.name.trim() || !words.trim()) return setError(say('Enter a name and at least one word.'));
     if (!form.action) return setError(say('Choose what happens.'));
@@ -257,6 +270,7 @@ function RuleDialog({ rule, onClose, onSaved }: RuleDialogProps) {
         },
         write: ({ words: typed, ...next }) => api.saveReplyRule({ ...next, keywords: keywordsIn(typed) }),
         nameOf: (field) => names[field] ?? say('Enabled'),
+        sayValue,
       });
       if (!outcome) return;
       copy.end();

@@ -76,6 +76,24 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
     });
   }
 
+  /** As the form says it. */
+  function sayValue(field: string, value: unknown): string {
+    if (field === 'schedule') {
+      const times = value as Schedule;
+      const worked = weekOrder(weekStartOf(settings.data)).filter((day) => times[day]);
+      return worked
+        .map((day) => `${weekdayName(day, lang)} ${times[day]!.start}–${times[day]!.end}`)
+        .join(', ');
+    }
+    const key = String(value);
+    const known: Record<string, string | undefined> = {
+      pay_type: { hourly: t('hourly'), monthly: t('monthly') }[key] ?? t('noPay'),
+      language: key ? LANGUAGES.find(({ code }) => code === key)?.label : t('businessLanguage'),
+      site_id: key ? sites.data?.find(({ id }) => id === key)?.name : t('anyPlace'),
+    };
+    return known[field] ?? key;
+  }
+
   /** What somebody else has changed meanwhile stays, such as a raise. */
   const saveChanges = ({ id }: TimeClockEmployee) =>
     saveOver<EmployeeForm, unknown>(copy, {
@@ -89,6 +107,7 @@ export function EmployeeSheet({ employee, onClose, onSaved }: SheetProps) {
         return timeClock.changeEmployee(id, checked.body);
       },
       nameOf: (field) => t(FIELD_NAMES[field as keyof EmployeeForm]),
+      sayValue,
       signal,
     });
 
