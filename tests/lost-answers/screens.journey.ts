@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { sharedApp } from '../support/journey.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { startPracticePlatform } from '../../practice-platform/index.ts';
+import { openApp, sharedApp, type Journey } from '../support/journey.ts';
+import { makePracticeComputer } from '../support/practice-computer.ts';
 import { openScreen, press } from '../support/screens.ts';
 
 const LETTER = 'POST /api/auth/support';
@@ -34,6 +36,47 @@ test('a letter whose answer was lost is found, and one that nobody can find is r
   await question.getByRole('button', { name: 'Do it again' }).click();
   await expect.poll(() => box.getByLabel('Subject').inputValue()).toBe('');
   expect(sent()).toBe(4);
+});
+
+/** It has arrived, but neither its answer nor the list says so. The answer of this lets the list be read again. */
+async function writeUnseen(app: Journey, subject: string) {
+  const box = await openScreen(app, 'help');
+  await expect.poll(() => box.locator('.panel-row').count()).toBeGreaterThan(0);
+  app.platform.answer(LETTER, { lost: true, times: 1 });
+  const showAgain = app.platform.answer('GET /api/auth/support', { status: 503 });
+  await box.getByLabel('Subject').fill(subject);
+  await box.getByLabel('Message').fill('Since this morning.');
+  await press(app, 'Send');
+  await expect.poll(() => box.getByText('No answer came.').count(), { timeout: 20_000 }).toBe(1);
+  return showAgain;
+}
+
+test('a letter that has arrived doesn’t stand in its form as unsent after a restart', async () => {
+  const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
+  onTestFinished(() => platform.stop().then(computer.remove));
+  const first = await openApp({ platform, computer });
+  await first.mainView();
+  const showAgain = await writeUnseen(first, 'The oven is cold');
+  await first.quit();
+  showAgain();
+
+  const app = await openApp({ platform, computer });
+  await app.mainView();
+  const box = await openScreen(app, 'help');
+  await app.text('#embed-host .panel-row').toContain('The oven is cold');
+  await expect.poll(() => box.getByLabel('Subject').inputValue()).toBe('');
+  expect(platform.requests(LETTER)).toHaveLength(1);
+});
+
+test('what is written after a letter without an answer stays when that letter is found', async () => {
+  const app = await sharedApp();
+  const showAgain = await writeUnseen(app, 'The oven is cold');
+  const box = app.page.locator('#embed-host');
+  await box.getByLabel('Message').fill('Since this morning. The mixer stands still too.');
+  showAgain();
+  await app.page.locator('#btn-embed-reload').click();
+  await app.text('#embed-host .panel-row').toContain('The oven is cold');
+  await expect.poll(() => box.getByLabel('Message').inputValue()).toContain('The mixer stands still too.');
 });
 
 test('a key whose value never arrived is told of, and another can be made at once', async () => {

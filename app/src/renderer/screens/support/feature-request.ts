@@ -65,11 +65,10 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
   const enable = () => void (send.disabled = isBlank());
   enable();
 
-  function submit() {
+  function letter() {
     const message = details.value.trim();
     const subject = title.value.trim() || message.split('\n')[0]!.slice(0, 80);
-    status(line, t('feature.submitting'));
-    const letter = {
+    return {
       subject,
       message,
       category: 'feedback',
@@ -77,7 +76,10 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
       language: ctx.lang,
       page_url: 'desktop://feature_request',
     };
-    return letters.send(letter, requests.shown());
+  }
+  function submit() {
+    status(line, t('feature.submitting'));
+    return letters.send(requests.shown());
   }
 
   function onsubmit(event: Event) {
@@ -96,6 +98,7 @@ function requestForm(ctx: ScreenContext, requests: LoadedView<SupportTicket[]>) 
   const letters = openLetters(ctx, 'suggestion', {
     node: form,
     fields: { title, details },
+    letter,
     arrived() {
       pictures.remove(pictures.all());
       status(line, t('feature.submitted'), 'ok');

@@ -96,12 +96,7 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
   enable();
   function submit() {
     status(line);
-    const letter = {
-      category: category.value,
-      subject: subject.value.trim(),
-      message: message.value.trim(),
-    };
-    return letters.send(letter, tickets.shown());
+    return letters.send(tickets.shown());
   }
 
   function onsubmit(event: Event) {
@@ -124,6 +119,11 @@ function contactForm(ctx: ScreenContext, tickets: LoadedView<SupportTicket[]>) {
   const letters = openLetters(ctx, 'help', {
     node: form,
     fields: { category, subject, message },
+    letter: () => ({
+      category: category.value,
+      subject: subject.value.trim(),
+      message: message.value.trim(),
+    }),
     arrived() {
       status(line, t('acc_sent'), 'ok');
       void tickets.reload();

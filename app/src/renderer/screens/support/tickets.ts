@@ -22,17 +22,17 @@ export const readTickets = async (ctx: ScreenContext): Promise<SupportTicket[]> 
     .map(asRecord)
     .map(readTicket);
 
-/** `listed` are those that were there before. */
+/** `before` names those that were there already. */
 export function sendTicket(
   ctx: ScreenContext,
   ticket: Pick<SupportTicket, 'category' | 'subject' | 'message'>,
-  listed?: SupportTicket[],
+  before: string[],
 ) {
   const path = '/api/auth/support';
   return orFound(
     path,
     () => ctx.api('POST', path, ticket),
-    async () => findTicket(await readTickets(ctx), ticket, listed),
+    async () => findTicket(await readTickets(ctx), ticket, before),
   );
 }
 
@@ -40,14 +40,9 @@ export function sendTicket(
 export const findTicket = (
   now: SupportTicket[],
   { subject, message }: Pick<SupportTicket, 'subject' | 'message'>,
-  listed: SupportTicket[] = [],
+  before: string[],
 ) =>
-  now.find(
-    (one) =>
-      one.subject === subject &&
-      one.message === message &&
-      !listed.some(({ ticket_ref }) => ticket_ref === one.ticket_ref),
-  );
+  now.find((one) => one.subject === subject && one.message === message && !before.includes(one.ticket_ref));
 
 const readTicket = (ticket: Record<string, unknown>): SupportTicket => ({
   ticket_ref: asText(ticket.ticket_ref),
