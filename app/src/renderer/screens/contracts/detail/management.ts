@@ -1,6 +1,7 @@
 // Who looks after a contract, and what the team notes about it. What is being typed outlives every new reading.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { isSame } from '../../../controls/working-copy.ts';
 import { button, field, h, input, livePart, select, textarea, toast } from '../../kits/making/index.ts';
 import { dateInput, muted, numberInput, section } from '../parts.ts';
 import type { Contract } from '../records.ts';
@@ -35,6 +36,15 @@ const wordsIn = (text: string) =>
     .map((part) => part.trim())
     .filter(Boolean);
 
+/** As they are sent. */
+const valuesOf = ({ folder, tags, notes, followUp, owner }: ReturnType<typeof fieldsOf>) => ({
+  folder: folder.trim(),
+  tags: wordsIn(tags),
+  notes,
+  follow_up: followUp,
+  assignee_id: owner,
+});
+
 export function managementSection(shell: Shell, shown: () => Contract) {
   const { api } = shell;
   let form: ReturnType<typeof buildForm> | undefined;
@@ -47,13 +57,14 @@ export function managementSection(shell: Shell, shown: () => Contract) {
     const tags = input({ value: before.tags, disabled });
     const followUp = dateInput(before.followUp, () => {}, { disabled });
     const notes = textarea({ value: before.notes, maxLength: 20_000, disabled });
-    const given = () => ({
-      folder: folder.value.trim(),
-      tags: wordsIn(tags.value),
-      notes: notes.value,
-      follow_up: followUp.value,
-      assignee_id: owner.value,
-    });
+    const given = () =>
+      valuesOf({
+        folder: folder.value,
+        tags: tags.value,
+        notes: notes.value,
+        followUp: followUp.value,
+        owner: owner.value,
+      });
 
     /** Also where a colleague has changed something since: what the owner has begun stays, and the rest follows. */
     const fillIn = () => kept.over(fieldsOf(shown()));
@@ -63,14 +74,23 @@ export function managementSection(shell: Shell, shown: () => Contract) {
         let isSaved = false;
         await shell.attempt(async () => {
           const { id, management_revision } = shown();
-          async function write(revision: number) {
-            await api.saveManagement(id, { ...given(), revision });
+          const [pressed, before] = [given(), valuesOf(fieldsOf(shown()))];
+          // what is typed from now on waits for the next save
+          const own = Object.entries(pressed).filter(
+            ([key, value]) => !isSame(value, Reflect.get(before, key)),
+          );
+          async function write(revision: number, values = pressed) {
+            await api.saveManagement(id, { ...values, revision });
             isSaved = true;
             toast(t('Changes saved'), 'ok');
           }
           await orChosen(shell, () => write(management_revision), {
             newer: () => api.contract(id),
-            mine: (newer) => write(newer.management_revision),
+            mine: (newer) =>
+              write(newer.management_revision, {
+                ...valuesOf(fieldsOf(newer)),
+                ...Object.fromEntries(own),
+              }),
             lay: (newer) => kept.over(fieldsOf(newer)),
             copy: kept,
             theirs: (newer) => kept.over(fieldsOf(newer)),
