@@ -9,11 +9,14 @@ import {
   ParsedInput,
   Places,
   Table,
+  TextInput,
+  useWorkingCopy,
 } from '../../app/src/renderer/web-screens/kit/index.ts';
 import {
   platformFetch,
   useI18n,
   useLivePoll,
+  useScreen,
   useWebScreenTheme,
 } from '../../app/src/renderer/web-screens/runtime/index.ts';
 
@@ -77,13 +80,23 @@ function Page() {
         onChange={setList}
       />
       <FailsOnce />
-      {isOpen && (
-        <Dialog title="Sheet" side onClose={() => setOpen(false)} onSubmit={() => setOpen(false)}>
-          <input data-autofocus aria-label="Note" />
-          <a href="/api-keys">Keys</a>
-        </Dialog>
-      )}
+      {isOpen && <Sheet close={() => setOpen(false)} />}
     </Places>
+  );
+}
+
+function Sheet({ close }: { close(): void }) {
+  const copy = useWorkingCopy(useScreen().copyOf('note'), () => ({ note: '' }));
+  return (
+    <Dialog title="Sheet" side copy={copy} onClose={close} onSubmit={close}>
+      <TextInput
+        data-autofocus
+        aria-label="Note"
+        value={copy.value.note}
+        onChange={(note) => copy.set({ note })}
+      />
+      <a href="/api-keys">Keys</a>
+    </Dialog>
   );
 }
 
