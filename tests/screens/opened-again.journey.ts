@@ -40,7 +40,10 @@ test.each(builtScreens())('nothing of %s stays behind', { timeout: 300_000 }, as
   expect(await growsWith(app, visit)).toEqual([]);
 });
 
-test.each(panels)('nothing of the panel of %s stays behind', { timeout: 300_000 }, async (id) => {
+/** The settings lie over the window, and stay in it. */
+const ownPanels = panels.filter((id) => id !== 'btn-settings');
+
+test.each(ownPanels)('nothing of the panel of %s stays behind', { timeout: 300_000 }, async (id) => {
   const app = await sharedApp();
   async function visit() {
     const panel = await openPanel(app, id);
