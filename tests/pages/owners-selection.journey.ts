@@ -76,6 +76,7 @@ test.skipIf(!hasPracticeDesktop)(
       event.preventDefault();
       getSelection().selectAllChildren(document.body);
     })`);
+    await pause(300); // no owner selects and clicks while an agent's click still has its turn
     await program.select('salt');
     const { id, x, y } = (await stackedWindows(desktop.display)).find(({ title }) =>
       title.endsWith('Agent'),

@@ -377,7 +377,12 @@ test('what visitors left is found, answered, and saved as a file', long, async (
   await press(app, 'Mark as handled', '.av-work');
   await expect.poll(() => page.locator('.av-work').getByText('Mark as handled').count(), wait).toBe(0);
   await press(app, 'Show older requests', '.av-work');
-  await expect.poll(() => page.locator('.av-work li.ns-card').count(), wait).toBeGreaterThan(50);
+  const requests = page.locator('.av-work li.ns-card');
+  const scrollOn = async () => {
+    await requests.last().scrollIntoViewIfNeeded();
+    return requests.count();
+  };
+  await expect.poll(scrollOn, wait).toBeGreaterThan(50);
 
   await press(app, 'Cases', '.av-work');
   await page.getByLabel('Search cases').fill('call back with a price');
