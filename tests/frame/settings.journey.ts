@@ -49,6 +49,10 @@ test('every change is saved once, and is still there after a restart, at the sec
   await enter(app, '#settings-company', 'זית');
   await app.text('.write-why').toBe('Use Latin letters (A–Z) for the company name.');
   await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
+  await page.locator('#settings-company').pressSequentially(' Lan');
+  await page.keyboard.press('Escape'); // all agents' addresses would follow a name that is typed only half
+  await expect.poll(() => page.locator('#settings-company').inputValue()).toBe('Olive Street');
+  expect(platform.requests('PUT /api/agents/identity-settings')).toHaveLength(1);
   await enter(app, '#settings-company', 'Fig Lane');
   await app.text('#settings-company-desc').toContain('@figlane.practice.example');
   const rules = page.locator('#settings-auto-approve li');

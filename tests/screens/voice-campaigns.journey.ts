@@ -308,8 +308,13 @@ test(
     await pressIn(app, 'Start');
     await status(app).getByText('Running').waitFor(LONG);
     await dialog.locator('.vc-calls li').first().waitFor(LONG);
-    await pressIn(app, 'Pause');
+    let answerNow = () => {};
+    const until = new Promise<void>((done) => void (answerNow = done));
+    platform.answer(`POST ${ROUTE}/{campaign}/rehearsal`, { until, times: 1 });
+    await pressIn(app, 'Rehearsal call to me');
+    await pressIn(app, 'Pause'); // whatever else is on its way
     await status(app).getByText('Paused').waitFor(LONG);
+    answerNow();
     await dialog.locator('.vc-outcomes li').first().waitFor(LONG);
     (await platform.area('phone')).setBalance('owner-dana', 0);
     await pressIn(app, 'Resume');

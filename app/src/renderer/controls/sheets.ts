@@ -1,5 +1,6 @@
 // The modal sheets of the page. A sheet is open while it lacks the class "hidden"; all else follows from that.
 
+import { isComposing } from '../shared/keys.ts';
 import { listeners } from '../shared/listeners.ts';
 import { FLOATING, lowerCover, raiseCover } from './top-layer.ts';
 
@@ -21,6 +22,8 @@ export function prepareSheet(sheet: HTMLElement, closeControl: HTMLElement) {
   }
   const closeButton = makeCloseButton(sheet.id, closeControl);
   content.prepend(closeButton);
+  // after what has the focus, which may take the key itself: a search is emptied, a field gets its old text back
+  sheet.addEventListener('keydown', (event) => isClosing(event) && closeByKey(event, sheet));
 
   let before: Element | null = null;
   let open = isOpen(sheet);
@@ -56,20 +59,20 @@ export function startSheets() {
     (event) => {
       const sheet = topSheet();
       // a dialog or a menu above the sheets looks after its own keys
-      if (!sheet || document.querySelector(`dialog:modal, ${FLOATING}:popover-open`)) return;
-      if (event.key === 'Escape') closeByKey(event, sheet);
+      if (!sheet || isUnderneath()) return;
+      if (isClosing(event) && !event.composedPath().includes(sheet)) closeByKey(event, sheet);
       if (event.key === 'Tab') keepFocusWithin(event, sheet);
     },
     { capture: true },
   );
 }
 
+const isUnderneath = () => document.querySelector(`dialog:modal, ${FLOATING}:popover-open`) !== null;
+
+const isClosing = (event: KeyboardEvent) =>
+  event.key === 'Escape' && !event.defaultPrevented && !isComposing(event) && !isUnderneath();
+
 function closeByKey(event: KeyboardEvent, sheet: HTMLElement) {
-  const focused = document.activeElement;
-  const isSearching =
-    focused instanceof HTMLInputElement && focused.id === 'settings-search' && focused.value;
-  // this Escape empties the search, gives a field its old text, or takes a first click back
-  if (isSearching || focused?.matches('[data-armed], [data-edited]')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   sheet.querySelector<HTMLElement>('[data-modal-close]')?.click();

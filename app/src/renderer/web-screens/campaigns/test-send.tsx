@@ -68,7 +68,7 @@ export function CampaignTestSend({ api, value, senders, templates, disabled }: P
     [isFollowed, result?.id],
   );
 
-  const isReady = !!phone.trim() && !!sender && !!!lackOf(value, value.channel, templates);
+  const isReady = !!phone.trim() && !!sender && !lackOf(value, value.channel, templates);
   return (
     <section className="cmp-test">
       <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

@@ -61,6 +61,7 @@ export function useOneAction(
   box?: RefObject<HTMLElement | null>,
 ) {
   const [running, setRunning] = useState('');
+  const [stopping, setStopping] = useState<readonly string[]>([]);
   const [notice, setNotice] = useState('');
   const [error, setError] = useState('');
   const latest = useRef(errorText);
@@ -71,30 +72,47 @@ export function useOneAction(
   const isInSight = useInSight();
   const title = useRef('');
   title.current = useContext(ScreenStage)?.ctx.title() ?? '';
-  const [run] = useState(() => {
-    let place = '';
-    return oneAtATime({
-      setRunning(name) {
-        if (name) place = placeOfPress() || title.current;
-        setRunning(name);
-      },
-      setNotice,
-      setError,
-      errorText(...about) {
-        const why = latest.current(...about);
-        if (!isInSight() && place && why) tellUnfinished(place, why);
-        return why;
-      },
-    });
+  const [{ run, stop }] = useState(() => {
+    function runner(setRunning: (name: string) => void) {
+      let place = '';
+      return oneAtATime({
+        setRunning(name) {
+          if (name) place = placeOfPress() || title.current;
+          setRunning(name);
+        },
+        setNotice,
+        setError,
+        errorText(...about) {
+          const why = latest.current(...about);
+          if (!isInSight() && place && why) tellUnfinished(place, why);
+          return why;
+        },
+      });
+    }
+    const stops = new Map<string, ReturnType<typeof runner>>();
+    /** What stops, pauses or takes back goes out at once, whatever else waits for its answer. Only the same isn't begun twice. */
+    const stop: ReturnType<typeof runner> = (action, name = 'stop', after) => {
+      const known = stops.get(name);
+      const own =
+        known ??
+        runner((now) => setStopping((all) => (now ? [...all, name] : all.filter((one) => one !== name))));
+      if (!known) stops.set(name, own);
+      return own(action, name, after);
+    };
+    return { run: runner(setRunning), stop };
   });
   useFocusBack(!!running, box);
+  useFocusBack(stopping.length > 0, box);
+  /** By its name; without one, whether any is. */
+  const isStopping = (name?: string) => (name ? stopping.includes(name) : stopping.length > 0);
   function forget() {
     setNotice('');
     setError('');
   }
   /** The owner has left the view that began it, and may have begun something else: it takes them nowhere any more. */
   const isLeft = () => isGone.current;
-  return { running, busy: !!running, notice, setNotice, error, setError, forget, run, isLeft };
+  const shown = { running, busy: !!running, notice, setNotice, error, setError };
+  return { ...shown, forget, run, stop, isStopping, isLeft };
 }
 
 function placeOfPress(): string {

@@ -191,7 +191,7 @@ function buildSearch() {
     backToTop();
   };
   box.onkeydown = (event) => {
-    if (event.key !== 'Escape') return;
+    if (event.key !== 'Escape' || !box.value) return;
     event.preventDefault();
     event.stopPropagation();
     showCurrent();

@@ -48,7 +48,7 @@ export default function ScheduledSendsAgenda() {
   const { read, rows, error: readError } = pages;
   const [cancelling, setCancelling] = useState('');
   const box = useRef<HTMLDivElement>(null);
-  const { busy, notice, error, forget, run } = useOneAction(undefined, box);
+  const { busy, notice, error, forget, run, stop, isStopping } = useOneAction(undefined, box);
   const isLoading = !read.data && read.error === undefined;
   const narrow = (changes: Partial<ScheduledQuery>) => {
     forget();
@@ -56,14 +56,14 @@ export default function ScheduledSendsAgenda() {
   };
 
   const change = ({ id, updated_at }: Campaign, status: 'paused' | 'queued' | 'cancelled') =>
-    run(
+    (status === 'queued' ? run : stop)(
       async () => {
         await api.sends.setStatus(id, status, updated_at);
         if (status === 'cancelled') endCopies(copyOf('planned send', id));
-        setCancelling('');
+        if (status === 'cancelled') setCancelling((now) => (now === id ? '' : now));
         return say('Changes saved.');
       },
-      undefined,
+      `${status} ${id}`,
       // also after a refusal: the send may have changed since it was read, and the next try needs to know
       () => read.reload({ quiet: true }),
     );
@@ -91,7 +91,7 @@ export default function ScheduledSendsAgenda() {
     const names = lists.filter(({ id }) => listIds.includes(id)).map(({ name }) => name);
     return list_name || names.join(' · ') || say('Filtered audience');
   };
-  const shared = { change, resume, open, busy, cancelling, setCancelling };
+  const shared = { change, resume, open, busy, isStopping, cancelling, setCancelling };
   const actions = (send: Campaign) => <SendActions send={send} {...shared} />;
   const name = (send: Campaign) =>
     isEditable(send) ? (

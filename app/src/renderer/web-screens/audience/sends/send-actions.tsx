@@ -9,14 +9,17 @@ interface Props {
   /** In the composer: to change it, or as the beginning of another one. */
   open(send: Campaign, isEditing: boolean): unknown;
   busy: boolean;
+  isStopping(what: string): boolean;
   /** The id of the send whose end waits for a second word. */
   cancelling: string;
   setCancelling(id: string): void;
 }
 
 /** What can be done with a planned send. Its end is asked about in their place. */
-export function SendActions({ send, change, resume, open, busy, cancelling, setCancelling }: Props) {
+export function SendActions(props: Props) {
+  const { send, change, resume, open, busy, isStopping, cancelling, setCancelling } = props;
   const { say } = useI18n();
+  const isEnding = isStopping(`cancelled ${send.id}`);
   const isOpen = isEditable(send);
   if (cancelling === send.id)
     return (
@@ -26,10 +29,15 @@ export function SendActions({ send, change, resume, open, busy, cancelling, setC
           <Own text={send.name} />
         </strong>
         <div className="ns-row">
-          <button type="button" autoFocus disabled={busy} onClick={() => setCancelling('')}>
+          <button type="button" autoFocus disabled={isEnding} onClick={() => setCancelling('')}>
             {say('Back')}
           </button>
-          <button type="button" className="danger" disabled={busy} onClick={() => change(send, 'cancelled')}>
+          <button
+            type="button"
+            className="danger"
+            disabled={isEnding}
+            onClick={() => change(send, 'cancelled')}
+          >
             {say('Confirm cancellation')}
           </button>
         </div>
@@ -44,11 +52,11 @@ export function SendActions({ send, change, resume, open, busy, cancelling, setC
       face={<Icon name="more" size={14} />}
     >
       {(close) => {
-        const item = (text: string, run: () => unknown) => (
+        const item = (text: string, run: () => unknown, isOff = busy) => (
           <button
             type="button"
             className="ghost"
-            disabled={busy}
+            disabled={isOff}
             onClick={() => {
               close();
               void run();
@@ -61,10 +69,10 @@ export function SendActions({ send, change, resume, open, busy, cancelling, setC
           <div className="aud-menu">
             {isOpen &&
               (send.status === 'queued'
-                ? item(say('Pause'), () => change(send, 'paused'))
+                ? item(say('Pause'), () => change(send, 'paused'), isStopping(`paused ${send.id}`))
                 : item(say('Resume'), () => resume(send)))}
             {item(say('Duplicate send'), () => open(send, false))}
-            {isOpen && item(say('Cancel send'), () => setCancelling(send.id))}
+            {isOpen && item(say('Cancel send'), () => setCancelling(send.id), isEnding)}
           </div>
         );
       }}

@@ -107,27 +107,27 @@ interface ControlProps {
 
 function JourneyRunControls({ api, run, onChange }: ControlProps) {
   const { say } = useI18n();
-  const { busy, error, run: act } = useOneAction();
+  const { busy, error, run: act, stop, isStopping } = useOneAction();
   if (!run || !['active', 'paused'].includes(run.status)) return null;
 
   const press = (action: 'pause' | 'resume' | 'stop') => () =>
-    act(async () => {
+    (action === 'resume' ? act : stop)(async () => {
       await api.controlRun(run, action);
       await onChange();
-    });
+    }, action);
   return (
     <>
       <div className="ns-row">
         {run.status === 'paused' ? (
-          <button type="button" disabled={busy} onClick={press('resume')}>
+          <button type="button" disabled={busy || isStopping()} onClick={press('resume')}>
             {say('Resume')}
           </button>
         ) : (
-          <button type="button" disabled={busy} onClick={press('pause')}>
+          <button type="button" disabled={isStopping('pause')} onClick={press('pause')}>
             {say('Pause')}
           </button>
         )}
-        <button type="button" className="danger" disabled={busy} onClick={press('stop')}>
+        <button type="button" className="danger" disabled={isStopping('stop')} onClick={press('stop')}>
           {say('Stop')}
         </button>
       </div>

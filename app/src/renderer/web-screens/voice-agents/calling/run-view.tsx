@@ -48,7 +48,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   // No second Enter may call people by accident: a status that is changed leads to none of the new buttons, and a list
   // that was added not to "Start".
   const actions = useRef<HTMLDivElement>(null);
-  const { busy, error, setError, run } = useOneAction(
+  const { busy, error, setError, run, stop, isStopping } = useOneAction(
     (failure) => workspaceErrorText(failure, speech),
     actions,
   );
@@ -93,7 +93,10 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   });
   useEffect(() => followStatus(), [status]);
 
+  /** Who stops while a start is still being checked has the last word. */
+  const wanted = useRef('');
   async function changeStatus(next: 'running' | 'paused' | 'stopped') {
+    if (next === 'running' && wanted.current !== next) return;
     await campaignsApi.setStatus(id, next);
     setChanged({
       state: { status: next, status_reason: 'owner', status_message: undefined },
@@ -102,8 +105,9 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     await onChanged();
   }
   /** Nobody is called at other hours, from other numbers or for more than the owner has in sight. */
-  const isCampaignShown = () =>
-    isAsShown({
+  function isCampaignShown() {
+    wanted.current = 'running';
+    return isAsShown({
       seen: config,
       read: async () => (await campaignsApi.campaign(id)).config,
       async show() {
@@ -111,19 +115,24 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         setOpen('consent'); // it says what they are
       },
     });
+  }
   function start() {
     setError('');
     if (safety?.applies) setOpen('consent');
     else void run(async () => void ((await isCampaignShown()) && (await changeStatus('running'))));
   }
-  async function stop() {
+  function end(next: 'paused' | 'stopped') {
+    wanted.current = next;
+    return stop(() => changeStatus(next), next);
+  }
+  async function askToStop() {
     const isSure = await confirm({
       title: say('Stop the campaign for good?'),
       message: say('It cannot be restarted.'),
       confirmLabel: say('Stop'),
       danger: true,
     });
-    if (isSure) await run(() => changeStatus('stopped'));
+    if (isSure) await end('stopped');
   }
   const rehearse = () =>
     run(async () => {
@@ -160,7 +169,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
           <button
             type="button"
             className="primary"
-            disabled={busy || !safety || open === 'consent'}
+            disabled={busy || isStopping() || !safety || open === 'consent'}
             onClick={start}
           >
             {is('draft') ? say('Start') : say('Resume')}
@@ -169,14 +178,14 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         {is('running') && (
           <button
             type="button"
-            disabled={busy}
-            onClick={({ detail }) => detail < 2 && run(() => changeStatus('paused'))}
+            disabled={isStopping('paused')}
+            onClick={({ detail }) => detail < 2 && end('paused')}
           >
             {say('Pause')}
           </button>
         )}
         {is('running', 'paused') && (
-          <button type="button" disabled={busy} onClick={stop}>
+          <button type="button" disabled={isStopping('stopped')} onClick={askToStop}>
             {say('Stop')}
           </button>
         )}

@@ -17,6 +17,7 @@ interface Props {
   isOpen: boolean;
   /** Which act is. */
   running: string;
+  isTurningOff: boolean;
   /** As typed, in dollars. */
   copy: ReturnType<typeof useWorkingCopy<{ threshold: string; amount: string }>>;
   problem?: TopUpProblem;
@@ -27,11 +28,11 @@ interface Props {
 
 /** A saved card fills the balance before it is empty. */
 export function TopUpSection(props: Props) {
-  const { settings, isOpen, running, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
+  const { settings, isOpen, running, isTurningOff, copy, problem, onTurnOn, onTurnOff, onSaveCard } = props;
   const { value: fields, set } = copy;
   const { say, lang } = useI18n();
   const { enabled, available, card, last_failure } = settings;
-  const isBusy = !!running;
+  const isBusy = !!running || isTurningOff;
   const bounds = autoTopUpBounds(settings.limits);
   const failedAt = last_failure && formatPlatformDateTime(last_failure.at, lang);
   return (
@@ -110,8 +111,9 @@ export function TopUpSection(props: Props) {
             <button type="button" disabled={isBusy || !!problem} onClick={onTurnOn}>
               {running === 'on' ? say('Saving…') : say('Save threshold and amount')}
             </button>
-            <button type="button" disabled={isBusy} onClick={onTurnOff}>
-              {running === 'off' ? say('Turning off…') : say('Turn off auto top-up')}
+            {/* an amount that is being saved would turn it on again */}
+            <button type="button" disabled={isTurningOff || running === 'on'} onClick={onTurnOff}>
+              {isTurningOff ? say('Turning off…') : say('Turn off auto top-up')}
             </button>
           </>
         )}

@@ -133,7 +133,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
       return say('Auto top-up is on: {0} when the balance drops under {1}.', [amount, threshold]);
     }, 'on');
   const turnOff = () =>
-    acts.run(async () => {
+    acts.stop(async () => {
       await callWallet.setTopUp(undefined);
       await onChanged();
       return say('Auto top-up is off. The card stays saved.');
@@ -204,6 +204,7 @@ export function WalletPanel({ wallet, hasFailed, notice, round, onChanged, onChe
             settings={settings}
             isOpen={isOpen}
             running={running}
+            isTurningOff={acts.isStopping()}
             problem={problem}
             copy={copy}
             onTurnOn={turnOn}

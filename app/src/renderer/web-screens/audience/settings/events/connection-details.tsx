@@ -47,6 +47,8 @@ interface Props {
   busy: boolean;
   /** What a step answers stands above the panel. */
   run: RunAction;
+  stop: RunAction;
+  isPausing: boolean;
   refresh(): Promise<void>;
   /** The list of all connections is older than this one. */
   onChanged(): void;
@@ -65,6 +67,8 @@ export function ConnectionDetails(props: Props) {
     setSample,
     busy,
     run,
+    stop,
+    isPausing,
     refresh,
     onChanged,
     makeSecret,
@@ -99,7 +103,7 @@ export function ConnectionDetails(props: Props) {
     onChanged();
     return answer;
   }
-  const pause = () => run(async () => void (await change({ status: 'paused' })));
+  const pause = () => stop(async () => void (await change({ status: 'paused' })));
   /** From then on it acts on real events, by the steps in sight. */
   const activate = () =>
     run(async () => {
@@ -208,7 +212,7 @@ export function ConnectionDetails(props: Props) {
           {say('Test mapping and conditions')}
         </button>
         {connection.status === 'active' ? (
-          <button type="button" disabled={busy} onClick={pause}>
+          <button type="button" disabled={isPausing} onClick={pause}>
             {say('Pause')}
           </button>
         ) : (

@@ -21,7 +21,7 @@ export default function EventConnections() {
   const api = useMemo(() => connectionsApi(audience.request), [audience]);
   const all = useRead('connections', api.list);
   const workflows = useRead('workflows', async () => (await audience.workflows()).filter(isApproved));
-  const { busy, notice, error, setError, run } = useOneAction();
+  const { busy, notice, error, setError, run, stop, isStopping } = useOneAction();
 
   const copy = useWorkingCopy(useScreen().copyOf('event connection'), newConnectionForm);
   const { value: form } = copy;
@@ -134,7 +134,20 @@ export default function EventConnections() {
       ) : (
         <ConnectionDetails
           key={open.connection.id}
-          {...{ api, open, setOpen, sample, setSample, busy, run, makeSecret, tellSecret, withoutSecret }}
+          {...{
+            api,
+            open,
+            setOpen,
+            sample,
+            setSample,
+            busy,
+            run,
+            stop,
+            makeSecret,
+            tellSecret,
+            withoutSecret,
+          }}
+          isPausing={isStopping()}
           refresh={() => show(open.connection)}
           onChanged={() => void all.reload({ quiet: true })}
         />
