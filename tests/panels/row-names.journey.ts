@@ -17,10 +17,12 @@ test('no two rows of a panel have a button of one name', { timeout: 120_000 }, a
   expect(findings).toEqual([]);
 });
 
-test('a button is named by the row it stands in, also when it has moved or the row begins otherwise', async () => {
+test('a button is named by what its row has marked, also when it has moved or the mark has', async () => {
   const { page } = await sharedApp();
   await page.evaluate(() => {
-    const rows = '<li><p>One</p><button id="moves">Open</button></li><li id="other"><p>Two</p></li>';
+    const rows = `
+      <li><p data-row-name>One</p><b>Published</b><button id="moves">Open</button></li>
+      <li id="other"><p data-row-name>Two</p></li>`;
     document.querySelector('#view-main')!.insertAdjacentHTML('beforeend', rows);
   });
   const name = () =>
@@ -30,8 +32,8 @@ test('a button is named by the row it stands in, also when it has moved or the r
   await expect.poll(name).toEqual(['Open', 'One']);
   await page.evaluate(() => document.querySelector('#other')!.append(document.querySelector('#moves')!));
   await expect.poll(name).toEqual(['Open', 'Two']);
-  await page.evaluate(() =>
-    document.querySelector('#other')!.insertAdjacentHTML('afterbegin', '<h3>Three</h3>'),
-  );
+  await page.evaluate(() => {
+    document.querySelector('#other p')!.outerHTML = '<h3 data-row-name>Three</h3>';
+  });
   await expect.poll(name).toEqual(['Open', 'Three']);
 });

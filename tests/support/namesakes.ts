@@ -1,6 +1,7 @@
 /**
- * Buttons of one name in rows that are built alike: who hears them can't tell of whom or of what each is. A group says of
- * what its choices are, a failure what is tried again, and two people of a table may have one name. Runs in the page.
+ * Buttons of one name in rows that are built alike, and rows that don't say what their buttons are about: who hears them
+ * can't tell of whom or of what each is. A group says of what its choices are, a failure what is tried again, and two people
+ * of a table may have one name. Runs in the page.
  */
 export async function namesakes(within: string) {
   function wordsOf(part: Element) {
@@ -9,17 +10,21 @@ export async function namesakes(within: string) {
   }
   const nameOf = (button: Element) => (button.ariaLabelledByElements ?? [button]).map(wordsOf).join(' ');
 
+  const BUTTON = ':is(button, a[href], [role=button])';
   const TOLD_BY_OTHERS = ':is([role=group], fieldset) [aria-pressed], [role=alert] ~ *';
+  const counts = (button: Element) =>
+    button.checkVisibility() && !button.closest('[inert]') && !button.matches(TOLD_BY_OTHERS);
   const isNamesake = (row: Element, its: Element) => {
     const [name, other] = [row, its].map((one) => one.querySelector('[dir=auto], bdi')?.textContent);
     return row.localName === 'tr' && name === other;
   };
+  const shellOf = (row: Element) => (row.cloneNode() as Element).outerHTML;
 
-  function find() {
+  function findTwins() {
     const known = new Map<string, Element>();
     const found = new Set<string>();
-    for (const button of document.querySelectorAll(`:is(${within}) :is(button, a[href], [role=button])`)) {
-      if (!button.checkVisibility() || button.closest('[inert]') || button.matches(TOLD_BY_OTHERS)) continue;
+    for (const button of document.querySelectorAll(`:is(${within}) ${BUTTON}`)) {
+      if (!counts(button)) continue;
       const name = `${button.role ?? button.localName} "${nameOf(button)}"`;
       const other = known.get(name);
       known.set(name, button);
@@ -29,12 +34,29 @@ export async function namesakes(within: string) {
       while (its.parentElement !== row.parentElement) its = its.parentElement!;
       const isAlike = row.localName === its.localName && row.classList[0] === its.classList[0];
       if (row !== button && isAlike && !isNamesake(row, its))
-        found.add(`${name} in one row after the other: ${(row.cloneNode() as Element).outerHTML}`);
+        found.add(`${name} in one row after the other: ${shellOf(row)}`);
     }
     return [...found];
   }
+
+  /** Also where there is only one row so far. */
+  function findNameless() {
+    const ROW = 'li, tbody tr, article';
+    const found = new Set<string>();
+    for (const row of document.querySelectorAll(`:is(${within}) :is(${ROW})`)) {
+      const own = (selector: string) =>
+        [...row.querySelectorAll(selector)].filter((part) => part.parentElement!.closest(ROW) === row);
+      const isNamed = row.ariaLabel || row.ariaLabelledByElements?.length || own('[data-row-name]').length;
+      const buttons = own(BUTTON).filter(counts);
+      const rest = buttons.reduce((text, { textContent }) => text.replace(textContent, ''), row.textContent);
+      if (!isNamed && buttons.length && /\p{L}/u.test(rest))
+        found.add(`a row that names its buttons by nothing (data-row-name): ${shellOf(row)}`);
+    }
+    return [...found];
+  }
+
   // rows get their names once the page is idle
-  for (const end = performance.now() + 10_000; find().length && performance.now() < end;)
+  for (const end = performance.now() + 10_000; findTwins().length && performance.now() < end;)
     await new Promise((resolve) => setTimeout(resolve, 50));
-  return find();
+  return [...findTwins(), ...findNameless()];
 }

@@ -4,7 +4,7 @@ import { appendRows, firstRows } from '../shared/long-list.ts';
 
 export function panelSection(heading: Words, hint?: Words): HTMLElement {
   const section = el('section', 'panel-section');
-  section.append(el('h2', '', heading));
+  section.appendChild(el('h2', '', heading)).dataset.rowName = '';
   if (hint) section.append(el('p', 'panel-hint', hint));
   return section;
 }

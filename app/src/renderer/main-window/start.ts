@@ -12,7 +12,7 @@ import { startDateFields } from '../controls/date-fields.ts';
 import { keepReasons } from '../controls/kept-reasons.ts';
 import { startLostFocus } from '../controls/lost-focus.ts';
 import { startUncoveredFocus } from '../controls/uncovered-focus.ts';
-import { startRowNames } from '../controls/row-names.ts';
+import { startRowNames } from '../controls/named-rows.ts';
 import { startSheets } from '../controls/sheets.ts';
 import { startTooltip } from '../controls/tooltip.ts';
 import { loadSidebar, startAgents } from './chat/agents/index.ts';

@@ -4,7 +4,7 @@ import { $ } from '../shared/element.ts';
 import { h } from '../shared/h.ts';
 import { startPresses } from '../shared/presses.ts';
 import { startDateFields } from '../controls/date-fields.ts';
-import { startRowNames } from '../controls/row-names.ts';
+import { startRowNames } from '../controls/named-rows.ts';
 import { buildHeader } from './chrome/header.ts';
 import { joinLayers, closeTopLayer, leaveLayers } from './chrome/layers.ts';
 import { bindKeys } from './chrome/keys.ts';

@@ -162,7 +162,7 @@ export function editorsTab({ ctx, calls, appId, places, listOf, changed }: Parts
         '.ns-grow',
         h(
           'p',
-          h('strong', h('bdi', called || t('acc_perms_unnamed'))),
+          h('strong', h('bdi', { 'data-row-name': '' }, called || t('acc_perms_unnamed'))),
           ' ',
           h('span.ns-faint', literal(number)),
         ),

@@ -68,7 +68,11 @@ export function grid(
         h(
           '.perm-label',
           row.lead,
-          h('div', h('.perm-name', { dir: 'auto' }, row.name), h('.ns-faint', { dir: 'auto' }, row.about)),
+          h(
+            'div',
+            h('.perm-name', { dir: 'auto', 'data-row-name': '' }, row.name),
+            h('.ns-faint', { dir: 'auto' }, row.about),
+          ),
         ),
       ),
       !row.cell && h('td.perm-note', { colSpan: agents.length }, h('span.ns-faint', row.note)),

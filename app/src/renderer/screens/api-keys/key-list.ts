@@ -26,7 +26,7 @@ export function keyList(ctx: ScreenContext) {
     text.append(
       h(
         '.panel-row-title.ns-row',
-        h('bdi', key.label),
+        h('bdi', { 'data-row-name': '' }, key.label),
         !key.is_active && badge(t('apiKeysPage.revoked'), 'bad'),
       ),
       h('.panel-row-line.ns-row', literal(key.key_prefix), key.created_at && h('span', created)),

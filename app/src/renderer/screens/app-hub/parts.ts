@@ -24,7 +24,7 @@ export const stateBadge = (state: string) =>
 export const titleOf = ({ title }: { title: string }) => title || t('acc_hub_untitled');
 
 export const titleLine = (of: { title: string; status: string }, ...marks: Child[]) =>
-  h('span.app-hub-title', h('bdi', titleOf(of)), marks, stateBadge(of.status));
+  h('span.app-hub-title', h('bdi', { 'data-row-name': '' }, titleOf(of)), marks, stateBadge(of.status));
 
 /** Always in dollars, whatever currency a tender names. */
 export const amountText = (amount: number) => isolate(dollars(amount, undefined, true));

@@ -115,7 +115,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
       providerTile(toolkit),
       h(
         '.ns-grow',
-        h('strong', h('bdi', name)),
+        h('strong', h('bdi', { 'data-row-name': '' }, name)),
         h('p.ns-faint', `${isolated(toolkit)} · ${t('appsCard.viaPartner')}`),
       ),
       disconnect,
@@ -131,7 +131,11 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
       'li.conn-tile',
       { class: !canConnect && !isOwn && 'off', dataset: { app: slug } },
       logo ? picture(ctx, logo, slug) : providerTile(slug),
-      h('.ns-grow', h('strong', h('bdi', name)), h('p.ns-faint', count ? badge(line, 'ok') : line)),
+      h(
+        '.ns-grow',
+        h('strong', h('bdi', { 'data-row-name': '' }, name)),
+        h('p.ns-faint', count ? badge(line, 'ok') : line),
+      ),
       canConnect && connect,
     );
   }

@@ -89,7 +89,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
         '.ns-grow',
         h(
           '.ns-row',
-          h('strong', h('bdi', nameOf())),
+          h('strong', h('bdi', { 'data-row-name': '' }, nameOf())),
           count > 0 && badge(t('connectorsCard.connectedBadge', { count }), 'ok'),
           pluginsCatalog.status(entry) === 'attention' && badge(t('plugins_attention'), 'warn'),
         ),
@@ -209,7 +209,7 @@ export function accountLine(
     { dataset: { connection: account.id } },
     h(
       '.ns-grow.ns-row',
-      h('bdi', name),
+      h('bdi', { 'data-row-name': '' }, name),
       !!about && h('span.ns-faint', about),
       needsAttention(account) && badge(t('plugins_attention'), 'warn'),
     ),

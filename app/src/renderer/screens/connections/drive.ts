@@ -162,7 +162,12 @@ export function driveTab(tab: Tab): TabPane {
     return h(
       'li.conn-row.panel-row',
       { dataset: { view: id } },
-      h('.set-text', h('.panel-row-title', h('bdi', name)), h('p.panel-row-line', scopeText(scope)), actions),
+      h(
+        '.set-text',
+        h('.panel-row-title', h('bdi', { 'data-row-name': '' }, name)),
+        h('p.panel-row-line', scopeText(scope)),
+        actions,
+      ),
     );
   }
 

@@ -155,7 +155,7 @@ export function facebookTab(tab: Tab): TabPane {
       return h(
         'li.conn-row.ns-row',
         { dataset: { connection: id } },
-        h('.ns-grow', h('strong', h('bdi', name)), h('p.ns-faint', covers)),
+        h('.ns-grow', h('strong', h('bdi', { 'data-row-name': '' }, name)), h('p.ns-faint', covers)),
         h('.ns-row.ns-end', open, remove),
       );
     }

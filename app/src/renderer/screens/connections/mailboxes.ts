@@ -143,7 +143,11 @@ export function mailboxesTab(tab: Tab): TabPane {
       sayFailed: (failure) => sayFailed(failure, t('mailboxCard.shareFailed')),
     });
     text.append(
-      h('.panel-row-title.ns-row', literal(address), badge(t('mailboxCard.readOnly'), 'ok')),
+      h(
+        '.panel-row-title.ns-row',
+        h('span', { 'data-row-name': '' }, literal(address)),
+        badge(t('mailboxCard.readOnly'), 'ok'),
+      ),
       h('p.panel-row-line', isGoogle ? t('mailboxCard.viaGoogle') : literal(server)),
       h('.conn-shared.ns-row', h('span.ns-faint', t('mailboxCard.shareLabel')), access.node),
     );

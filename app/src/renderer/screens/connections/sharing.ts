@@ -99,7 +99,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
       h(
         '.ns-row',
         providerTile(provider),
-        h('strong', h('bdi', name)),
+        h('strong', h('bdi', { 'data-row-name': '' }, name)),
         h('bdi.literal.ns-faint', provider),
         !isActive && badge(state, 'warn'),
         !!covers && scope,

@@ -74,7 +74,7 @@ export function socialTab(tab: Tab): TabPane {
           '.ns-grow',
           h(
             '.ns-row',
-            h('strong', h('bdi', name)),
+            h('strong', h('bdi', { 'data-row-name': '' }, name)),
             badge(
               t(isLost ? 'socialConnect.card.needsReconnect' : 'socialConnect.card.connected'),
               isLost ? 'warn' : 'ok',

@@ -120,7 +120,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
         '.ns-row',
         h(
           '.ns-grow',
-          h('h3', h('bdi', alias || verifiedName || t('whatsappIdentity.unnamed'))),
+          h('h3', h('bdi', { 'data-row-name': '' }, alias || verifiedName || t('whatsappIdentity.unnamed'))),
           !!description && h('p.muted', h('bdi', description)),
           !!alias &&
             !!verifiedName &&
@@ -145,7 +145,7 @@ export function whatsAppTab({ ctx, wait, line, clear, sayFailed }: Tab): TabPane
     return h(
       'li.conn-row.ns-row',
       { dataset: { number: id } },
-      h('.ns-grow.ns-row', literal(phone), badge(t(words), tone)),
+      h('.ns-grow.ns-row', h('span', { 'data-row-name': '' }, literal(phone)), badge(t(words), tone)),
       agentId ? toAgent : h('span.ns-faint', t('whatsappConnections.noAgent')),
     );
   }

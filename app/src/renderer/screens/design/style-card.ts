@@ -16,7 +16,7 @@ export function styleCard(style: DesignStyle, start: () => unknown): HTMLElement
     { dataset: { style: style.id } },
     preview(style, category),
     h('.ns-row', h('span', { 'aria-hidden': 'true' }, style.emoji), h('span.ns-badge', category)),
-    h('h3', { dir: 'auto' }, style.name),
+    h('h3', { dir: 'auto', 'data-row-name': '' }, style.name),
     h('p.muted', { dir: 'auto' }, style.description || t('w:designLibrary.descriptionFallback')),
     h('.ns-row.design-start', begin, h('span.ns-faint', t('w:designLibrary.generatorReady'))),
   );

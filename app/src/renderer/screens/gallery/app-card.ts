@@ -20,7 +20,7 @@ export function appCard(ctx: ScreenContext, app: PublicApp, showPage: () => void
       logo(ctx, app),
       h(
         '.meta',
-        h('span.name', { dir: 'auto', dataset: { tip: app.name } }, app.name),
+        h('span.name', { dir: 'auto', dataset: { tip: app.name, rowName: '' } }, app.name),
         h('span.sub', joined(isolated(categoryOf(app)), updated(app))),
       ),
     ),

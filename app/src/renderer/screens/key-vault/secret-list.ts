@@ -40,7 +40,7 @@ export function secretList(ctx: ScreenContext) {
     text.append(
       h(
         '.panel-row-title.ns-row',
-        h('span.vault-name', literal(name)),
+        h('span.vault-name', { 'data-row-name': '' }, literal(name)),
         !!preview && h('span.muted', literal(preview)),
         revoked && badge(t('secretVault.revokedBadge'), 'bad'),
       ),

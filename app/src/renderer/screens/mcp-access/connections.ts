@@ -87,7 +87,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
         '.ns-row',
         h(
           '.ns-grow',
-          h('.ns-row', h('strong', h('bdi', name)), badge(t(word), tone)),
+          h('.ns-row', h('strong', h('bdi', { 'data-row-name': '' }, name)), badge(t(word), tone)),
           h(
             'p.ns-faint',
             t(isOAuth ? 'mcp.kind.oauth' : 'mcp.kind.api'),

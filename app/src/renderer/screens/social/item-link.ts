@@ -3,4 +3,8 @@ import type { Hub } from './hub.ts';
 
 /** An item's title, which leads to its review. */
 export const itemLink = (hub: Hub, item: string, title: string) =>
-  h('button.hub-link', { type: 'button', onclick: () => hub.openItem(item) }, h('bdi', title));
+  h(
+    'button.hub-link',
+    { type: 'button', onclick: () => hub.openItem(item) },
+    h('bdi', { 'data-row-name': '' }, title),
+  );

@@ -117,7 +117,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       '.studio-version-line',
       h(
         'div',
-        h('p.studio-version-title', { dir: 'auto' }, titleOf(what)),
+        h('p.studio-version-title', { dir: 'auto', 'data-row-name': '' }, titleOf(what)),
         what.note && h('p', { dir: 'auto' }, what.note),
         facts && h('p.ns-faint', facts),
       ),

@@ -120,7 +120,7 @@ function requestRow(
       '.set-text',
       h(
         '.panel-row-title.ns-row',
-        h('bdi', subject),
+        h('bdi', { 'data-row-name': '' }, subject),
         badge(isKnown(status) ? t(FR_STATUS[status]) : status, tones[status]),
       ),
       !!summary && h('p', { dir: 'auto' }, summary),

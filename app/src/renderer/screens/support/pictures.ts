@@ -70,7 +70,7 @@ export function pictureChoice(ctx: ScreenContext) {
     return h(
       'li.ns-card',
       h('img', { src: picture.data_url, alt: t('feature.attachments.previewAlt') }),
-      h('p.ns-faint', h('bdi', picture.name), ` · ${sizeWords(picture.size)}`),
+      h('p.ns-faint', h('bdi', { 'data-row-name': '' }, picture.name), ` · ${sizeWords(picture.size)}`),
       remove,
     );
   }

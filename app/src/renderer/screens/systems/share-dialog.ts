@@ -245,6 +245,6 @@ const personLine = (email: string, ...rest: Child[]) =>
   h(
     'li.share-person',
     h('span.share-letter', { ariaHidden: 'true' }, ([...email][0] ?? 'U').toUpperCase()),
-    h('bdi.ns-grow', email),
+    h('bdi.ns-grow', { 'data-row-name': '' }, email),
     rest,
   );

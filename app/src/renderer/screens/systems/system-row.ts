@@ -38,7 +38,7 @@ export function systemRow(system: DashboardSystem, { open, edit, share }: Action
       '.set-text',
       h(
         '.panel-row-title.ns-row',
-        h('bdi', { title: name }, name),
+        h('bdi', { title: name, 'data-row-name': '' }, name),
         badge(
           t(published ? 'systemsDashboard.published' : 'systemsDashboard.draft'),
           published ? 'ok' : 'warn',

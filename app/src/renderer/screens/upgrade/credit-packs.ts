@@ -54,7 +54,7 @@ export function creditPacks(up: Upgrade) {
     return h(
       'article.ns-card.ns-stack',
       h('.ns-row', h('span.ns-faint', t('upgrade.clarity.build')), known && badge(t(known), 'accent')),
-      h('h3', amount),
+      h('h3', { 'data-row-name': '' }, amount),
       h(
         'p.upgrade-price',
         h('strong', dollars(price)),

@@ -88,7 +88,7 @@ export function emailProduct(up: Upgrade) {
     return h(
       'tr',
       { class: isCurrent && 'current' },
-      h('th', { scope: 'row' }, h('bdi', planName(plan) + tier)),
+      h('th', { scope: 'row', 'data-row-name': '' }, h('bdi', planName(plan) + tier)),
       h('td', formatNumber(monthly_recipients ?? 0)),
       h('td', h('bdi', { dir: 'ltr' }, gigabytes(monthly_bytes ?? 0))),
       h('td', choose),

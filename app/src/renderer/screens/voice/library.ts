@@ -32,7 +32,7 @@ export function library(studio: Studio): HTMLElement {
           ariaPressed: String(voice.id === state.selected),
           onclick: () => studio.choose(voice.id),
         },
-        h('span', { dir: 'auto' }, voice.name),
+        h('span', { dir: 'auto', 'data-row-name': '' }, voice.name),
         h('span.ns-faint', statusWord(voice.status)),
       ),
       button('', () => remove(voice), {

@@ -102,7 +102,7 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     text.append(
       h(
         '.panel-row-title.ns-row',
-        !!description && h('bdi', description),
+        !!description && h('bdi', { 'data-row-name': '' }, description),
         isActive ? badge(t('acc_webhooks_active'), 'ok') : badge(t('acc_webhooks_paused'), 'warn'),
       ),
       h('p.muted', address),

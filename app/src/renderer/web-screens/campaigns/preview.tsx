@@ -219,7 +219,9 @@ function Schedule({ api, form, templates, senderName }: ScheduleProps) {
         <ol className="cmp-sends">
           {steps.map((step, at) => (
             <li key={at}>
-              <strong>{step.name ? <Own text={step.name} /> : say('Send {0}', [at + 1])}</strong>
+              <strong data-row-name="">
+                {step.name ? <Own text={step.name} /> : say('Send {0}', [at + 1])}
+              </strong>
               <span>
                 {step.timing === 'relative'
                   ? describeStepOffset(step.offset_minutes ?? 60, speech)

@@ -75,7 +75,9 @@ export function CampaignReview(props: Props) {
           <li key={label}>
             <span className="web-row">
               <span className="set-text">
-                <small className="muted">{label}</small>
+                <small className="muted" data-row-name="">
+                  {label}
+                </small>
                 <span className="cmp-lines">{value ? <Own text={value} /> : '—'}</span>
               </span>
             </span>

@@ -12,11 +12,25 @@ export const ToneBadge = ({ tone = 'default', children }: { tone?: Tone; childre
   <span className={`ns-badge ${looks[tone]}`}>{children}</span>
 );
 
+interface Text {
+  text: string;
+  /** The buttons of its row are told apart by it. */
+  namesRow?: boolean;
+}
+
 /** What people wrote. */
-export const Own = ({ text }: { text: string }) => <bdi dir="auto">{text}</bdi>;
+export const Own = ({ text, namesRow }: Text) => (
+  <bdi dir="auto" data-row-name={namesRow && ''}>
+    {text}
+  </bdi>
+);
 
 /** A number, an address or a code, which reads from the left in any language. */
-export const Ltr = ({ text }: { text: string }) => <span className="web-ltr">{text}</span>;
+export const Ltr = ({ text, namesRow }: Text) => (
+  <span className="web-ltr" data-row-name={namesRow && ''}>
+    {text}
+  </span>
+);
 
 /** A mark that opens a short note. */
 export function HelpTip({ label, children }: { label: string; children: ReactNode }) {
@@ -94,7 +108,7 @@ export const Chip = ({
   onRemove(): void;
 }) => (
   <li className="web-chip">
-    <Own text={text} />
+    <Own text={text} namesRow />
     <button type="button" className="ghost tiny-btn" aria-label={removeLabel} onClick={onRemove}>
       <Icon name="close" size={12} />
     </button>

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useInsertionEffect, useRef, useState, type RefObject } from 'react';
 import { messageOf } from '../../../shared/error-mark.ts';
-import { namesOfRow, ROW, wordsOf } from '../../controls/row-beginnings.ts';
+import { rowNameAt } from '../../controls/named-rows.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
 import { begin, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
@@ -118,8 +118,7 @@ export function useOneAction(
 function placeOfPress(): string {
   const pressed = document.activeElement;
   const dialog = pressed?.closest('dialog')?.querySelector('h2')?.textContent;
-  const row = pressed?.closest(ROW);
-  return dialog || (row ? namesOfRow(row).map(wordsOf).join(' ') : '');
+  return dialog || rowNameAt(pressed);
 }
 
 /** Whether the owner can see this view: not while its screen sleeps, nor once it has gone. */

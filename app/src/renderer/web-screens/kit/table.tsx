@@ -70,7 +70,7 @@ interface TableProps<Row> {
   search?: string;
   /** Its buttons decide about people: a row that was decided keeps its place until the pointer has left the list. */
   keepsPlaces?: boolean;
-  /** The ids of the columns that tell what a row's buttons are for, where its beginning doesn't: "Approve Dana Levi Vacation". */
+  /** The ids of the columns that tell what a row's buttons are for, where the first doesn't: "Approve Dana Levi Vacation". */
   buttonsSay?: string[];
   /** In place of a table without rows. */
   empty?: ReactNode;
@@ -170,7 +170,9 @@ function Columns<Row extends object>({
                       key={column.id}
                       className={look(column)}
                       data-column={column.id}
-                      data-row-name={buttonsSay?.includes(column.id) ? '' : undefined}
+                      data-row-name={
+                        (buttonsSay ? buttonsSay.includes(column.id) : at === 0) ? '' : undefined
+                      }
                     >
                       {opens && at === 0 ? (
                         <button type="button" className="web-link" onClick={() => onOpen(row)}>
@@ -245,7 +247,9 @@ function Rows<Row extends object>({
 }: Shown<Row> & { phone: PhoneRow<Row> }) {
   const text = (row: Row) => (
     <span className="set-text" data-row-name={buttonsSay && ''}>
-      <span className="web-row-title">{title(row)}</span>
+      <span className="web-row-title" data-row-name={buttonsSay ? undefined : ''}>
+        {title(row)}
+      </span>
       {sub && <span className="panel-row-line">{sub(row)}</span>}
     </span>
   );
@@ -302,7 +306,7 @@ function Cards<Row extends object>({
           >
             {card?.(row) ?? (
               <>
-                <h2>{first?.cell(row)}</h2>
+                <h2 data-row-name="">{first?.cell(row)}</h2>
                 <dl>
                   {others
                     .filter(({ act }) => !act)

@@ -59,7 +59,7 @@ export function WhatsAppAccountEditor({ accounts, number, onChange, disabled }: 
       <div className="ns-row">
         <div className="ns-grow">
           <h3>
-            <Own text={whatsappAccountName(number, speech)} />
+            <Own text={whatsappAccountName(number, speech)} namesRow />
           </h3>
           {account_description && (
             <p className="muted" dir="auto">

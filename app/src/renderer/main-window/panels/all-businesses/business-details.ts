@@ -148,7 +148,7 @@ function mattersOf(business: BusinessStanding, onSaved: () => void) {
       draw([latest, isLate(latest)], () =>
         fill(
           text,
-          h('bdi', latest.title),
+          h('bdi', { 'data-row-name': '' }, latest.title),
           isLate(latest) && h('span.biz-tag.biz-late', () => t('biz_late')),
           latest.next_step ? h('p.panel-row-line', { dir: 'auto' }, latest.next_step) : null,
         ),

@@ -50,7 +50,7 @@ function headParts({ business, isOpen, waiting }: Shown) {
       'span.meta',
       h(
         'span.biz-title',
-        h('bdi.name', () => nameOfBusiness(business.id, business.name)),
+        h('bdi.name', { 'data-row-name': '' }, () => nameOfBusiness(business.id, business.name)),
         runsOnItsOwn(business) &&
           h('span.biz-tag', { title: () => t('biz_auto') }, iconEl('bolt', 12), () => t('biz_auto_short')),
       ),

@@ -57,6 +57,7 @@ export function needRow(): LiveRow<BusinessWaitingItem> {
           ? h('p', () => `${t('biz_t_access')}: ${isolated(words)}`)
           : shortAtFirst(words, 200),
       );
+      gist.querySelector('p')!.dataset.rowName = '';
       fill(
         where,
         h('bdi.need-business', name),

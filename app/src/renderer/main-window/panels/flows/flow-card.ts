@@ -67,7 +67,7 @@ export function flowCard(flow: Flow, readAgain: () => Promise<void>): LiveRow<Fl
   function stepRow(first: FlowStep): LiveRow<FlowStep> {
     const { id } = first;
     const number = h('span.flow-step-number');
-    const label = h('bdi');
+    const label = h('bdi', { 'data-row-name': '' });
     const status = h('span.muted');
     const mover = (sign: string, name: 'flow_step_up' | 'flow_step_down', delta: number) =>
       nameControl(

@@ -65,7 +65,7 @@ export function mailDetail(mail: MailMessage): Reading {
     ),
     h(
       '.mail-page',
-      h('h2', { dir: 'auto' }, () => mailSubject(mail)),
+      h('h2', { dir: 'auto', 'data-row-name': '' }, () => mailSubject(mail)),
       mailHead(mail),
       files.length > 0 &&
         h(

@@ -133,7 +133,7 @@ function whoItIs(agent: PlacedAgent) {
       '.meta',
       h(
         '.name',
-        h('bdi', nameOf(agent)),
+        h('bdi', { 'data-row-name': '' }, nameOf(agent)),
         status === 'paused' && h('span.org-paused', () => t('status_paused')),
       ),
       h(

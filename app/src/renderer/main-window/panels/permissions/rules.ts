@@ -42,6 +42,7 @@ function ruleRow({ id, effect, kind, pattern, cwd, agent_id }: PolicyRule): Live
   const effectKey = `perm_rule_${effect}`;
   row.dataset.effect = effect;
   const title = el('p', 'panel-row-title');
+  title.dataset.rowName = '';
   title.append(
     el('span', 'rule-effect', () => (isWordKey(effectKey) ? t(effectKey) : effect)),
     ' ',

@@ -49,6 +49,7 @@ function folderRow(folder: WorkFolder): LiveRow<WorkFolder> {
   const { id, path, agent_id } = folder;
   const { row, text, actions } = panelRow(iconEl('folder', 16));
   const title = el('p', 'panel-row-title');
+  title.dataset.rowName = '';
   title.append(literal(withUnseenSpelled(path)));
   const line = el('p', 'panel-row-line');
   text.append(title, line);

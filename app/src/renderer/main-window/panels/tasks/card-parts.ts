@@ -10,7 +10,7 @@ import { t } from './words.ts';
 export const cardTitle = (name: string, time?: string, withoutTime = () => '') =>
   h(
     '.panel-row-title',
-    h('bdi', name),
+    h('bdi', { 'data-row-name': '' }, name),
     h('time', () => relTime(time) || withoutTime()),
   );
 

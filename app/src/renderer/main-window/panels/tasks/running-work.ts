@@ -96,7 +96,7 @@ export function runningWorkView() {
 function runningCard({ id, agent_id, conversation_id, created_at, agentName }: LiveRun) {
   const own = qv2Here();
   const { row, text, actions } = panelRow(iconEl('bolt', 16));
-  const topicLine = h('.task-about', { dir: 'auto' });
+  const topicLine = h('.task-about', { dir: 'auto', 'data-row-name': '' });
   const stateLine = h('.panel-row-line');
   text.append(cardTitle(agentName, created_at), topicLine, stateLine);
 

@@ -45,7 +45,11 @@ function linesOf(task: AgentTask, failed: boolean) {
     cardTitle(plainAgentName(agent_name || agent_id || ''), next_run_at || last_failure_at, () =>
       runStatusText(status),
     ),
-    h('.task-about', { dir: 'auto', class: status === 'paused' && 'muted' }, taskTitle(task)),
+    h(
+      '.task-about',
+      { dir: 'auto', class: status === 'paused' && 'muted', 'data-row-name': '' },
+      taskTitle(task),
+    ),
     statuses() !== '' && h('.panel-row-line', () => `${t('task_status')}: ${statuses()}`),
     failed &&
       !!last_error &&

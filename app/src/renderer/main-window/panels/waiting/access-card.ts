@@ -1,6 +1,7 @@
 // One card for all agents that ask for a service: connect it and then share it with them, or decline.
 import type { WaitingRequest } from '../../../../shared/records/waiting.ts';
 import { button, el } from '../../../shared/element.ts';
+import { h } from '../../../shared/h.ts';
 import { replaceRows } from '../../../shared/replace-rows.ts';
 import { serviceName } from '../../../shared/service-names.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -62,7 +63,7 @@ export function requestGroupCard(service: string): Item<RequestGroup> {
     const n = askers.length;
     card.ariaLabel = name;
     head.replaceChildren(
-      el('bdi', 'access-name', name),
+      h('bdi.access-name', { 'data-row-name': '' }, name),
       el('span', 'waiting-aside panel-row-line', () =>
         n === 1 ? t('req_one_agent') : tf('req_many_agents', { n }),
       ),

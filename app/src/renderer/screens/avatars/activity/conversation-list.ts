@@ -98,7 +98,7 @@ export function conversationList({ ctx, routes }: Library, avatarId: string, { m
   const drawRow = (one: Conversation) =>
     h(
       'li.av-line',
-      h('span.ns-grow', titleOf(one)),
+      h('span.ns-grow', { 'data-row-name': '' }, titleOf(one)),
       h(
         'span.ns-badge',
         { class: one.status === 'active' && 'ok' },

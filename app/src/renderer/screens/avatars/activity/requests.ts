@@ -103,13 +103,17 @@ export function requestsPanel({ ctx, routes }: Library, avatarId: string): HTMLE
     return [
       h(
         '.ns-row',
-        h('strong', word(`a:interactionCopy.activityKinds.${kind}`) || t('a:interactionCopy.activity')),
+        h(
+          'strong',
+          { 'data-row-name': '' },
+          word(`a:interactionCopy.activityKinds.${kind}`) || t('a:interactionCopy.activity'),
+        ),
         h(
           'span.ns-badge',
           { class: status === 'failed' ? 'bad' : isWaiting && 'warn' },
           isUnobserved ? unknown : word(`a:interactionCopy.activityStatuses.${status}`) || unknown,
         ),
-        h('span.ns-faint', timeOr(createdAt)),
+        h('span.ns-faint', { 'data-row-name': '' }, timeOr(createdAt)),
       ),
       shownData(data, fields),
       !isUnobserved &&

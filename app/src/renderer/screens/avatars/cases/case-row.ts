@@ -31,7 +31,7 @@ export function caseRow(first: Case, around: Around) {
       h(
         'button.av-case-head',
         { type: 'button', ariaExpanded: String(isOpen), onclick: () => around.toggle(one.id) },
-        h('span', fmtDate(one.latestAt)),
+        h('span', { 'data-row-name': '' }, fmtDate(one.latestAt)),
         h('strong', stateWord(one.review.status)),
         one.failures > 0 &&
           h('span.ns-badge.bad', `${t('a:operationsCopy.failures')}: ${formatNumber(one.failures)}`),

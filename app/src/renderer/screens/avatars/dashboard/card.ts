@@ -91,7 +91,7 @@ export function avatarCard(
       ),
       h(
         '.ns-row',
-        h('h3.ns-grow', { dir: 'auto' }, name),
+        h('h3.ns-grow', { dir: 'auto', 'data-row-name': '' }, name),
         button('', () => acts.edit(avatar), {
           icon: 'gear',
           small: true,

@@ -121,7 +121,7 @@ function codes(editor: Editor) {
     return h(
       'section.ns-stack',
       { 'data-named-row': '' },
-      h('.ns-row', icon(drawing), h('h3.ns-grow', t(`a:avatarCopy.${name}`)), copy),
+      h('.ns-row', icon(drawing), h('h3.ns-grow', { 'data-row-name': '' }, t(`a:avatarCopy.${name}`)), copy),
       help && hint(help),
       h('pre.ns-code.av-code', { dir: 'ltr', tabIndex: 0, ariaLabel: t(`a:avatarCopy.${name}`) }, code),
     );

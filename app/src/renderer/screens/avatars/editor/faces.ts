@@ -104,7 +104,11 @@ export function facePicker(editor: Editor) {
           disabled: !mayChoose(face),
           onclick: () => choose(face),
         },
-        h('span', h('span', { dir: 'auto' }, nameOf(face)), h('span.ns-faint', t(`a:avatarCopy.${kind}`))),
+        h(
+          'span',
+          h('span', { dir: 'auto', 'data-row-name': '' }, nameOf(face)),
+          h('span.ns-faint', t(`a:avatarCopy.${kind}`)),
+        ),
         isChosen && icon('check', 14),
       ),
     );

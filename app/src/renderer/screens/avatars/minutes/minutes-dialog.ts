@@ -74,7 +74,7 @@ export async function minutesDialog({ ctx, routes }: Library): Promise<void> {
       return h(
         'li.ns-card.ns-stack',
         { class: isCurrent && 'chosen' },
-        h('h4', nameOf(id)),
+        h('h4', { 'data-row-name': '' }, nameOf(id)),
         h('p', t('a:minutesCopy.minutesMonth', { minutes })),
         h('strong', t('a:minutesCopy.perMonth', { price: formatCents(cents, currency) })),
         h(

@@ -103,7 +103,7 @@ export function voiceList(editor: Editor, preparation: Preparation, onChoice: ()
           disabled: editor.isLocked() || status !== 'completed',
           onclick: () => pick(voice),
         },
-        h('span', { dir: 'auto' }, voice.name),
+        h('span', { dir: 'auto', 'data-row-name': '' }, voice.name),
         isChosen && icon('check', 14),
       ),
       sample(voice, status),

@@ -118,7 +118,7 @@ export function driveBrowser(
           'button.list-row',
           { type: 'button', onclick: () => enter([...path, { id, name }]) },
           iconEl('folder', 16),
-          h('bdi', name),
+          h('bdi', { 'data-row-name': '' }, name),
         ),
         busyButton('tiny-btn', t('select_folder_contents'), () => gather(item)),
       );

@@ -26,7 +26,7 @@ export function openFailedSources({ ctx, box, routes, attempt }: Brain) {
   function sourceRow(source: FailedSource) {
     const { row, text, actions } = panelRow(iconEl('file', 16));
     text.append(
-      h('.panel-row-title', h('bdi', sourceName(source))),
+      h('.panel-row-title', h('bdi', { 'data-row-name': '' }, sourceName(source))),
       h('.panel-row-line', { dir: 'auto' }, joined(source.notebook_title, source.error)),
     );
     actions.append(busyButton('', t('restart'), () => restart(source)));

@@ -31,7 +31,7 @@ export function openBin({ ctx, box, routes, library, attempt }: Brain) {
     const { row, text, actions } = panelRow(iconEl(entry.isFolder ? 'folder' : 'file', 16));
     const { notebook_count: notebooks, folder_count: folders } = entry;
     text.append(
-      h('.panel-row-title', h('bdi', entry.name || t('untitled'))),
+      h('.panel-row-title', h('bdi', { 'data-row-name': '' }, entry.name || t('untitled'))),
       h('.panel-row-line', t('trash_counts', { notebooks, folders })),
     );
     actions.append(

@@ -101,7 +101,11 @@ export function meetingsView(brain: Brain) {
     const key = `mstatus_${status}`;
     const tone = status === 'fatal' ? 'bad' : ['done', 'analysis_done'].includes(status) ? 'ok' : 'warn';
     text.append(
-      h('.panel-row-title.ns-row', h('bdi', title), badge(has(key) ? t(key) : status, tone)),
+      h(
+        '.panel-row-title.ns-row',
+        h('bdi', { 'data-row-name': '' }, title),
+        badge(has(key) ? t(key) : status, tone),
+      ),
       h('.panel-row-line', fmtDate(created_date)),
     );
     if (has_transcript || summary)

@@ -48,7 +48,8 @@ export function openWebhooks(brain: Brain, changes: Changes) {
 
     return h(
       '.ns-card.ns-stack.brain-webhook',
-      h('.ns-row', h('bdi.panel-row-title.ns-grow', name), toggle),
+      { 'data-named-row': '' },
+      h('.ns-row', h('bdi.panel-row-title.ns-grow', { 'data-row-name': '' }, name), toggle),
       h('.ns-code', literal(addressOf(webhook))),
       h(
         '.ns-row',

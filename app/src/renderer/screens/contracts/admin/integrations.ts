@@ -119,7 +119,12 @@ function keysBox(shell: Shell, life: ScreenContext): HTMLElement {
         keys.map((key) =>
           h(
             'li',
-            h('span.ns-grow', h('bdi', key.name), ' ', h('code', { dir: 'ltr' }, `…${key.last4}`)),
+            h(
+              'span.ns-grow',
+              h('bdi', { 'data-row-name': '' }, key.name),
+              ' ',
+              h('code', { dir: 'ltr' }, `…${key.last4}`),
+            ),
             key.revoked_at ? pill(t('Revoked')) : button(t('Revoke'), () => revoke(key), { small: true }),
           ),
         ),
@@ -142,7 +147,12 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
             templates.map(({ id, name }) =>
               h(
                 'li',
-                h('span.ns-grow', h('bdi', name), ' ', h('code', { dir: 'ltr' }, id)),
+                h(
+                  'span.ns-grow',
+                  h('bdi', { 'data-row-name': '' }, name),
+                  ' ',
+                  h('code', { dir: 'ltr' }, id),
+                ),
                 button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
               ),
             ),

@@ -25,7 +25,12 @@ export function teamView(shell: Shell): View {
   const row = ({ email, role }: { email: string; role: string }) =>
     h(
       'li',
-      h('span.ns-grow', h('b', h('bdi', email)), ' ', h('span.muted', roleLabel(role))),
+      h(
+        'span.ns-grow',
+        h('b', h('bdi', { 'data-row-name': '' }, email)),
+        ' ',
+        h('span.muted', roleLabel(role)),
+      ),
       role !== 'owner' && button(t('Remove access'), () => remove(email), { small: true }),
     );
   const change = (email: string, role: string) =>

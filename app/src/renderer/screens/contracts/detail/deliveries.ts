@@ -33,10 +33,10 @@ export function deliverySection(shell: Shell, shown: () => Contract) {
       'li',
       h(
         '.ns-grow',
-        h('b', wordIn(DELIVERY_KINDS, kind) ?? kind),
+        h('b', { 'data-row-name': '' }, wordIn(DELIVERY_KINDS, kind) ?? kind),
         ' ',
         h('span.muted', channels[channel]),
-        destination && h('div', { dir: 'auto' }, destination),
+        destination && h('div', { dir: 'auto', 'data-row-name': '' }, destination),
         name && h('.ns-faint', { dir: 'auto' }, name),
         error_code &&
           h(

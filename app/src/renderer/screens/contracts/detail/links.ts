@@ -143,7 +143,7 @@ function recipientRow(shell: Shell, shown: () => Contract, id: string) {
           about,
           h(
             'div',
-            h('b', { dir: 'auto' }, known || t('The signer will fill in their details')),
+            h('b', { dir: 'auto', 'data-row-name': '' }, known || t('The signer will fill in their details')),
             email && h('.ns-faint', { dir: 'auto' }, email),
           ),
           pill(recipientState(state), state === 'signed' ? 'ok' : ''),

@@ -47,7 +47,7 @@ export function clausesView(shell: Shell): View {
           { 'data-named-row': '' },
           h(
             'div',
-            h('b', { dir: 'auto' }, clause.title),
+            h('b', { dir: 'auto', 'data-row-name': '' }, clause.title),
             h('span.muted', ' · ', h('bdi', clause.category), ` · ${t('Revision')} ${clause.revision}`),
           ),
           h('p.ck-lines', { dir: 'auto' }, clause.content),

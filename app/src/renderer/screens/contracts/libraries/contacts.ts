@@ -56,7 +56,7 @@ export function contactsView(shell: Shell): View {
             'li',
             h(
               '.ns-grow',
-              h('b', { dir: 'auto' }, contact.name),
+              h('b', { dir: 'auto', 'data-row-name': '' }, contact.name),
               h('.ns-faint', h('bdi', addressOf(contact))),
             ),
             shell.canEdit() && [

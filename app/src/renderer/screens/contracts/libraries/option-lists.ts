@@ -156,7 +156,13 @@ function openList(
           versions.map(({ revision, title: name, options: of }) =>
             h(
               'li',
-              h('span.ns-grow', `${t('Revision')} ${revision} · `, h('bdi', name), ` · ${of.length}`),
+              h(
+                'span.ns-grow',
+                { 'data-row-name': '' },
+                `${t('Revision')} ${revision} · `,
+                h('bdi', name),
+                ` · ${of.length}`,
+              ),
               !readOnly &&
                 revision !== list.revision &&
                 button(t('Restore'), () => save({ revision: list.revision, restore_revision: revision }), {

@@ -153,7 +153,7 @@ function cellsOf(contract: Contract) {
 function drawnCells(shell: Shell, contract: Contract, cells: ReturnType<typeof cellsOf>) {
   const { id, status } = contract;
   const open = () => shell.openDetail(id);
-  const name = button(h('span', { dir: 'auto' }, cells.name), open);
+  const name = button(h('span', { dir: 'auto', 'data-row-name': '' }, cells.name), open);
   name.classList.add('ct-link');
   return [
     h(

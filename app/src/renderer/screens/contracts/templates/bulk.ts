@@ -171,7 +171,7 @@ export function bulkWizard(shell: Shell, template: () => Template): HTMLElement 
       rows.map(({ index, id, error }) =>
         h(
           'li',
-          rowName(index),
+          h('span', { 'data-row-name': '' }, rowName(index)),
           ' ',
           id ? button(t('Open draft'), () => shell.openDetail(id), { small: true }) : errorWords(error),
         ),

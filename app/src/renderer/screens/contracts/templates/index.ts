@@ -111,7 +111,7 @@ function templateCard(shell: Shell, id: string) {
         t('documents', { n: spec.documents.length }),
       );
       return [
-        h('div', h('h3', { dir: 'auto' }, name), h('.ns-faint', count)),
+        h('div', h('h3', { dir: 'auto', 'data-row-name': '' }, name), h('.ns-faint', count)),
         h(
           '.ns-row',
           button(t('Use template'), () => openEditor(shell, { mode: 'template', template: latest }), {
@@ -168,9 +168,13 @@ async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLEle
       documents.map((file) =>
         h(
           'li',
-          button(h('bdi', file.name), () => shell.save(shell.api.paths.source(file.id), file.name), {
-            small: true,
-          }),
+          button(
+            h('bdi', { 'data-row-name': '' }, file.name),
+            () => shell.save(shell.api.paths.source(file.id), file.name),
+            {
+              small: true,
+            },
+          ),
           h('span.ns-faint', t('pages', { n: file.pages })),
         ),
       ),
@@ -186,7 +190,9 @@ async function showInventory(shell: Shell, { id, spec }: Template, body: HTMLEle
       usage.map((one) =>
         h(
           'li',
-          button(h('bdi', one.title), () => shell.openDetail(one.id), { small: true }),
+          button(h('bdi', { 'data-row-name': '' }, one.title), () => shell.openDetail(one.id), {
+            small: true,
+          }),
           h('span.ns-faint', `${t('Revision')} ${one.revision}`),
         ),
       ),

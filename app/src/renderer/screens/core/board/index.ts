@@ -120,7 +120,7 @@ export function openBoard(parts: Parts, { changed, wanted, systemDone }: CoreNew
   function buildTile(first: Tile) {
     let tile = first;
     const face = h('span.core-tile-face');
-    const name = h('strong', { dir: 'auto' });
+    const name = h('strong', { dir: 'auto', 'data-row-name': '' });
     const line = h('span', { dir: 'auto' });
     const count = h('small.core-count');
     const media = h('div.core-media');

@@ -52,7 +52,7 @@ export function pinnedApprovals(
   };
   const list = h('ul');
   const rows = rowsById<Approval>(list, (approval) => {
-    const asking = h('strong', { dir: 'auto' });
+    const asking = h('strong', { dir: 'auto', 'data-row-name': '' });
     // the team may come later
     const update = () => void (asking.textContent = nameOf(approval.agent_id ?? '') || t('title'));
     update();

@@ -94,7 +94,7 @@ export function systemMap(
     const view = picture && h('div.core-media', picture);
     const text = [
       kindIcon(kind),
-      h('span', h('strong', title), line ? h('small', { dir: 'auto' }, line) : null),
+      h('span', h('strong', { 'data-row-name': '' }, title), line ? h('small', { dir: 'auto' }, line) : null),
     ];
     const toPeople = () => people.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' });
     const press = product ? () => open(product, view ?? made) : node.of === 'people' && toPeople;

@@ -70,7 +70,7 @@ export function peopleOf({ ctx, systemCalls, systems, phone, code, repaint }: Pa
           void systems.load(system.id);
         },
       },
-      h('strong', { dir: 'auto' }, name || email || phoneNumber),
+      h('strong', { dir: 'auto', 'data-row-name': '' }, name || email || phoneNumber),
       h('small', { dir: 'ltr' }, [phoneNumber, email].filter(Boolean).join(' · ')),
     );
     const marks = isTest

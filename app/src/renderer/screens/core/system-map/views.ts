@@ -20,7 +20,7 @@ export function systemViews(ctx: ScreenContext, site: SiteAddresses, phone: Phon
           'article',
           h('header', h('strong', network.charAt(0).toUpperCase() + network.slice(1)), copy(caption)),
           image ? h('img', { alt: '', src: ctx.media(site.path(image)) }) : null,
-          h('p', { dir: 'auto' }, caption),
+          h('p', { dir: 'auto', 'data-row-name': '' }, caption),
         ),
       ),
     );

@@ -50,7 +50,7 @@ export function bulkGallery(studio: Studio, isHistory: boolean): HTMLElement {
         ),
         h(
           '.gr-card-body',
-          h('h4', { dir: 'auto' }, `${index ?? ''}. ${angle ?? ''}`),
+          h('h4', { dir: 'auto', 'data-row-name': '' }, `${index ?? ''}. ${angle ?? ''}`),
           h('p.ns-faint.gr-bulk-prompt.ns-lines', { dir: 'auto', title: () => prompt ?? '' }, prompt),
           error && h('p.failure', { role: 'alert', dir: 'auto' }, error),
           imageUrl &&

@@ -47,7 +47,7 @@ export function conceptCard(
   });
   favorite.className = 'gr-heart';
   favorite.dataset.tip = favorite.ariaLabel = t('cr_gr_favorite');
-  const name = h('h4', { dir: 'auto' });
+  const name = h('h4', { dir: 'auto', 'data-row-name': '' });
   const error = h('p.failure', { role: 'alert', dir: 'auto' });
 
   const versions = select([], undefined, { ariaLabel: t('cr_gr_pick_version') });

@@ -107,7 +107,7 @@ export function accountLine(account: Partial<SocialAccount> | undefined, options
     accountPicture(account, { size: 30, ...options }),
     h(
       'span.meta',
-      h('bdi.name', nameOf(account, platform)),
+      h('bdi.name', { 'data-row-name': '' }, nameOf(account, platform)),
       account?.username && h('span.sub', { dir: 'ltr' }, `@${withoutAt(account.username)}`),
     ),
   );

@@ -103,7 +103,7 @@ export function activeSender(ctx: ScreenContext, sender: Sender, rules: Rules): 
   const dnsRecord = ({ type, name, value }: SenderDomain['dns_records'][number]) =>
     h(
       'li',
-      h('p.ns-faint', literalText(`${type} · ${name}`)),
+      h('p.ns-faint', { 'data-row-name': '' }, literalText(`${type} · ${name}`)),
       h('.ns-row', h('code.ns-code.ns-grow', { dir: 'ltr' }, value), copyButton(ctx, value, 'tiny-btn')),
     );
 

@@ -96,7 +96,7 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
         '.set-text',
         h(
           'p.panel-row-title.ns-row',
-          h('bdi.literal', { dir: 'ltr' }, email),
+          h('bdi.literal', { dir: 'ltr', 'data-row-name': '' }, email),
           badge(t('profile.verifiedRecipients.badge'), 'ok'),
         ),
         h('p.panel-row-line', { dir: 'auto' }, about),

@@ -54,7 +54,7 @@ export function signInsPanel(ctx: ScreenContext, actions: SecurityActions) {
         '.set-text',
         h(
           'p.panel-row-title',
-          h('bdi', name),
+          h('bdi', { 'data-row-name': '' }, name),
           current && [' · ', badge(t('acc_profile_sec_sessions_current'), 'ok')],
         ),
         h('p.panel-row-line', joined(country, ip)),

@@ -31,6 +31,6 @@ function entry(one: Evidence, openItem: (id: string) => unknown) {
         seconds !== null && h('span', t('brain.atSecond', { t: formatSeconds(seconds) })),
         button('ghost tiny-btn', t('brain.openItem'), () => openItem(item)),
       ),
-    excerpt && h('blockquote', { dir: 'auto' }, excerpt),
+    excerpt && h('blockquote', { dir: 'auto', 'data-row-name': '' }, excerpt),
   );
 }

@@ -78,7 +78,7 @@ function ruleRow(ctx: ScreenContext, hub: Hub, id: string, { saved, openItem }: 
   const beginHistory = ctx.newest();
 
   const mark = h('span.rule-mark');
-  const body = h('p.rule-body', { dir: 'auto' });
+  const body = h('p.rule-body', { dir: 'auto', 'data-row-name': '' });
   const box = h('textarea', { rows: 2, dir: 'auto', maxLength: RULE_LENGTH, ariaLabel: t('brain.edit') });
   const line = h('div');
   /** While it is edited. */

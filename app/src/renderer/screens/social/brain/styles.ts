@@ -62,7 +62,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       acts.hidden = false;
       fill(
         text,
-        h('.panel-row-title', { dir: 'auto' }, style.name),
+        h('.panel-row-title', { dir: 'auto', 'data-row-name': '' }, style.name),
         h('.panel-row-line.ns-row', facts),
         style.description && h('p.muted', { dir: 'auto' }, style.description),
       );

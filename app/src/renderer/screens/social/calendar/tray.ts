@@ -58,7 +58,11 @@ export function tray(hub: Hub, { begin, end, lift }: Ways) {
               ),
               h(
                 '.hub-lines',
-                h('button.hub-link', { type: 'button', onclick: () => hub.openItem(id) }, h('bdi', title)),
+                h(
+                  'button.hub-link',
+                  { type: 'button', onclick: () => hub.openItem(id) },
+                  h('bdi', { 'data-row-name': '' }, title),
+                ),
                 h('span.ns-faint', businessDot(color), ' ', h('bdi', label)),
                 h(
                   'span.gantt-networks',

@@ -41,7 +41,7 @@ export function attachments(
       12,
     );
     return {
-      row: h('li', iconEl('file', 14), h('bdi', name), waiting, remove),
+      row: h('li', iconEl('file', 14), h('bdi', { 'data-row-name': '' }, name), waiting, remove),
       update: ({ file }) => void (waiting.hidden = !!file),
     };
   });

@@ -36,7 +36,7 @@ function fact(message: ChatMessage, ways: MessageWays): Child {
     ' ',
     systemText(message),
     ' · ',
-    h('bdi', ownTime(message.created)),
+    h('bdi', { 'data-row-name': '' }, ownTime(message.created)),
     ' ',
     toItem(message.item, ways),
   ];
@@ -51,7 +51,7 @@ function spoken(hub: Hub, message: ChatMessage, ways: MessageWays): Child {
       h('b', named('chat.roles', role)),
       h('span.ns-faint', ownTime(created)),
     ),
-    body && h('p.hub-said', { dir: 'auto' }, body),
+    body && h('p.hub-said', { dir: 'auto', 'data-row-name': '' }, body),
     attachments.length > 0 &&
       h(
         'ul.hub-files',

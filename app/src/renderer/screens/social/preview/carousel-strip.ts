@@ -101,7 +101,7 @@ export function carouselStrip(review: Review, addFiles: (files: File[]) => unkno
 
   function slideRow({ id }: Version) {
     const picture = h('img', { alt: '', loading: 'lazy', draggable: false });
-    const place = h('span.hub-slide-place');
+    const place = h('span.hub-slide-place', { 'data-row-name': '' });
     const show = h(
       'button.hub-slide',
       { type: 'button', onclick: () => review.showVersion(id) },

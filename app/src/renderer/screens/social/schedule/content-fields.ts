@@ -101,7 +101,7 @@ export function newPostFields(ctx: ScreenContext, post: Planning) {
             draft.files.map((file) => {
               const remove = button('ghost tiny-btn', t('sched.compose.remove'), () => post.removeFile(file));
               remove.disabled = !!phase;
-              return h('li', h('bdi', file.name), remove);
+              return h('li', h('bdi', { 'data-row-name': '' }, file.name), remove);
             }),
           add,
         ),

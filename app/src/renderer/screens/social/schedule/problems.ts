@@ -12,7 +12,7 @@ export const problemLine = (problem: PostProblem, ...more: Child[]) =>
     'li.hub-problem',
     { class: problem.isBlocking && 'blocking' },
     iconEl('warning', 15),
-    h('span', problemText(problem)),
+    h('span', { 'data-row-name': '' }, problemText(problem)),
     more,
   );
 

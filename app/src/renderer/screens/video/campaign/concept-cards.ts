@@ -78,7 +78,7 @@ export function conceptCards(campaign: Campaign) {
   function card(first: Concept): LiveRow<Concept> {
     let concept = first;
     const job = () => state.work.jobs[concept.id];
-    const title = h('h4', { dir: 'auto' });
+    const title = h('h4', { dir: 'auto', 'data-row-name': '' });
     const story = h('p', { dir: 'auto' });
     const picture = livePart(
       'vd-concept-picture',

@@ -45,8 +45,8 @@ export const cardRow =
   (first: WorkCard): LiveRow<WorkCard> => {
     let card = first;
     let result: Result | undefined;
-    const title = h('b.wr-card-title');
-    const subject = h('span', { dir: 'auto' });
+    const title = h('b.wr-card-title', { 'data-row-name': '' });
+    const subject = h('span', { dir: 'auto', 'data-row-name': '' });
     const detail = h('span.ns-faint.ck-lines', { dir: 'auto' });
     const pill = h('span.ns-badge');
     const progress = meter(() => t('cr_wr_task_progress'));

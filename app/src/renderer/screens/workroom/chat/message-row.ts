@@ -16,7 +16,7 @@ export interface Said {
 export function messageRow({ message: first }: Said, sendAgain: (message: Message) => void): LiveRow<Said> {
   const isOwn = first.role === 'user';
   let message = first;
-  const own = h('p.ck-said.ck-lines', { dir: 'auto' });
+  const own = h('p.ck-said.ck-lines', { dir: 'auto', 'data-row-name': '' });
   const answer = mdView();
   const state = h('span.ns-faint');
   const why = h('span.ck-error', { role: 'alert' });

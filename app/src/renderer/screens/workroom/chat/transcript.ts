@@ -100,7 +100,7 @@ export function transcript(
   }
 
   function failedTurn(first: WorkCard): LiveRow<WorkCard> {
-    const reason = h('span.ck-error', { role: 'alert', dir: 'auto' });
+    const reason = h('span.ck-error', { role: 'alert', dir: 'auto', 'data-row-name': '' });
     const again = button(t('request_retry'), askAgain, { small: true });
     function update(card: WorkCard) {
       say(reason, card.detail || t('cr_wr_could_not'));

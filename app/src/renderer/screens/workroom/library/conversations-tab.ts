@@ -88,7 +88,7 @@ export function conversationsTab({ room, conversation, ways, say, close }: Libra
       h(
         'button.ghost.ns-grow.wr-open',
         { type: 'button', onclick: () => open(id), ariaCurrent: id === conversation.state.id && 'true' },
-        h('bdi', name),
+        h('bdi', { 'data-row-name': '' }, name),
       ),
       box,
       pin,

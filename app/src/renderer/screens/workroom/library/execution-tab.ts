@@ -80,7 +80,11 @@ export function executionTab({ conversation, useText }: LibraryWindow): TabView 
     const refine = () => useText(`${t('cr_wr_ex_refine_text')}${title}\n${t('cr_wr_ex_run_id')}: ${run}`);
     return h(
       'li.ns-stack',
-      h('.ns-row', h('b.ns-grow', { dir: 'auto' }, title || t('cr_wr_ex_task')), badge(statusWord(status))),
+      h(
+        '.ns-row',
+        h('b.ns-grow', { dir: 'auto', 'data-row-name': '' }, title || t('cr_wr_ex_task')),
+        badge(statusWord(status)),
+      ),
       h(
         'dl.wr-facts',
         h('dt', t('cr_wr_ex_run_id')),

@@ -100,21 +100,26 @@ export function messagesTab(window: LibraryWindow): TabView {
     const markWord = t(isMarked ? 'cr_wr_lib_unbookmark' : 'cr_wr_lib_bookmark');
     const mark = button('', () => bookmark(id), { ...small, icon: 'star', title: markWord, disabled: !id });
     mark.ariaPressed = String(isMarked);
-    const whole = h('p.ck-lines', { dir: 'auto' }, text);
+    const isShort = text.length <= SHORT;
+    const whole = h('p.ck-lines', { dir: 'auto', 'data-row-name': isShort && '' }, text);
     return h(
       'li.ns-stack',
       h(
         '.ns-row',
-        h('label.ns-row', box, h('b', speaker(message))),
+        h('label.ns-row', box, h('b', { 'data-row-name': '' }, speaker(message))),
         h('span.ns-grow'),
         mark,
         button(t('w:common.copy'), () => copy(text), small),
         button(t('cr_wr_lib_reuse'), () => useText(text), small),
         button(t('cr_wr_lib_jump'), () => jump(id), { ...small, disabled: !id }),
       ),
-      text.length > SHORT
-        ? h('details', h('summary', { dir: 'auto' }, `${text.slice(0, BEGINNING)}…`), whole)
-        : whole,
+      isShort
+        ? whole
+        : h(
+            'details',
+            h('summary', { dir: 'auto', 'data-row-name': '' }, `${text.slice(0, BEGINNING)}…`),
+            whole,
+          ),
     );
   }
 

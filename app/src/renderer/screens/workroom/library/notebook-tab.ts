@@ -105,7 +105,7 @@ export function notebookTab({ room, conversation, say, guard, useText }: Library
     return {
       row: h(
         'li.ns-row',
-        h('label.ns-row.ns-grow', box, h('span', { dir: 'auto' }, task.text)),
+        h('label.ns-row.ns-grow', box, h('span', { dir: 'auto', 'data-row-name': '' }, task.text)),
         firstClickOnly(remove),
       ),
     };

@@ -117,7 +117,7 @@ export function requestsTab(window: LibraryWindow): TabView {
     const small = { small: true } as const;
     return h(
       'li.ns-stack',
-      h('b', { dir: 'auto' }, request.title),
+      h('b', { dir: 'auto', 'data-row-name': '' }, request.title),
       h(
         'details',
         h(

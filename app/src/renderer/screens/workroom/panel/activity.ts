@@ -95,7 +95,7 @@ function goalTitle(goal: string): string {
 
 function assignmentRow(first: Assignment, { compose }: Ways): LiveRow<Assignment> {
   let assignment = first;
-  const title = h('b', { dir: 'auto' });
+  const title = h('b', { dir: 'auto', 'data-row-name': '' });
   const pill = h('span.ns-badge');
   const whole = h('p.ck-lines', { dir: 'auto' });
   const details = h('details', h('summary.ns-faint', t('cr_wr_wb_details')), whole);

@@ -169,7 +169,7 @@ export function desk(
       paintSelection();
     };
     const kind = h('span.ns-faint');
-    const title = h('b', { dir: 'auto' });
+    const title = h('b', { dir: 'auto', 'data-row-name': '' });
     const collection = h('span.ns-faint', { dir: 'auto' });
     const pill = h('span.ns-badge');
     const star = button('', () => toggleFavorite(entry), { icon: 'star', small: true });

@@ -83,7 +83,7 @@ export function workPanel(
   }
 
   function tabRow(first: Tab): LiveRow<Tab> {
-    const label = h('bdi');
+    const label = h('bdi', { 'data-row-name': '' });
     const count = h('span.ns-badge');
     const choose = h('button.wr-tab', { type: 'button', onclick: () => select(first.id) }, label, count);
     const row = h('li', choose, first.result && closer(first.result));

@@ -138,7 +138,7 @@ export function reviewView(
         return h(
           'li.ns-row',
           button(time, () => media?.seek(cue.seconds), jump),
-          h('span.ns-grow.ck-lines', { dir: 'auto' }, cue.text),
+          h('span.ns-grow.ck-lines', { dir: 'auto', 'data-row-name': '' }, cue.text),
           firstClickOnly(button('', () => removeCue(cue), remove)),
         );
       }),

@@ -63,7 +63,7 @@ export default function AudiencePermissions() {
       stack: true,
       cell: (row) => (
         <>
-          <Own text={nameOf(row)} />
+          <Own text={nameOf(row)} namesRow />
           <span className="ns-faint" dir="ltr">
             {joined(row.email, row.phone)}
           </span>

@@ -290,7 +290,9 @@ function TimelineEntry({ event }: { event: ContactActivityEvent }) {
     <li>
       <p className="ns-row">
         <strong>{kinds[kind] ?? kind}</strong>
-        <span className="ns-faint">{formatDateOrDash(event.occurred_at, lang, { time: true })}</span>
+        <span className="ns-faint" data-row-name="">
+          {formatDateOrDash(event.occurred_at, lang, { time: true })}
+        </span>
       </p>
       {event.title && (
         <p dir="auto">

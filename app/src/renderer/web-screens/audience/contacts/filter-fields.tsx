@@ -154,7 +154,7 @@ export function NumericFieldFilters({ filters, onChange }: Props) {
         {conditions.map((one, at) => (
           <li key={at} className="ns-row">
             <span>
-              <Own text={one.field} />
+              <Own text={one.field} namesRow />
               {': '}
               {[
                 one.min !== undefined && say('From {0}', [one.min]),

@@ -179,7 +179,9 @@ export default function ListDirectory() {
                   {[...list.name.trim()][0]}
                 </span>
                 <span className="set-text">
-                  <strong dir="auto">{list.name}</strong>
+                  <strong dir="auto" data-row-name="">
+                    {list.name}
+                  </strong>
                   <span className="muted" dir="auto">
                     {list.description || sourceOf(list)}
                   </span>

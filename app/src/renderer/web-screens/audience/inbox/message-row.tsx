@@ -40,9 +40,15 @@ export const MessageRow = memo(function MessageRow({ message, onDetails }: Props
           ))}
         </p>
       ))}
-      {(text || isBare) && <p dir="auto">{text || tx('conversations.templateMessage')}</p>}
+      {(text || isBare) && (
+        <p dir="auto" data-row-name="">
+          {text || tx('conversations.templateMessage')}
+        </p>
+      )}
       <footer>
-        <span>{formatMessageTime(created_at, lang) || formatTimeOrDash(created_at, lang)}</span>
+        <span data-row-name={text || isBare ? undefined : ''}>
+          {formatMessageTime(created_at, lang) || formatTimeOrDash(created_at, lang)}
+        </span>
         {(isOwn || message.isUnsubscribe) && <ToneBadge tone={tone}>{label}</ToneBadge>}
         <button
           type="button"

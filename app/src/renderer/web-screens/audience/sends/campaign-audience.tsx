@@ -356,7 +356,7 @@ function Conditions({ filters, onChange, tags }: ConditionProps) {
             {rules.map(([name, wanted]) => (
               <li key={name} className="ns-row">
                 <span>
-                  <Own text={name} /> = <Own text={wanted} />
+                  <Own text={name} namesRow /> = <Own text={wanted} />
                 </span>
                 <button
                   type="button"

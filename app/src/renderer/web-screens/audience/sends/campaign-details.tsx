@@ -124,7 +124,7 @@ function Recipients({ campaign, recipients }: RecipientsProps) {
   const { api } = useAudience();
   const nameOf = (one: Recipient) => one.full_name || one.first_name || one.channel_address || '—';
 
-  const name = (one: Recipient) => <Own text={nameOf(one)} />;
+  const name = (one: Recipient) => <Own text={nameOf(one)} namesRow />;
   const address = (one: Recipient) => (
     <>
       <span className="ns-faint">

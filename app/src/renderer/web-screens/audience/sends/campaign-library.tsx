@@ -100,7 +100,7 @@ export function CampaignLibrary() {
       disabled={busy}
       onClick={() => goToSection('campaigns', { [isDrafts ? 'draft' : 'campaign']: row.id })}
     >
-      <Own text={nameOf(row)} />
+      <Own text={nameOf(row)} namesRow />
     </button>
   );
   const channelOf = ({ channel }: Row) =>

@@ -96,11 +96,11 @@ export default function ScheduledSendsAgenda() {
   const name = (send: Campaign) =>
     isEditable(send) ? (
       <button type="button" className="web-link" disabled={busy} onClick={() => open(send, true)}>
-        <Own text={send.name} />
+        <Own text={send.name} namesRow />
       </button>
     ) : (
       <strong>
-        <Own text={send.name} />
+        <Own text={send.name} namesRow />
       </strong>
     );
   const message = (send: Campaign) => (

@@ -54,7 +54,7 @@ export function SendCard({ send, audience, message, actions }: Props) {
         </p>
         <div className="ns-grow">
           <h2>
-            <Own text={send.name} />
+            <Own text={send.name} namesRow />
           </h2>
           <SendStatus send={send} />
         </div>

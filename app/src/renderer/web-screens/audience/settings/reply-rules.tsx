@@ -64,7 +64,7 @@ export default function WhatsAppReplyRules() {
       stack: true,
       cell: (rule) => (
         <>
-          <Own text={rule.name} />
+          <Own text={rule.name} namesRow />
           {state(rule)}
         </>
       ),

@@ -122,7 +122,7 @@ export default function AccountWhatsAppConnections() {
             {own.map(({ id, phone, needsOwner, canSend, agent }) => (
               <li key={id} className="ns-row aud-number">
                 <span className="ns-grow ns-row">
-                  <Ltr text={phone} />
+                  <Ltr text={phone} namesRow />
                   <ToneBadge tone={needsOwner ? 'amber' : canSend ? 'green' : 'red'}>
                     {needsOwner ? say('Action needed') : canSend ? say('Connected') : say('Reconnect needed')}
                   </ToneBadge>

@@ -73,7 +73,7 @@ export function TemplateLibrary(props: Props) {
   };
   const title = (family: TemplateFamily) => (
     <button type="button" className="web-link" onClick={() => onOpen(family.preferred)}>
-      <Own text={displayName(family)} />
+      <Own text={displayName(family)} namesRow />
     </button>
   );
   const name = (family: TemplateFamily) => (

@@ -39,7 +39,13 @@ export function JourneyValidationPanel({ validation: { ran, issues }, isBusy, on
               {tx(`workflow.${issue.severity}`)}
             </ToneBadge>
             {issue.nodeId || issue.edgeId ? (
-              <button type="button" className="web-link" dir="auto" onClick={() => onSelect(issue)}>
+              <button
+                type="button"
+                className="web-link"
+                dir="auto"
+                data-row-name=""
+                onClick={() => onSelect(issue)}
+              >
                 {issue.message}
               </button>
             ) : (

@@ -72,7 +72,7 @@ export function JourneyVersionsPanel(props: Props) {
         {versions.map((version) => (
           <li key={version.id} className="ns-row">
             <span className="ns-grow">
-              <Own text={version.name || version.id} />
+              <Own text={version.name || version.id} namesRow />
               <span className="ns-faint">
                 {time(version.created_at)} / {version.nodes_count} {tx('workflow.nodes')}
               </span>

@@ -36,7 +36,7 @@ function Summary({ report: { employees }, onPick }: SummaryProps) {
       .join(', ');
   const name = (row: EmployeeMonth) => (
     <>
-      <Own text={row.name} />
+      <Own text={row.name} namesRow />
       {!row.isActive && <span className="muted"> · {t('inactive')}</span>}
     </>
   );

@@ -77,7 +77,7 @@ function Board({ day }: { day: TimeClockOverview }) {
     columns: Column<Row>[],
     phone: Omit<PhoneRow<Row>, 'title'>,
   ): List {
-    const person = (row: Row) => <Own text={row.name} />;
+    const person = (row: Row) => <Own text={row.name} namesRow />;
     const named = (row: Row) => (
       <>
         {person(row)} {row.isLate && <Tag text={t('late')} tone="warn" />}

@@ -173,7 +173,7 @@ function Requests({ requests, onInspect, onStatus }: RequestsProps) {
 function RequestTitle({ request: { facts, kind } }: { request: FlowRequest }) {
   const { say } = useI18n();
   return (
-    <h4>
+    <h4 data-row-name="">
       {facts.name ? (
         <Own text={facts.name} />
       ) : kind === 'request_callback' ? (

@@ -75,6 +75,7 @@ export function OutcomesSection({ config: { outcomes }, set, say }: SectionProps
               <TextInput
                 className="ns-grow"
                 aria-label={say('Outcome name')}
+                data-row-name=""
                 maxLength={80}
                 value={outcome.label}
                 onChange={(label) => set({ outcomes: outcomes.with(at, { ...outcome, label }) })}
@@ -312,13 +313,19 @@ function Windows({
                   {say('From')}
                   <TextInput
                     type="time"
+                    data-row-name=""
                     value={window.start}
                     onChange={(start) => change({ ...window, start })}
                   />
                 </label>
                 <label className="web-inline">
                   {say('Until')}
-                  <TextInput type="time" value={window.end} onChange={(end) => change({ ...window, end })} />
+                  <TextInput
+                    type="time"
+                    data-row-name=""
+                    value={window.end}
+                    onChange={(end) => change({ ...window, end })}
+                  />
                 </label>
                 <RemoveButton
                   label={say('Remove')}

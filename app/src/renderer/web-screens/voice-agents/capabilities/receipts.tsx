@@ -26,9 +26,9 @@ export function ActionReceipts({ receipts, actions, onCheck }: ReceiptsProps) {
               <div className="ns-grow">
                 <strong>
                   {currency ? (
-                    <Ltr text={`${moneyText(amount_minor)} ${currency}`} />
+                    <Ltr text={`${moneyText(amount_minor)} ${currency}`} namesRow />
                   ) : (
-                    <Own text={actions.find((action) => action.id === resource)?.name || resource} />
+                    <Own text={actions.find((action) => action.id === resource)?.name || resource} namesRow />
                   )}
                 </strong>
                 <p>

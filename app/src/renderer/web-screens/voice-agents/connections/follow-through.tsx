@@ -85,7 +85,7 @@ function Event({ event, onRetry }: { event: HandoffEvent; onRetry(): void }) {
   const canRetry = event.status === 'failed' || event.status === 'retry';
   return (
     <>
-      <p className="panel-row-title">
+      <p className="panel-row-title" data-row-name="">
         {handoffStatus(say, event.status)} <time>{formatPlatformTime(event.created_at, lang)}</time>
       </p>
       {event.results

@@ -148,7 +148,7 @@ export function LeadWebhook({ api, doc, profile, task }: LeadWebhookProps) {
           {state.deliveries.map(({ id, status, attempts }) => (
             <li key={id} className="ns-row">
               <p>
-                <Ltr text={id} />
+                <Ltr text={id} namesRow />
                 {` · ${webhookDelivery(speech, status)} · `}
                 {attempts === 1 ? say('1 attempt') : say('{0} attempts', [attempts])}
               </p>

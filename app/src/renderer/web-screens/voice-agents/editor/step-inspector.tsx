@@ -102,7 +102,7 @@ export function StepInspector({ document, selected, onChange, onSelect }: Props)
           {step.exits.map((exit, at) => (
             <div key={`${exit.target} ${at}`} className="voice-exit" data-named-row="">
               <strong>
-                <Own text={titleOf(exit.target)} />
+                <Own text={titleOf(exit.target)} namesRow />
               </strong>
               <textarea
                 dir="auto"

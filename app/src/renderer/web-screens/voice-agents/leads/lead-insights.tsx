@@ -63,7 +63,9 @@ export function LeadInsights(props: Props) {
               {advice.advice.suggestions.map((one, at) => (
                 <li key={at}>
                   <div className="voice-suggestion">
-                    <h4 dir="auto">{one.finding}</h4>
+                    <h4 dir="auto" data-row-name="">
+                      {one.finding}
+                    </h4>
                     <p className="muted" dir="auto">
                       {one.evidence}
                     </p>
@@ -281,7 +283,7 @@ function Rejections({ metrics, busy, inspectRun }: Props) {
           <li key={reason}>
             <div className="web-row">
               <div className="set-text">
-                <h4>{reasons[reason] ?? say('Validation event')}</h4>
+                <h4 data-row-name="">{reasons[reason] ?? say('Validation event')}</h4>
                 <p className="panel-row-line">
                   {turnCount(speech, turns, conversations)}
                   {' · '}

@@ -27,7 +27,7 @@ export function TemplateDetail({ template, about, businessName, busy, onBack, on
       <header>
         <p className="ns-faint">{about}</p>
         <h3>
-          <Own text={name} />
+          <Own text={name} namesRow />
         </h3>
         <p dir="auto">{description}</p>
         {flow?.greeting && <blockquote dir="auto">{flow.greeting}</blockquote>}

@@ -44,7 +44,7 @@ function makeChip(attachment: Attachment) {
   const element = el('li');
   const face = el('span', 'attachment-face');
   const words = el('span', 'meta');
-  words.append(ownDirection('name', attachment.filename));
+  words.appendChild(ownDirection('name', attachment.filename)).dataset.rowName = '';
   const standing = words.appendChild(el('span', 'sub'));
   const remove = iconButton(
     'close',

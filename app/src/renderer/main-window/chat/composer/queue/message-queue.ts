@@ -233,6 +233,7 @@ function paintQueue() {
 function drawMessage({ text, held }: WaitingMessage, index: number) {
   const words = ownDirection('composer-queue-text', cut(text, longestShown));
   words.dataset.tip = words.textContent;
+  words.dataset.rowName = '';
   const drop = iconButton(
     'close',
     () => t('composer_queue_remove'),

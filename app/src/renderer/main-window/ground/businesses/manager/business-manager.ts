@@ -75,6 +75,7 @@ const lacksName = (field: HTMLInputElement): [HTMLInputElement, () => string] | 
 function renameForm(business: Business, save: (name: string, id: string) => Promise<void>) {
   const name = nameField(() => t('manage_name'));
   name.value = businessDisplayName(business);
+  name.dataset.rowName = '';
   return panelForm({
     className: 'business-rename',
     fields: name,

@@ -63,7 +63,7 @@ export function historyView(maker: Maker, onLoad: () => void): HTMLElement {
         thumb ? h('img.ss-thumb', { src: ctx.shown(thumb), alt: '', loading: 'lazy' }) : h('span.ss-thumb'),
         h(
           '.ns-grow',
-          h('strong', { dir: 'auto' }, goal || '–'),
+          h('strong', { dir: 'auto', 'data-row-name': '' }, goal || '–'),
           h('p.ns-faint', facts.filter(Boolean).join(' · ')),
         ),
         h(

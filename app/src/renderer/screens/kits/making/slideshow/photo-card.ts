@@ -45,7 +45,7 @@ export function photoCard(maker: Maker) {
   function row(first: Photo): LiveRow<Photo> {
     let photo = first;
     const number = h('span.ns-faint');
-    const name = h('span.ns-grow', { dir: 'auto' }, first.name);
+    const name = h('span.ns-grow', { dir: 'auto', 'data-row-name': '' }, first.name);
     const text = input({
       class: 'ns-grow',
       maxLength: 300,

@@ -78,7 +78,7 @@ export function scriptCard(maker: Maker, edits: Editing, first: Row): LiveRow<Ro
       phone.dir = RTL_LANGS.has(language) ? 'rtl' : 'ltr';
       fill(
         phone,
-        h('span.ss-number', String(slide.index)),
+        h('span.ss-number', { 'data-row-name': '' }, String(slide.index)),
         h(
           'div',
           linesOf(slide.text).map((line) => h('p', line)),

@@ -19,7 +19,7 @@ export function slideCard(maker: Maker, edits: Editing, first: Row): LiveRow<Row
   let slide = first;
   const frame = h('.ss-frame');
   const role = h('span.ns-badge');
-  const text = h('p', { dir: 'auto' });
+  const text = h('p', { dir: 'auto', 'data-row-name': '' });
   const subtext = h('p.ns-faint', { dir: 'auto' });
   const note: HTMLTextAreaElement = textarea({
     rows: 2,

@@ -54,7 +54,7 @@ export function autoTab(ctx: ScreenContext, hub: Hub): HubView {
     ) => h('td.hub-number', { dataset: { heading: t(`inbox.auto.cols.${name}`) } }, content as never);
     return h(
       'tr',
-      h('td', h('b', { dir: 'auto' }, when)),
+      h('td', h('b', { dir: 'auto', 'data-row-name': '' }, when)),
       cell('on', item ? itemLink(hub, item, title) : t('inbox.auto.allPosts')),
       cell('platform', platform ? networkTile(platform, { size: 20 }) : t('inbox.auto.allPlatforms')),
       cell('action', named('inbox.auto.actions', action)),

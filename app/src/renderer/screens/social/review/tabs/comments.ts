@@ -89,7 +89,7 @@ function describe({ seconds, isClaudes, versionNumber, status, addressedIn, body
       h('span', t('review.onVersion', { n: versionNumber })),
       standing(),
     ),
-    h('span.review-comment-body', { dir: 'auto' }, body),
+    h('span.review-comment-body', { dir: 'auto', 'data-row-name': '' }, body),
     reply && h('span.muted', t('review.claudeSays'), ' ', h('bdi', reply)),
   ];
 }

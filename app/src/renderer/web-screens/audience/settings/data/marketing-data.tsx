@@ -205,7 +205,7 @@ function Definitions({ held, onChange }: { held: MarketingData; onChange(next: M
     const isShared = one.scope === 'global';
     return (
       <fieldset key={one.part} className="aud-variable" data-named-row="">
-        <legend>{one.label || one.key || say('New field')}</legend>
+        <legend data-row-name="">{one.label || one.key || say('New field')}</legend>
         <div className="web-grid">
           <Field label={say('Label')}>
             <TextInput value={one.label} onChange={(label) => set({ label })} />
@@ -411,7 +411,7 @@ function Revisions({ held, busy, restore }: HistoryProps) {
         <ul>
           {revisions.map(({ revision, created_at }) => (
             <li key={String(revision)} className="ns-row">
-              <span className="ns-grow">
+              <span className="ns-grow" data-row-name="">
                 {joined(String(revision), formatPlatformTime(asText(created_at), lang))}
               </span>
               <button

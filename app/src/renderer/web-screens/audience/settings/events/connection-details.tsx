@@ -233,7 +233,7 @@ export function ConnectionDetails(props: Props) {
       <ul className="aud-events">
         {events.map((event) => (
           <li key={event.id}>
-            <span>
+            <span data-row-name="">
               {joined(eventStatus(event.status, speech), formatPlatformTime(event.created_at, lang))}
             </span>
             {event.error && <p className="failure">{event.error}</p>}

@@ -320,6 +320,7 @@ function notesCard(planner: Planner) {
     const box = textarea({
       rows: 2,
       ariaLabel: t('cr_gr_au_note'),
+      'data-row-name': '',
       oninput: () => void draft().notes.set(id, box.value),
     });
     const save = button(t('cr_gr_au_note_save'), () => planner.saveNote(id), { icon: 'check', small: true });

@@ -87,6 +87,7 @@ export function pictureGroups(planner: Planner) {
     const name = input({
       maxLength: 120,
       placeholder: t('cr_gr_au_group_name_ph'),
+      'data-row-name': '',
       oninput: () => void (group.name = name.value),
     });
     const note = input({
@@ -94,7 +95,7 @@ export function pictureGroups(planner: Planner) {
       placeholder: t('cr_gr_au_group_note_ph'),
       oninput: () => void (group.note = note.value),
     });
-    const count = h('span.ns-faint.ns-grow');
+    const count = h('span.ns-faint.ns-grow', { 'data-row-name': '' });
     const pictures = livePart(
       'ck-tiles',
       () => [group.id, group.image_ids, uploading],

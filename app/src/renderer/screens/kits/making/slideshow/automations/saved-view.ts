@@ -57,7 +57,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
     return [
       h(
         '.ns-row',
-        h('h4.ns-grow', { dir: 'auto' }, item.name),
+        h('h4.ns-grow', { dir: 'auto', 'data-row-name': '' }, item.name),
         isActive ? h('span.ns-faint', next) : badge(t('cr_gr_au_paused')),
       ),
       h('p.ns-faint', joined(...facts(item))),
@@ -155,7 +155,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
       { dataset: { id: run.id } },
       h(
         '.ns-row',
-        h('strong.ns-grow', { dir: 'auto' }, title || unnamed),
+        h('strong.ns-grow', { dir: 'auto', 'data-row-name': '' }, title || unnamed),
         badge(statusWord(run.status), runStatus(run.status).tone),
       ),
       h('p.ns-faint', joined(fmtDate(createdAt), slides > 0 && t('cr_gr_au_n_slides', { count: slides }))),
