@@ -107,8 +107,15 @@ test('after an expired session the same owner finds everything again, and anothe
   await page.locator('#input').fill('Half a sentence');
   await page.locator('#btn-new-agent').click();
   await page.locator('#new-agent-name').fill('Zoe'); // a form isn't given up for it
+  platform.expireSession();
+  await page.getByRole('button', { name: 'Create agent' }).click();
+  const refusal = page.locator('dialog [role=alert]', { hasText: 'You’re signed out.' });
+  await refusal.waitFor();
+  await page.locator('#new-agent-name').focus();
 
   await signInAs(dana!);
+  await refusal.waitFor({ state: 'detached' });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('new-agent-name');
   await expect.poll(() => page.locator('#new-agent-name').inputValue()).toBe('Zoe');
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Discard' }).click();

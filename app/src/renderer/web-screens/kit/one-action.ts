@@ -2,6 +2,7 @@ import { useContext, useEffect, useInsertionEffect, useRef, useState, type RefOb
 import { messageOf } from '../../../shared/error-mark.ts';
 import { rowNameAt } from '../../controls/named-rows.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
+import { untilSignedIn } from '../../shared/signed-out.ts';
 import { begin, isUnderWay } from '../../shared/under-way.ts';
 import { ScreenStage } from '../runtime/screen.ts';
 import { useFocusBack } from './focus-back.ts';
@@ -85,6 +86,7 @@ export function useOneAction(
         errorText(...about) {
           const why = latest.current(...about);
           if (!isInSight() && place && why) tellUnfinished(place, why);
+          untilSignedIn(about[0], () => setError((now) => (now === why ? '' : now)));
           return why;
         },
       });

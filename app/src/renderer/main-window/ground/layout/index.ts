@@ -20,7 +20,7 @@ export {
   widthFor,
   type MainArea,
 } from './main-area.ts';
-export { hideNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
+export { hideNotice, leaveNotice, showNotice, showPassingNotice, type Notice } from './notices.ts';
 export { clearOverlays, isDialogOpen, isOverlayOpen, onOverlays, topOverlay } from './overlays.ts';
 export { isPageInSight, placedPage } from './placed-page.ts';
 export { returnFocus } from './return-focus.ts';

@@ -1,5 +1,6 @@
 // The bar above the conversation. It shows the oldest notice; the others wait until that one is hidden.
 import { whileBusy } from '../../../controls/busy-button.ts';
+import { isFocusLost } from '../../../controls/lost-focus.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { $, el, type Words } from '../../../shared/element.ts';
 import { onNotOpened } from '../../../shared/late.ts';
@@ -36,9 +37,14 @@ const PASSING_MS = 8000;
 const notices = new Map<string, Notice>();
 let shown: Notice | undefined;
 let bar: HTMLElement;
+/** What had the focus before a button of the bar. */
+let cameFrom: EventTarget | null = null;
 
 export function startNoticeBar() {
   bar = $('notice-bar');
+  bar.addEventListener('focusin', ({ relatedTarget }) => {
+    if (relatedTarget && !bar.contains(relatedTarget as Node)) cameFrom = relatedTarget;
+  });
   onMainArea(() => {
     placeBar();
     paintNotices();
@@ -48,6 +54,11 @@ export function startNoticeBar() {
   onNotOpened(() =>
     showPassingNotice('not-opened', { title: () => t('part_not_opened'), tone: 'bad', everywhere: true }),
   );
+}
+
+/** For what a notice has led to: the way back, once the notice has gone. */
+export function leaveNotice() {
+  if (isFocusLost() && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
 }
 
 function placeBar() {

@@ -2,6 +2,7 @@
 import { cut } from '../../../../shared/cut.ts';
 import type { ControlSession } from '../../../../shared/records/action.ts';
 import { qv2 } from '../../../shared/qv2.ts';
+import { tellSignedIn } from '../../../shared/signed-out.ts';
 import { joined } from '../../../words/figures.ts';
 import { t, tf } from '../../../words/lookup.ts';
 import { hideNotice, showNotice } from '../layout/index.ts';
@@ -17,14 +18,22 @@ let barComes: ReturnType<typeof setTimeout> | undefined;
 
 export function startWaitingNotices() {
   qv2.onSessionExpired(showSessionNotice);
-  qv2.onSessionRestored(() => hideNotice('session'));
-  whenSignedIn(() => hideNotice('session'), { wait: false });
+  qv2.onSessionRestored(endSessionNotice);
+  whenSignedIn(endSessionNotice, { wait: false });
   onLocalWaiting(followCards);
   qv2.onControlState(({ sessions }) => paintControlNotice(sessions));
   // one may be live since before the window was loaded anew
   qv2
     .controlState()
     .then(paintControlNotice, (failure) => console.error('Control sessions were not read', failure));
+}
+
+function endSessionNotice() {
+  hideNotice('session');
+  tellSignedIn();
+  // forms word every failure alike, and this one is over
+  for (const line of document.querySelectorAll('[role=alert]'))
+    if (line.textContent === t('err_signed_out')) line.textContent = '';
 }
 
 /** It never offers to sign out, which would revoke this computer and drop the results it still owes. */

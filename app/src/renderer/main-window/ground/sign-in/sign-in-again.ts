@@ -1,5 +1,6 @@
 import { showDialog } from '../../../controls/dialogs.ts';
 import { $, el } from '../../../shared/element.ts';
+import { leaveNotice } from '../layout/index.ts';
 import { onViewShown } from '../views.ts';
 import { state } from '../window-state.ts';
 import { focusSignIn, newAttempt } from './card.ts';
@@ -28,7 +29,7 @@ export function signInAgain() {
     place.before(view);
   };
   over.addEventListener('beforetoggle', (event) => (event as ToggleEvent).newState === 'closed' && home());
-  void showDialog(over);
+  void showDialog(over).then(leaveNotice);
   focusSignIn();
 }
 
