@@ -140,3 +140,18 @@ test.each(Object.entries(actions))(
   },
   180_000,
 );
+
+test('a contract that couldn’t be sent is told by its name once the owner has left', async () => {
+  const app = await sharedApp();
+  const { platform } = app;
+  const send = 'POST /api/contracts/envelopes/{id}/send';
+  const begin = await actions['a contract is made, and its link with it']!.prepare(app, 3);
+  let answerIt = () => {};
+  const until = new Promise<void>((go) => (answerIt = go));
+  platform.answer(send, { status: 403, until, times: 1 });
+  await begin();
+  await expect.poll(() => platform.requests(send).length, SLOW).toBe(1);
+  await leaveScreen(app);
+  answerIt();
+  await app.page.getByText(/“.?Daily bread 3.?” couldn’t be finished/).waitFor(SLOW);
+});

@@ -4,15 +4,12 @@ import { isUnsure } from '../../shared/unanswered.ts';
 import { errorText, readFailure } from '../host/index.ts';
 import { t } from './words.ts';
 
-const TRY_AGAIN = ['The action could not be completed. ', 'Retry'];
 const PREFILL = 'The fill proposal did not complete. Existing values are unchanged. You can retry.';
 const DEPENDENT = 'Keep dependent fields with the same recipient. Review the field condition.';
 const ACTIVE_CONTENT =
   'The file contains formulas or active content. Save a copy containing text values only.';
 
-const ERRORS: Readonly<Record<string, string | string[]>> = {
-  document_processing_busy: TRY_AGAIN,
-  document_processing_unavailable: TRY_AGAIN,
+const ERRORS: Readonly<Record<string, string>> = {
   required_field: 'Complete this field.',
   invalid_phone: 'Enter a phone number with 7-15 digits. A country prefix is optional.',
   invalid_number: 'Enter a valid number.',
@@ -163,12 +160,12 @@ export function errorWords(failure: unknown): string {
   if (base === 'invalid_checkbox' && detail.length === 2)
     return t('Row {row}, “{column}”: use true, false, 1 or 0.', { row: detail[0], column: detail[1] });
   const known = [code, base].find((one) => Object.hasOwn(ERRORS, one));
-  if (known !== undefined) return said([ERRORS[known]!].flat());
+  if (known !== undefined) return t(ERRORS[known]!);
   // no reason of this screen's: that of any other, such as no network or a platform in trouble
-  return errorText(failure, readFailure(failure).status >= 500 ? undefined : said(TRY_AGAIN));
+  return errorText(failure, readFailure(failure).status >= 500 ? undefined : tryAgain());
 }
 
-const said = (sentences: string[]) => sentences.map((sentence) => t(sentence)).join('');
+const tryAgain = () => t('The action could not be completed. ') + t('Retry');
 
 /** A refusal names its reason; without an answer nobody knows whether the platform did it. */
 export const mayHaveBeenDone = (failure: unknown) => {

@@ -68,21 +68,23 @@ export function openedContract({ ctx, api, state, draw, fail, canSend, endSelect
 
   /**
    * Sends a draft and shows it with its links. Without an answer nobody knows whether it has left, so that it is read
-   * before it is called failed; so is one that is no longer what it was. `whenSent` runs before it is shown.
+   * before it is called failed; so is one that is no longer what it was. `whenSent` runs before it is shown. `own` is of the
+   * view that it is sent from.
    */
   async function send(
     { id, revision }: { id: string; revision: number },
     days: number,
     reminders: number,
     whenSent = () => {},
+    own = { api, fail },
   ) {
     let links: Record<string, string> = {};
     try {
-      const answer = await api.send(id, revision, days, reminders);
+      const answer = await own.api.send(id, revision, days, reminders);
       if (answer.workspace_id === state.wid) links = answer.links;
     } catch (failure) {
       const mayHaveLeft = mayHaveBeenDone(failure) || codeOf(failure) === 'draft_changed_reload';
-      if (!mayHaveLeft || !(await hasLeft(id))) return fail(failure);
+      if (!mayHaveLeft || !(await hasLeft(id))) return own.fail(failure);
     }
     state.sendConfirm = false;
     whenSent();

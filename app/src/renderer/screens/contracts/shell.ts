@@ -1,5 +1,5 @@
 // The screen's one state, who may do what, and which view is in front. All views get this.
-import { download, toast, type MakingContext } from '../kits/making/index.ts';
+import { download, makingPart, toast, type MakingContext } from '../kits/making/index.ts';
 import { editorPlace } from './editor/editor-place.ts';
 import { errorWords } from './errors.ts';
 import { PAGE } from './list/query.ts';
@@ -154,8 +154,24 @@ export function openShell(ctx: MakingContext, draw: () => void) {
   };
 }
 
+/**
+ * For the view of one contract: by the time that a change fails, the owner may be at another one, or at an agent. It is then
+ * told by the ground, with `title`.
+ */
+export function shellOfPart(screen: Shell, title: () => string): { shell: Shell; leave(): void } {
+  const { ctx, leave } = makingPart(screen.ctx, { title, why: errorWords });
+  const api = contractsApi(ctx);
+  const fail = (failure: unknown) => void (ctx.alive && screen.fail(failure));
+  const shell: Shell = {
+    ...screen,
+    ...{ api, fail, attempt: attemptIn(ctx, screen.fail) },
+    send: (draft, days, reminders, whenSent) => screen.send(draft, days, reminders, whenSent, { api, fail }),
+  };
+  return { shell, leave };
+}
+
 /** Does something and tells a failure; false then. What fails after the leave is told by the ground. */
-export const attemptIn =
+const attemptIn =
   (place: Pick<MakingContext, 'alive'>, fail: (failure: unknown) => void) =>
   async (work: () => Promise<unknown>): Promise<boolean> => {
     try {

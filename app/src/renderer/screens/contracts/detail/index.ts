@@ -1,15 +1,13 @@
 // One contract, as the owner follows it. Every part stays while the contract is read again, with what was typed in it.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
-import { button, h, livePart, makingPart, toast } from '../../kits/making/index.ts';
+import { button, h, livePart, toast } from '../../kits/making/index.ts';
 import { joined } from '../../../words/figures.ts';
 import { dayTime } from '../dates.ts';
 import { openEditor } from '../editor/opening.ts';
-import { errorWords } from '../errors.ts';
 import { muted, statePill, type View } from '../parts.ts';
 import { contractFiles, knownNames, signers, statusFacts } from '../readings.ts';
 import type { Contract } from '../records.ts';
-import { contractsApi } from '../routes.ts';
-import { attemptIn, type Shell } from '../shell.ts';
+import { shellOfPart, type Shell } from '../shell.ts';
 import { isActive } from '../tables.ts';
 import { t } from '../words.ts';
 import { downloadSigned } from '../list/table.ts';
@@ -23,11 +21,9 @@ import { manageSection } from './manage.ts';
 export function detailView(screen: Shell): View {
   const { state } = screen;
   const shown = () => state.detail!;
-  // by the time that a change fails, the owner may be at another contract
   const name = joined(shown().spec.title, ...knownNames(shown()));
   // a reminder that is still on its way isn't sent once more from the same contract, opened again
-  const part = makingPart(screen.ctx, { title: () => name, why: errorWords });
-  const shell = { ...screen, api: contractsApi(part.ctx), attempt: attemptIn(part.ctx, screen.fail) };
+  const { shell, leave } = shellOfPart(screen, () => name);
 
   const heading = livePart(
     'ct-title',
@@ -101,7 +97,7 @@ export function detailView(screen: Shell): View {
     },
     leave() {
       documents.leave();
-      part.leave();
+      leave();
     },
   };
 }

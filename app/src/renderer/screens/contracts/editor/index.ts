@@ -1,7 +1,7 @@
 // The editor: the document with its fields first, then who signs and how it reaches them.
 import { button, field, h, livePart, tabs } from '../../kits/making/index.ts';
 import { pill, textInput, type View } from '../parts.ts';
-import type { Shell } from '../shell.ts';
+import { shellOfPart, type Shell } from '../shell.ts';
 import { t } from '../words.ts';
 import { deliveryStep } from './delivery.ts';
 import { composeDialog } from './agreement.ts';
@@ -10,7 +10,9 @@ import { prepareStep } from './prepare.ts';
 import { savingOf } from './saving.ts';
 import { isDirty, type Editor } from './state.ts';
 
-export function editorView(shell: Shell, editor: Editor): View {
+export function editorView(screen: Shell, editor: Editor): View {
+  const part = shellOfPart(screen, () => editor.spec.title.trim() || t('Prepare a document'));
+  const { shell } = part;
   const { state } = shell;
   let version = 0;
   const saving = savingOf(shell, editor, changed);
@@ -121,6 +123,9 @@ export function editorView(shell: Shell, editor: Editor): View {
   return {
     node: h('.ct-editor.ns-stack', head.node, steps.node, field(t('Contract title'), title), body),
     update,
-    leave: () => Object.values(views).forEach((view) => view.leave?.()),
+    leave() {
+      for (const view of Object.values(views)) view.leave?.();
+      part.leave();
+    },
   };
 }
