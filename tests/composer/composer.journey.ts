@@ -214,6 +214,12 @@ test('files and a long text arrive with the message; what fails or hangs can be 
       image_refs: [expect.stringContaining('/api/uploads/')],
     },
   ]);
+  const answer = page.locator('.newest-answer');
+  await answer.hover();
+  await answer.locator('.msg-retry').click();
+  await expect.poll(() => sent(app)).toHaveLength(2);
+  expect(sent(app)[1]).toMatchObject({ image_refs: [expect.stringContaining('/api/uploads/')] });
+  await answered(app);
 
   // files stay with their draft while the owner looks elsewhere, also those whose turn hadn't come
   const letUploadEnd = holdNext(app, attach);

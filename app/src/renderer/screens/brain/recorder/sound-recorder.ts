@@ -34,7 +34,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
     microphone = awake = undefined;
   }
 
-  const elapsed = () => (begunAt ? Math.max(0, (pausedAt || Date.now()) - begunAt - pausedMs) : 0);
+  const elapsed = () => (begunAt ? Math.max(0, (pausedAt || performance.now()) - begunAt - pausedMs) : 0);
 
   return {
     state: () => recorder?.state ?? 'inactive',
@@ -54,14 +54,14 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
         onPiece(sound);
       };
       own.onstop = () => {
-        pausedAt ||= Date.now(); // the clock stands
+        pausedAt ||= performance.now(); // the clock stands
         release();
         onState();
         onEnd();
       };
       // refused where the system can't, or in a profile from before this was asked for
       awake = navigator.wakeLock?.request('screen').catch(() => undefined);
-      begunAt = Date.now();
+      begunAt = performance.now();
       pausedMs = pausedAt = 0;
       own.start(PIECE_MS);
       onState();
@@ -69,12 +69,12 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
     },
     pause() {
       recorder?.pause();
-      pausedAt = Date.now();
+      pausedAt = performance.now();
       onState();
     },
     resume() {
       recorder?.resume();
-      pausedMs += Date.now() - pausedAt;
+      pausedMs += performance.now() - pausedAt;
       pausedAt = 0;
       onState();
     },
@@ -85,7 +85,7 @@ export function soundRecorder({ onState, onPiece, onEnd }: Listeners) {
       recorder.onstop = null;
       recorder.stop();
       release();
-      pausedAt ||= Date.now();
+      pausedAt ||= performance.now();
       onState();
     },
   };

@@ -35,6 +35,17 @@ test.each<[string, ShiftRow[], unknown]>([
     [['change', { start_at: '2025-01-15T22:30:00+00:00' }]],
   ],
   [
+    'both times of that night after midnight, and those of the morning on the day itself',
+    [
+      { ...nightRow, start: '00:30', end: '07:00' },
+      { ...nightRow, start: '08:00', end: '16:00' },
+    ],
+    [
+      ['change', { start_at: '2025-01-15T22:30:00+00:00', end_at: '2025-01-16T05:00:00+00:00' }],
+      ['change', { start_at: '2025-01-15T06:00:00+00:00', end_at: '2025-01-15T14:00:00+00:00' }],
+    ],
+  ],
+  [
     'removals first and additions last, over midnight where the exit isn’t later',
     [added, { ...openRow, end: '12:00' }, { ...nightRow, removed: true }],
     [

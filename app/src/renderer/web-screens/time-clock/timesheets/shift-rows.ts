@@ -54,20 +54,20 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
     const isOpen = source && !source.end_at;
     if (!Number.isInteger(break_minutes) || break_minutes < 0 || !start || (!end && !isOpen))
       return undefined;
-    const start_at = zonedToInstant(date, start, zone);
-    // an exit that isn't later than the entry belongs to the next day
-    const end_at = end && zonedToInstant(end > start ? date : addDays(date, 1), end, zone);
-    if (!start_at || (end && !end_at)) return undefined;
+    const times = timesOn(date, row, zone);
+    if (!times.start_at || (end && !times.end_at)) return undefined;
     if (!source) {
-      changes.push({ kind: 'add', row, body: { start_at, end_at, break_minutes } });
+      changes.push({ kind: 'add', row, body: { ...times, break_minutes } });
       continue;
     }
     const edits = editsOf(row, zone);
-    const isMidnightBetween = edits.start && !edits.end && growsByDay(source, start_at);
+    const later = timesOn(addDays(date, 1), row, zone);
+    const isAfterMidnight = edits.end
+      ? !!edits.start && !meet(source, times) && meet(source, later)
+      : !!edits.start && growsByDay(source, times.start_at);
+    const { start_at, end_at } = isAfterMidnight ? later : times;
     const body = {
-      ...(edits.start && {
-        start_at: isMidnightBetween ? zonedToInstant(addDays(date, 1), start, zone) : start_at,
-      }),
+      ...(edits.start && { start_at }),
       ...(edits.end && { end_at }),
       ...(break_minutes !== source.break_minutes && { break_minutes }),
     };
@@ -78,6 +78,19 @@ export function changesOf(rows: ShiftRow[], date: string, zone: string): EntryCh
   }
   return changes.sort((one, other) => ORDER[one.kind] - ORDER[other.kind]);
 }
+
+type Times = Pick<TimeEntry, 'start_at' | 'end_at'>;
+
+/** An exit that isn't later than the entry belongs to the day after. */
+const timesOn = (day: string, { start, end }: ShiftRow, zone: string): Times => ({
+  start_at: zonedToInstant(day, start, zone),
+  end_at: end && zonedToInstant(end > start ? day : addDays(day, 1), end, zone),
+});
+
+/** A night shift that is corrected to 00:30–07:00 is still that night's, and not the one before. */
+const meet = (one: Times, other: Times) =>
+  Date.parse(one.start_at) < Date.parse(other.end_at ?? '') &&
+  Date.parse(other.start_at) < Date.parse(one.end_at ?? '');
 
 const DAY_MS = 24 * 3600_000;
 

@@ -3,6 +3,7 @@ import { busyButton } from '../../../../controls/busy-button.ts';
 import { labelled } from '../../../../controls/fields.ts';
 import { keptLine } from '../../../../controls/kept-line.ts';
 import { saveOver } from '../../../../controls/save-over.ts';
+import { tellUnfinished } from '../../../../controls/unfinished.ts';
 import { openCopy } from '../../../../controls/working-copy.ts';
 import { isWebAddress } from '../../../../../shared/web-address.ts';
 import { whenDifferent } from '../../../../shared/when-different.ts';
@@ -14,6 +15,8 @@ import type { ItemDetail } from '../../records.ts';
 import type { OpenTab } from './tab.ts';
 
 const CAPTION_LENGTH = 2200;
+
+const nameOf = (platform: string) => (platform === 'default' ? t('copy.default') : networkLabel(platform));
 
 /** "#sale, summer  #new" are three words. */
 const hashtagsOf = (text: string) =>
@@ -107,9 +110,10 @@ export const copyTab: OpenTab = (_, review) => {
       if (own === copy) write(own.value());
       if (!saved) return;
     } catch (failure) {
-      return say(failureText(failure, t('genericError')), true);
+      const why = failureText(failure, t('genericError'));
+      return own === copy ? say(why, true) : tellUnfinished(nameOf(on), why);
     }
-    say(t('copy.saved'));
+    if (own === copy) say(t('copy.saved')); // else another network's texts are in sight by now
     await review.saved();
   }
 
@@ -122,7 +126,7 @@ export const copyTab: OpenTab = (_, review) => {
           h(
             'button.ns-chip',
             { type: 'button', ariaPressed: String(id === platform), onclick: () => choose(id) },
-            id === 'default' ? t('copy.default') : networkLabel(id),
+            nameOf(id),
           ),
         ),
       ),
