@@ -4,19 +4,25 @@ import type { Reply } from './routes.ts';
 /** How many records a call asks for at once. */
 const pageSizes = ['limit', 'page_size', 'per_page', 'pageSize'];
 
+/** An account of any size has few of them, or the platform has the same for everybody. */
+const FEW =
+  /^(allowed_ports|businesses|connectors|models|numbers|packs|plans|platforms|presets|senders|templates|upgrade_offers|voices)$/;
+
 /** Every list of records is `times` as long, each with an id of its own. Who reads in pages gets a full one. */
 export function madeLonger(reply: Reply, times: number, query: URLSearchParams): Reply {
   const { body } = reply;
   if (!body || typeof body !== 'object' || body instanceof Uint8Array) return reply;
   const size = Number(pageSizes.map((name) => query.get(name)).find(Boolean)) || Infinity;
-  const longer = (value: unknown): unknown => (isList(value) ? repeated(value, times).slice(0, size) : value);
-  if (Array.isArray(body)) return { ...reply, body: longer(body) };
-  const hasLists = Object.values(body).some(isList);
-  const fields = Object.entries(body).map(([name, value]) => [
-    name,
-    hasLists && /^(total|count)/.test(name) && typeof value === 'number' ? value * times : longer(value),
-  ]);
-  return { ...reply, body: Object.fromEntries(fields) };
+  const longer = (list: Listed[]) => repeated(list, times).slice(0, size);
+  if (Array.isArray(body)) return { ...reply, body: isList(body) ? longer(body) : body };
+  const fields = Object.entries(body);
+  const lists = fields.flatMap(([name, value]) =>
+    isList(value) && !FEW.test(name) ? [[name, longer(value)]] : [],
+  );
+  const totals = fields.flatMap(([name, value]) =>
+    lists.length && /^(total|count)/.test(name) && typeof value === 'number' ? [[name, value * times]] : [],
+  );
+  return { ...reply, body: { ...body, ...Object.fromEntries([...lists, ...totals]) } };
 }
 
 type Listed = Record<string, unknown>;

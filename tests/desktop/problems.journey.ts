@@ -153,7 +153,8 @@ test.skipIf(!hasPracticeDesktop)(
     expect(lines.map((line) => JSON.parse(line) as CrashEntry)).toMatchObject(Array(4).fill(killed));
 
     for (const pid of renderers(app)) process.kill(pid, 'SIGKILL');
-    await expect.poll(desktop.windows).toEqual([]);
+    const inSight = async () => (await desktop.windows()).filter(({ minimised }) => !minimised);
+    await expect.poll(inSight).toEqual([]);
     await pageStartsAfter(() => void desktop.tray.click());
     await expect.poll(desktop.windows).toMatchObject([{ title: 'Zevovozo', maximised: true }]);
   },

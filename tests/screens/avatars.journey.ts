@@ -10,6 +10,7 @@ import { gate } from '../support/gate.ts';
 import { openApp, sharedApp, type Journey } from '../support/journey.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 import {
+  countScrolled,
   becomeSecondOwner,
   leaveScreen,
   openScreen,
@@ -378,11 +379,7 @@ test('what visitors left is found, answered, and saved as a file', long, async (
   await expect.poll(() => page.locator('.av-work').getByText('Mark as handled').count(), wait).toBe(0);
   await press(app, 'Show older requests', '.av-work');
   const requests = page.locator('.av-work li.ns-card');
-  const scrollOn = async () => {
-    await requests.last().scrollIntoViewIfNeeded();
-    return requests.count();
-  };
-  await expect.poll(scrollOn, wait).toBeGreaterThan(50);
+  await expect.poll(() => countScrolled(requests), wait).toBeGreaterThan(50);
 
   await press(app, 'Cases', '.av-work');
   await page.getByLabel('Search cases').fill('call back with a price');

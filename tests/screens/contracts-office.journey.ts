@@ -9,7 +9,7 @@ import { practiceAccounts } from '../../practice-platform/index.ts';
 import { saveAs } from '../support/chooser.ts';
 import { openContracts, signs, SLOW } from '../support/contracts.ts';
 import { openApp, sharedApp } from '../support/journey.ts';
-import { becomeOwner, openScreen, press, profileFilesWith } from '../support/screens.ts';
+import { becomeOwner, countScrolled, openScreen, press, profileFilesWith } from '../support/screens.ts';
 import { openAsVisitor } from '../support/visitor.ts';
 
 const csv = (text: string) => ({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
@@ -21,20 +21,20 @@ test('many contracts are paged, searched, kept as a view and reminded, exactly t
   contracts.addMany();
   const rows = screen.locator('.ct-table tbody tr');
   await screen.getByLabel('Search contracts').fill('Standing order');
-  await expect.poll(() => rows.count(), SLOW).toBe(100);
+  await expect.poll(() => countScrolled(rows), SLOW).toBe(100);
   await press(app, 'Load more contracts');
   await press(app, 'Load more contracts');
-  await expect.poll(() => rows.count(), SLOW).toBe(250);
+  await expect.poll(() => countScrolled(rows), SLOW).toBe(250);
   await screen.locator('[data-tab=sent]').click();
   await screen.getByLabel('Search contracts').fill('Standing order 1');
-  await expect.poll(() => rows.count(), SLOW).toBe(39);
+  await expect.poll(() => countScrolled(rows), SLOW).toBe(39);
   await unfold('Saved team views');
   await screen.getByLabel('Name for reuse').fill('First orders');
   await press(app, 'Save to library');
   await expect.poll(() => screen.getByLabel('Choose from library').inputValue(), SLOW).not.toBe('');
   await press(app, 'Clear all filters');
   await press(app, 'Apply');
-  await expect.poll(() => rows.count(), SLOW).toBe(39);
+  await expect.poll(() => countScrolled(rows), SLOW).toBe(39);
 
   await press(app, 'Bulk actions');
   for (const at of [0, 1]) await rows.nth(at).getByRole('checkbox').check();

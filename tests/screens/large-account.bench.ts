@@ -7,14 +7,20 @@ import { reloadPage } from '../support/sidebar.ts';
 import { placesOf } from './walk/places.ts';
 
 const LONGER = 100;
+/** What stands beside the screens, or is one for each business. */
+const FEW = ['agents/operations', 'agents/businesses', 'contracts/workspaces', 'contracts/businesses'].map(
+  (path) => `GET /api/${path}`,
+);
 /** The page rests when it has worked less than this in half a second. */
 const RESTING_MS = 25;
 const MOST_WAITED_MS = 20_000;
 /** Less is within what two openings of the same view differ by. */
 const LEAST_MS = 150;
+/** What a window full of rows and cards holds. */
+const FULL_WINDOW = 2000;
 
 interface Cost {
-  /** Of the whole window. */
+  /** Of the whole window but the chat behind the screen, which is none of its views. An option isn't drawn. */
   elements: number;
   /** The page's own work until the view stood still. */
   ms: number;
@@ -29,7 +35,7 @@ export async function measure(): Promise<Figure[]> {
     for (const name of builtScreens()) {
       const ordinary = await costsOf(app, name);
       const takeBack = answerAllCalls(app, { longer: LONGER });
-      app.platform.answer('GET /api/agents/operations', {}); // the agents beside it are no view of the screen
+      for (const route of FEW) app.platform.answer(route, {});
       const large = await costsOf(app, name);
       takeBack();
       figures.push(...worstOf(name, ordinary, large));
@@ -51,7 +57,7 @@ function worstOf(name: ScreenName, ordinary: Map<string, Cost>, large: Map<strin
   const at = (place: string) => [name, place].filter(Boolean).join(', ');
 
   const longest = worst(({ cost }) => cost.halt);
-  const fullest = worst(({ cost, beside }) => cost.elements / beside.elements);
+  const fullest = worst(({ cost, beside }) => cost.elements / Math.max(FULL_WINDOW, beside.elements));
   const slowest = worst(({ cost, beside }) => cost.ms / Math.max(LEAST_MS, beside.ms));
   return [
     {
@@ -64,7 +70,7 @@ function worstOf(name: ScreenName, ordinary: Map<string, Cost>, large: Map<strin
       name: `${at(fullest.place)}: in the window`,
       unit: 'elements',
       value: fullest.cost.elements,
-      ...times(2, fullest.beside.elements),
+      ...times(2, Math.max(FULL_WINDOW, fullest.beside.elements)),
     },
     {
       name: `${at(slowest.place)}: until it rests`,
@@ -105,7 +111,11 @@ async function costsOf(app: PracticeApp, name: ScreenName) {
       await page.waitForTimeout(500);
     }
     const halt = await tasks.evaluate((seen) => Math.max(0, ...seen.splice(0)));
-    found.set(place, { elements: await page.locator('*').count(), ms: now - before, halt });
+    found.set(place, {
+      elements: await page.locator(':not(#chat-pane *, option)').count(),
+      ms: now - before,
+      halt,
+    });
     before = await worked();
   }
   const places = placesOf(

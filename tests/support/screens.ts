@@ -1,6 +1,7 @@
 // What an owner does around any business screen, for journeys, pictures and the bench.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { SCREENS, screenNames, type ScreenName } from '../../app/src/renderer/screens/registry.ts';
 import { practiceAccounts, type PlayedAnswer } from '../../practice-platform/index.ts';
 import type { PracticeApp } from './practice-app.ts';
@@ -31,6 +32,12 @@ export function answerAllCalls({ platform }: Pick<PracticeApp, 'platform'>, answ
 /** The button `act` of the row that holds `text`. */
 export const rowButton = ({ page }: Pick<PracticeApp, 'page'>, text: string, act: string) =>
   page.locator('#embed-host .panel-row', { hasText: text }).locator(`[data-act=${act}]`);
+
+/** How many rows stand there as they are scrolled through: a long list draws more as its end comes near. */
+export async function countScrolled(rows: Locator) {
+  await rows.last().scrollIntoViewIfNeeded();
+  return rows.count();
+}
 
 /** The first owner signs out and the second, who has nothing yet, signs in. */
 export const becomeSecondOwner = (app: Parameters<typeof becomeOwner>[0]) =>

@@ -1,6 +1,6 @@
 // What panels are made of: sections with a heading, and rows of an icon, some lines and their buttons.
 import { el, type Words } from '../shared/element.ts';
-import { appendRows, firstRows } from '../shared/long-list.ts';
+import { rowsAnew } from '../shared/long-list.ts';
 
 export function panelSection(heading: Words, hint?: Words): HTMLElement {
   const section = el('section', 'panel-section');
@@ -27,12 +27,8 @@ export function panelRow(icon: HTMLElement): PanelRow {
   return { row, text, actions };
 }
 
-/** The rows of a view that draws them anew for each answer, each time as far down as the owner has been. */
-export function panelRows<Item>(build: (item: Item) => HTMLElement, className = '') {
-  const drawn = firstRows();
-  return (items: readonly Item[]) =>
-    appendRows(el('ul', `panel-rows ${className}`.trim()), items, build, drawn);
-}
+export const panelRows = <Item>(build: (item: Item) => HTMLElement, className = '') =>
+  rowsAnew(() => el('ul', `panel-rows ${className}`.trim()), build);
 
 /** A path, a command or an address keeps its own direction in any window. */
 export function literal(text: string): HTMLElement {

@@ -2,8 +2,23 @@
 import { replaceRows } from './replace-rows.ts';
 
 /** About what a window shows of ordinary rows. */
-const USUAL_STEP = 20;
+export const USUAL_STEP = 20;
 const NEAR = '300px';
+
+/** Calls `grow` whenever the end of what is drawn comes near the part in sight. */
+export function nearEnd(grow: () => void) {
+  const observer = new IntersectionObserver((changes) => changes.at(-1)!.isIntersecting && grow(), {
+    rootMargin: NEAR,
+    scrollMargin: NEAR,
+  } as IntersectionObserverInit);
+  return {
+    /** Begun anew it also tells of an end that is still in sight. Without one all is drawn. */
+    watch(end?: Element | null | false) {
+      observer.disconnect();
+      if (end) observer.observe(end);
+    },
+  };
+}
 
 export interface GrownList<Item> {
   /** `anew`: another choice of items, which begins with its first rows. */
@@ -13,41 +28,41 @@ export interface GrownList<Item> {
 }
 
 /** How far a list is drawn. Who builds the whole list anew keeps it, so that the owner stays where they are. */
-export const firstRows = (step = USUAL_STEP) => ({ room: step, step });
+export const firstRows = (step = USUAL_STEP) => ({ room: step, step, isFromEnd: false });
 
-/** `draw` gets the first items, and more of them whenever the last of their rows comes near. */
+/** The same for what begins with its last rows, as a conversation does. */
+export const lastRows = (step = USUAL_STEP) => ({ ...firstRows(step), isFromEnd: true });
+
+/** `draw` gets the first items, and more of them whenever the outermost of their rows comes near. */
 export function grownList<Item>(
   list: HTMLElement,
   draw: (items: readonly Item[]) => void,
   drawn = firstRows(),
 ): GrownList<Item> {
   let all: readonly Item[] = [];
-  let end: IntersectionObserver | undefined;
+  const end = nearEnd(() => {
+    drawn.room += drawn.step;
+    drawSome();
+  });
 
   function drawSome() {
-    end?.disconnect();
-    draw(all.length > drawn.room ? all.slice(0, drawn.room) : all);
-    if (all.length <= drawn.room || !list.lastElementChild) return;
-    end ??= new IntersectionObserver(
-      (changes) => {
-        if (!changes.at(-1)!.isIntersecting) return;
-        drawn.room += drawn.step;
-        drawSome();
-      },
-      { rootMargin: NEAR, scrollMargin: NEAR } as IntersectionObserverInit,
-    );
-    end.observe(list.lastElementChild); // anew, so that it also tells of an end that is still in sight
+    const hasMore = all.length > drawn.room;
+    const { room, isFromEnd } = drawn;
+    draw(!hasMore ? all : isFromEnd ? all.slice(-room) : all.slice(0, room));
+    end.watch(hasMore && (isFromEnd ? list.firstElementChild : list.lastElementChild));
   }
 
   return {
     show(items, { anew = false } = {}) {
-      all = items;
       if (anew) drawn.room = drawn.step;
+      else if (drawn.isFromEnd && all.length) drawn.room += Math.max(0, items.length - all.length); // nothing read goes
+      all = items;
       drawSome();
     },
     reach(isWanted) {
-      const at = all.findIndex(isWanted);
-      if (at < drawn.room) return;
+      const place = all.findIndex(isWanted);
+      const at = drawn.isFromEnd ? all.length - 1 - place : place;
+      if (place < 0 || at < drawn.room) return;
       drawn.room = at + drawn.step;
       drawSome();
     },
@@ -68,6 +83,15 @@ export function appendRows<Item>(
   }
   grownList(list, draw, drawn).show(items);
   return list;
+}
+
+/** For a view that builds its list anew for each answer, each time as far down as the owner has been. */
+export function rowsAnew<Item>(
+  list: () => HTMLElement,
+  build: (item: Item) => HTMLElement,
+  drawn = firstRows(),
+) {
+  return (items: readonly Item[]) => appendRows(list(), items, build, drawn);
 }
 
 /** The same with rows that are built anew only when their item has changed: it names all that its row shows. */

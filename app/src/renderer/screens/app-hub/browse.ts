@@ -1,5 +1,6 @@
 // The hub in figures, and everybody's open tenders.
 import { button } from '../../shared/element.ts';
+import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';
 import { emptyNote, fill, h, loadedView, skeletons, type LoadedView } from '../host/index.ts';
 import type { Hub } from './hub.ts';
@@ -29,13 +30,13 @@ export function browseSection(hub: Hub, onCount: (count: number) => void): Loade
     return routes.openTenders();
   }
 
+  const cards = rowsAnew<AppTender>(
+    () => h('.ns-cards'),
+    (tender) => card(hub, tender),
+  );
   function paint(tenders: AppTender[]) {
     onCount(tenders.length);
-    if (tenders.length)
-      return h(
-        '.ns-cards',
-        tenders.map((tender) => card(hub, tender)),
-      );
+    if (tenders.length) return cards(tenders);
     const create = button('primary', t('acc_hub_create_btn'), () => hub.goTo('create'));
     return emptyNote(t('acc_hub_empty_browse'), t('acc_hub_empty_browse_sub'), create);
   }

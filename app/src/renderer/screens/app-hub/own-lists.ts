@@ -1,6 +1,7 @@
 // The tenders that the owner has posted, and the proposals that they have sent.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
+import { rowsAnew } from '../../shared/long-list.ts';
 import { joined } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import { emptyNote, h, loadedView, skeletons, type Child } from '../host/index.ts';
@@ -9,35 +10,37 @@ import { budgetText, day, amountText, price, proposalCount, titleLine } from './
 import { mayCancel, type AppTender, type TenderProposal } from './tenders.ts';
 import { t } from './words.ts';
 
-export const mineSection = (hub: Hub) =>
-  loadedView(hub.ctx, {
+const appRows = <Item>(build: (item: Item) => HTMLElement) => rowsAnew(() => h('ul.app-hub-rows'), build);
+
+export function mineSection(hub: Hub) {
+  const rows = appRows<AppTender>((tender) => tenderRow(hub, tender));
+  return loadedView(hub.ctx, {
     key: 'mine',
     load: hub.routes.myTenders,
     waiting: skeletons(1),
     failed: t('acc_hub_tenders_failed'),
     paint(tenders) {
-      if (tenders.length)
-        return h(
-          'ul.app-hub-rows',
-          tenders.map((tender) => tenderRow(hub, tender)),
-        );
+      if (tenders.length) return rows(tenders);
       const create = button('primary', t('acc_hub_create_btn'), () => hub.goTo('create'));
       return emptyNote(t('acc_hub_empty_mine'), t('acc_hub_empty_mine_sub'), create);
     },
   });
+}
 
-export const proposalsSection = (hub: Hub) =>
-  loadedView(hub.ctx, {
+export function proposalsSection(hub: Hub) {
+  const rows = appRows(proposalRow);
+  return loadedView(hub.ctx, {
     key: 'proposals',
     load: hub.routes.myProposals,
     waiting: skeletons(1),
     failed: t('acc_hub_proposals_failed'),
     paint(proposals) {
-      if (proposals.length) return h('ul.app-hub-rows', proposals.map(proposalRow));
+      if (proposals.length) return rows(proposals);
       const browse = button('', t('acc_hub_tab_browse'), () => hub.goTo('browse'));
       return emptyNote(t('acc_hub_empty_props'), t('acc_hub_empty_props_sub'), browse);
     },
   });
+}
 
 function tenderRow(hub: Hub, tender: AppTender) {
   const facts = joined(proposalCount(tender.proposal_count), day(tender.created_date));

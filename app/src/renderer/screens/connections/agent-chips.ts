@@ -1,6 +1,7 @@
 // The agents beside a connection, each a button that shares it or stops that. Nothing can be pressed before it was read
 // who has it, and while a change is under way.
 import { busyButton } from '../../controls/busy-button.ts';
+import { firstRows, grownList } from '../../shared/long-list.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
 import { fill, h, readFailure, type ScreenContext } from '../host/index.ts';
 import type { Named } from '../kits/account/index.ts';
@@ -21,6 +22,15 @@ interface Access {
 
 export function agentChips(ctx: ScreenContext, access: Access) {
   const chips = h('.conn-chips', { role: 'group' });
+  /** A large team has some hundred of them, beside each connection. */
+  const shown = grownList<Named>(
+    chips,
+    (some) => {
+      chips.append(...some.slice(chips.childElementCount).map(chip));
+      mark();
+    },
+    firstRows(30),
+  );
   const trouble = h('div');
   const begin = ctx.newest();
   const ifDifferent = whenDifferent();
@@ -35,9 +45,16 @@ export function agentChips(ctx: ScreenContext, access: Access) {
     if (agents)
       ifDifferent(
         all.map(({ id, name }) => [id, name]),
-        () => fill(chips, all.length ? all.map(chip) : h('span.ns-faint', access.noAgents)),
+        () => {
+          fill(chips, !all.length && h('span.ns-faint', access.noAgents));
+          shown.show(all, { anew: true });
+        },
       );
-    for (const [at, { id, name }] of all.entries()) {
+    mark();
+  }
+
+  function mark() {
+    for (const [at, { id, name }] of (agents ?? []).slice(0, chips.childElementCount).entries()) {
       const button = chips.children[at] as HTMLButtonElement;
       const isOn = granted?.has(id) ?? false;
       button.ariaPressed = String(isOn);

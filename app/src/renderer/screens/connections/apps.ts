@@ -1,6 +1,7 @@
 // The outside apps that connect with one click: found by search, connected in the browser, disconnected.
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
+import { panelRows } from '../../controls/panel-parts.ts';
 import { isolated } from '../../words/isolated.ts';
 import {
   asList,
@@ -68,6 +69,8 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
     });
   }
 
+  const connectedRows = panelRows(connectedRow);
+
   const view = loadedView(ctx, {
     async load() {
       const asked = query;
@@ -89,7 +92,7 @@ export function appsTab({ ctx, wait, line, clear, sayFailed }: Tab): AppsPane {
           h(
             'section',
             h('h3', t('appsCard.connectedTitle')),
-            h('ul.panel-rows', connected.map(connectedRow)),
+            connectedRows(connected),
             h('p.ns-faint', t('appsCard.shareHint')),
           ),
         h(

@@ -2,6 +2,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { whileSent } from '../../controls/held-form.ts';
 import { button } from '../../shared/element.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { needsAttention, pluginsCatalog, type CatalogEntry } from '../../shared/plugins-catalog.ts';
 import type { LiveRow } from '../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../shared/when-different.ts';
@@ -28,6 +29,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
   const { ctx, wait } = tab;
   const about = h('.ns-row');
   const accounts = h('ul.conn-accounts-of');
+  const drawn = firstRows(8);
   const form = h('div', { hidden: true });
   const row = h(
     'li.conn-row',
@@ -107,10 +109,7 @@ export function connectorRow(tab: Tab, entry: CatalogEntry, around: ConnectorAct
       h('.ns-row.ns-end', provider === 'make' && count > 0 && report, action()),
     );
     if (hadFocus && !about.contains(document.activeElement)) about.querySelector('button')?.focus();
-    fill(
-      accounts,
-      instances.map((account) => accountLine(account, around)),
-    );
+    appendRows(fill(accounts), instances, (account) => accountLine(account, around), drawn);
   }
 
   function tokenForm() {

@@ -4,6 +4,7 @@ import { isolated } from '../../words/isolated.ts';
 import { button } from '../../shared/element.ts';
 import { choiceButtons } from '../../controls/choice-buttons.ts';
 import { fill, h, loadedView } from '../host/index.ts';
+import { nearEnd } from '../../shared/long-list.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../shared/plugins-catalog.ts';
 import { rowsById } from '../../shared/rows-by-id.ts';
 import { connectorRow, type ConnectorActions } from './connector-row.ts';
@@ -121,15 +122,10 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
   }
 
   let room = ROWS_AT_ONCE;
-  const watcher = new IntersectionObserver(
-    (changes) => {
-      if (!changes.at(-1)?.isIntersecting) return;
-      room += ROWS_AT_ONCE;
-      narrow();
-    },
-    { rootMargin: '200px' },
-  );
-  ctx.onLeave(() => watcher.disconnect());
+  const growing = nearEnd(() => {
+    room += ROWS_AT_ONCE;
+    narrow();
+  });
 
   function chooseAnew() {
     room = ROWS_AT_ONCE;
@@ -149,9 +145,7 @@ export function connectorsTab(tab: Tab, connectInApps: ConnectorActions['connect
       const isHidden = !fits || shown > room;
       if (row.hidden !== isHidden) row.hidden = isHidden;
     }
-    // anew, so that it also tells of an end that is still in sight
-    watcher.disconnect();
-    if (shown > room) watcher.observe(end);
+    growing.watch(shown > room && end);
     nothing.hidden = shown > 0;
     if (!shown)
       fill(

@@ -2,6 +2,7 @@
 import { endCopies } from '../../controls/working-copy.ts';
 import { route } from '../../../shared/platform-path.ts';
 import { busyButton } from '../../controls/busy-button.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { isolated } from '../../words/isolated.ts';
 import { asRecord, asText, badge, emptyNote, h, listIn, loadedView } from '../host/index.ts';
 import { rowActions } from '../kits/account/index.ts';
@@ -40,6 +41,8 @@ const readView = (entry: unknown): DriveView => {
 export function driveTab(tab: Tab): TabPane {
   const { ctx, line, clear, say, openAndWait } = tab;
 
+  const drawn = firstRows(10);
+
   const account = loadedView(ctx, {
     key: 'drive',
     load: async () => readStatus(await ctx.get('/api/connections/google-drive/status')),
@@ -71,10 +74,7 @@ export function driveTab(tab: Tab): TabPane {
         ),
         !isConnected && h('p.muted', t('driveInstances.connectDriveFirst')),
         all.length
-          ? h(
-              'ul.panel-rows',
-              all.map((view) => viewRow(view, isConnected)),
-            )
+          ? appendRows(h('ul.panel-rows'), all, (view) => viewRow(view, isConnected), drawn)
           : emptyNote(t('driveInstances.empty', { button: t('driveInstances.newView') })),
       ],
     failed: driveWhy(t('driveInstances.errLoad')),

@@ -1,6 +1,7 @@
 // Every connection with the agents that may use it. A click on a name shares it or stops that, at once.
 import { button } from '../../shared/element.ts';
 import { appendRows, firstRows } from '../../shared/long-list.ts';
+import { panelRows } from '../../controls/panel-parts.ts';
 import { asRecord, asText, badge, h, listIn, loadedView, openAddress } from '../host/index.ts';
 import { isolated } from '../../words/isolated.ts';
 import { providerTile, readGrants, scopeSummary, shareWith } from '../kits/connections/index.ts';
@@ -40,6 +41,8 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
   let roster: Agent[] = [];
   const drawn = firstRows(5); // each has a button for every agent
 
+  const socialRows = panelRows(socialRow);
+
   const view = loadedView(ctx, {
     async load() {
       const [answer, agents, social] = await Promise.all([
@@ -64,8 +67,7 @@ export function sharingTab({ ctx, pools, line, clear, sayFailed }: Tab): TabPane
         h('div', h('h2', t('agentSharing.title')), h('p.muted', t('agentSharing.intro'))),
         appendRows(h('ul.panel-rows'), connections, connectionRow, drawn),
         initiative,
-        social.length > 0 &&
-          h('section', h('h3', t('agentSharing.socialTitle')), h('ul.panel-rows', social.map(socialRow))),
+        social.length > 0 && h('section', h('h3', t('agentSharing.socialTitle')), socialRows(social)),
       );
     },
     failed: t('agentSharing.errLoad'),

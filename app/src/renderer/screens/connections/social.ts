@@ -1,6 +1,7 @@
 // The business's accounts on social networks: connected in the browser, linked to agents, and limited by the plan's slots.
 import { busyButton } from '../../controls/busy-button.ts';
 import { button } from '../../shared/element.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { isolated } from '../../words/isolated.ts';
 import { dollars, joined } from '../../words/figures.ts';
 import {
@@ -29,6 +30,7 @@ export function socialTab(tab: Tab): TabPane {
   let editor: { id: string; name: string; node: HTMLElement } | undefined;
   let slots: Slots = readSlots({});
   const usage = slotsView(buy);
+  const drawn = firstRows();
 
   const view = loadedView(ctx, {
     key: 'zernio',
@@ -41,9 +43,11 @@ export function socialTab(tab: Tab): TabPane {
         slots.isEnforced && slots.offersUpgrade && upgradeCard(slots, () => ctx.window.openScreen('upgrade')),
         slots.isEnforced && usage(slots),
         answer.accounts.length
-          ? h(
-              'ul.panel-rows',
-              answer.accounts.map((account) => accountRow(account, answer.agents)),
+          ? appendRows(
+              h('ul.panel-rows'),
+              answer.accounts,
+              (account) => accountRow(account, answer.agents),
+              drawn,
             )
           : emptyNote(t('socialConnect.card.none')),
         networks(answer.networks, answer.isSetUp),

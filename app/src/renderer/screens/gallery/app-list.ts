@@ -1,5 +1,5 @@
 // All public apps as cards, narrowed by a search.
-import { replaceRows } from '../../shared/replace-rows.ts';
+import { longList } from '../../shared/long-list.ts';
 import { emptyNote, fill, h, loadedView, skeletons, type ScreenContext } from '../host/index.ts';
 import { appCard } from './app-card.ts';
 import { matches, type PublicApp } from './public-apps.ts';
@@ -15,20 +15,13 @@ export function appList(ctx: ScreenContext, { onCount, onPick }: Listener) {
   const grid = h('ul.ns-cards');
   const note = h('div', { role: 'status' });
   const content = h('div', grid, note);
+  /** A card stays while its app is the same, so that no picture blinks. */
+  const cards = longList<PublicApp>(grid, (app) => appCard(ctx, app, () => onPick(current(app))));
   let apps: PublicApp[] = [];
-  /** By their apps' records. A card stays while its app is the same, so that no picture blinks. */
-  let cards = new Map<string, HTMLElement>();
   let search = '';
 
   function show(all: PublicApp[]) {
     apps = all;
-    const before = cards;
-    cards = new Map(
-      apps.map((app) => {
-        const record = JSON.stringify(app);
-        return [record, before.get(record) ?? appCard(ctx, app, () => onPick(current(app)))];
-      }),
-    );
     onCount(apps.length);
     narrow();
     return content;
@@ -38,11 +31,7 @@ export function appList(ctx: ScreenContext, { onCount, onPick }: Listener) {
 
   function narrow() {
     const found = apps.filter((app) => matches(app, search));
-    replaceRows(
-      grid,
-      found.flatMap((app) => cards.get(JSON.stringify(app)) ?? []),
-      'app',
-    );
+    cards.show(found);
     if (found.length) fill(note);
     else
       fill(note, search.trim() ? emptyNote(t('empty_search')) : emptyNote(t('empty_title'), t('empty_text')));
@@ -64,10 +53,9 @@ export function appList(ctx: ScreenContext, { onCount, onPick }: Listener) {
     },
     setRemixCount: (id: string, remix_count: number) =>
       void show(apps.map((app) => (app.id === id ? { ...app, remix_count } : app))),
-    focusCard: (id: string) =>
-      [...cards.values()]
-        .find(({ dataset }) => dataset.app === id)
-        ?.querySelector('button')
-        ?.focus(),
+    focusCard(id: string) {
+      cards.reach((app) => app.id === id);
+      grid.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] button`)?.focus();
+    },
   };
 }

@@ -2,6 +2,7 @@
 import { busyButton } from '../../controls/busy-button.ts';
 import { literal } from '../../controls/panel-parts.ts';
 import { route } from '../../../shared/platform-path.ts';
+import { appendRows, firstRows } from '../../shared/long-list.ts';
 import { formatNumber } from '../../words/figures.ts';
 import { isolated } from '../../words/isolated.ts';
 import {
@@ -36,6 +37,7 @@ const day = (seconds: number) =>
 
 export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
   const line = statusLine();
+  const drawn = firstRows(10);
   const view = loadedView(ctx, {
     key: 'tokens',
     async load() {
@@ -58,10 +60,7 @@ export function tokenList(ctx: ScreenContext, appName: (id: string) => string) {
             minute > 0 && h('span.muted', ' ', t('acc_mcp_allow_minute', { minute: formatNumber(minute) })),
           ),
         rows.length
-          ? h(
-              'ul.panel-rows',
-              rows.map((row) => tokenRow(row, now)),
-            )
+          ? appendRows(h('ul.panel-rows'), rows, (row) => tokenRow(row, now), drawn)
           : emptyNote(t('mcp.tokens.emptyTitle'), t('mcp.tokens.emptyText')),
       ];
     },

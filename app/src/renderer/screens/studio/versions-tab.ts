@@ -1,4 +1,5 @@
 // The saved versions of an app by days, and the way back to each.
+import { nearEnd } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { emptyNote, fill, h, loadedView, readFailure } from '../host/index.ts';
 import { button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
@@ -36,11 +37,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
   let query = '';
 
   const end = h('li', { 'aria-hidden': 'true', dataset: { entry: 'end' } });
-  const nearEnd = new IntersectionObserver(
-    (seen) => seen.some(({ isIntersecting }) => isIntersecting) && showMore(),
-    { scrollMargin: '600px' } as IntersectionObserverInit,
-  );
-  ctx.onClose(() => nearEnd.disconnect());
+  const growing = nearEnd(() => showMore());
 
   const search = h('input', {
     type: 'search',
@@ -90,8 +87,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     const hasMore = shown < found.length;
     replaceRows(list, hasMore ? [...nodes, end] : nodes, 'entry');
     paintButtons();
-    nearEnd.disconnect();
-    if (hasMore) nearEnd.observe(end);
+    growing.watch(hasMore && end);
   }
 
   function dayOf(date: Date | null) {

@@ -1,5 +1,5 @@
 // The webhooks, and under the one that the owner last acted on, its deliveries.
-import { literal, panelRow } from '../../controls/panel-parts.ts';
+import { literal, panelRow, panelRows } from '../../controls/panel-parts.ts';
 import { iconEl } from '../../look/icons.ts';
 import {
   badge,
@@ -55,18 +55,17 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     },
     failed: sayFailed,
   });
+  const rows = panelRows(webhookRow);
   const view = loadedView(ctx, {
     key: 'webhooks',
     load: () => listWebhooks(ctx),
     paint({ subscriptions, event_types }) {
       onListed(event_types);
       cards.clear();
-      const rows = subscriptions.map(webhookRow);
-      nameAgents(agents);
+      if (!subscriptions.length) return emptyNote(t('acc_webhooks_empty'), t('webhooks_empty_hint'));
+      const list = rows(subscriptions);
       placeLog();
-      return rows.length
-        ? h('ul.panel-rows', rows)
-        : emptyNote(t('acc_webhooks_empty'), t('webhooks_empty_hint'));
+      return list;
     },
     failed: t('webhooks_load_failed'),
   });
@@ -96,7 +95,9 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
     ]);
     const rotateButton = buttons.querySelector<HTMLButtonElement>('[data-act=rotate]')!;
     rotating.lock(rotateButton, id);
-    cards.set(id, { webhook, agent, logArea, rotate: rotateButton });
+    const card = { webhook, agent, logArea, rotate: rotateButton };
+    cards.set(id, card);
+    nameAgent(card);
     row.dataset.sub = id;
     actions.remove();
     text.append(
@@ -125,10 +126,11 @@ export function webhookList(ctx: ScreenContext, { showSecret, onListed }: Around
 
   function nameAgents(known: Named[]) {
     agents = known;
-    for (const { webhook, agent } of cards.values()) {
-      const name = agents.find(({ id }) => id === webhook.agent_id)?.name ?? webhook.agent_id;
-      fill(agent, name || t('acc_webhooks_agent_all'));
-    }
+    for (const card of cards.values()) nameAgent(card);
+  }
+  function nameAgent({ webhook, agent }: Card) {
+    const name = agents.find(({ id }) => id === webhook.agent_id)?.name ?? webhook.agent_id;
+    fill(agent, name || t('acc_webhooks_agent_all'));
   }
 
   /** Opens its log, or loads it again. */

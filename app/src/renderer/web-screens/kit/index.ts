@@ -13,6 +13,7 @@ export { deferredFeature } from './deferred-feature.tsx';
 export { Dialog } from './dialog.tsx';
 export { Field, NumberInput, numberText, ParsedInput, readNumber, Switch, TextInput } from './fields.tsx';
 export { useFocusBack } from './focus-back.ts';
+export { useGrownRows } from './grown-rows.ts';
 export { Guard } from './guard.tsx';
 export { HeldFields } from './held-fields.tsx';
 export { useHeldPlaces } from './held-places.ts';

@@ -4,6 +4,7 @@ import { panelRead } from '../../../controls/panel-read.ts';
 import { panelSearch } from '../../../controls/panel-search.ts';
 import { button } from '../../../shared/element.ts';
 import { h } from '../../../shared/h.ts';
+import { nearEnd } from '../../../shared/long-list.ts';
 import { localize } from '../../../shared/localized-nodes.ts';
 import { pluginsCatalog, type CatalogEntry, type Category } from '../../../shared/plugins-catalog.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
@@ -38,7 +39,7 @@ export function openPlugins() {
   const body = openPanel('plugins_title', { view: 'connections_title' });
   const left = new AbortController();
   const partial = h('p.plugins-partial', { role: 'status', hidden: true }, () => t('connections_partial'));
-  const catalogue = catalogueView(body, showDetails);
+  const catalogue = catalogueView(showDetails);
   let details: ReturnType<typeof pluginDialog> | undefined;
 
   const reading = panelRead({
@@ -73,27 +74,23 @@ export function openPlugins() {
   );
   body.append(h('.plugins', lead, reading.node));
   window.addEventListener('desktop-language-change', catalogue.narrow, { signal: left.signal });
-  untilPanelLeaves(() => left.abort(), catalogue.stop, onConnected(reading.read));
+  untilPanelLeaves(() => left.abort(), onConnected(reading.read));
   refreshWith(reading.read);
   return reading.read();
 }
 
 /** Every entry has its card, and a choice only hides some: typing builds nothing. */
-function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) => unknown) {
+function catalogueView(showDetails: (entry: CatalogEntry) => unknown) {
   let entries: CatalogEntry[] = [];
   const grid = h('ul.plugin-grid');
   const cards = rowsById<CatalogEntry>(grid, (entry) => pluginCard(entry, showDetails));
   const count = h('p.plugins-count', { role: 'status', dir: 'ltr' });
   const end = h('div');
   let room = CARDS_AT_ONCE;
-  const watcher = new IntersectionObserver(
-    (changes) => {
-      if (!changes.at(-1)?.isIntersecting) return;
-      room += CARDS_AT_ONCE;
-      narrow();
-    },
-    { root: panel, rootMargin: '100px' },
-  );
+  const growing = nearEnd(() => {
+    room += CARDS_AT_ONCE;
+    narrow();
+  });
 
   function choose(change: Partial<typeof pluginPreferences>) {
     Object.assign(pluginPreferences, change);
@@ -125,9 +122,7 @@ function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) =>
     const chosen = entries.filter(isChosen());
     const shown = new Set(chosen.slice(0, room));
     for (const [at, card] of [...grid.children].entries()) showCard(card, shown.has(entries[at]!));
-    // anew, so that it also tells of an end that is still in sight
-    watcher.disconnect();
-    if (chosen.length > room) watcher.observe(end);
+    growing.watch(chosen.length > room && end);
     tabs.mark(pluginPreferences.tab);
     categories.mark(pluginPreferences.category);
     count.textContent = `${chosen.length} / ${entries.length}`;
@@ -155,7 +150,6 @@ function catalogueView(panel: HTMLElement, showDetails: (entry: CatalogEntry) =>
     ],
     show,
     narrow,
-    stop: () => watcher.disconnect(),
     focus: () => search.input.focus({ preventScroll: true }),
   };
 }

@@ -1,6 +1,6 @@
 // All avatars with their figures and, below them, the work of the one that the owner has picked.
 import { copiesIn } from '../../../controls/working-copy.ts';
-import { grownList } from '../../../shared/long-list.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 import { rowsById } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -142,7 +142,7 @@ export function dashboard(library: Library, { edit }: Acts) {
     add,
   );
 
-  const shownCards = grownList(cards, rows.show);
+  const shownCards = grownList(cards, rows.show, firstRows(8));
 
   function paintCards() {
     const found = shown();

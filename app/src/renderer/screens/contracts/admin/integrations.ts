@@ -3,6 +3,7 @@ import { asText, loadedView, openOrder, partOf, secretPanel, type ScreenContext 
 import { keepFields, type Values } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
 import { laidOver } from '../../../controls/save-over.ts';
+import { appendRows } from '../../../shared/long-list.ts';
 import { isUnanswered } from '../../../shared/unanswered.ts';
 import { button, copyText, field, h, input, toast, type Child } from '../../kits/making/index.ts';
 import { check, muted, pill, textInput, type View } from '../parts.ts';
@@ -142,19 +143,11 @@ function templatesBox(shell: Shell, life: ScreenContext): HTMLElement {
     () => shell.api.templates(wid),
     (templates) =>
       templates.length
-        ? h(
-            'ul.ct-lines',
-            templates.map(({ id, name }) =>
-              h(
-                'li',
-                h(
-                  'span.ns-grow',
-                  h('bdi', { 'data-row-name': '' }, name),
-                  ' ',
-                  h('code', { dir: 'ltr' }, id),
-                ),
-                button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
-              ),
+        ? appendRows(h('ul.ct-lines'), templates, ({ id, name }) =>
+            h(
+              'li',
+              h('span.ns-grow', h('bdi', { 'data-row-name': '' }, name), ' ', h('code', { dir: 'ltr' }, id)),
+              button(t('Copy'), () => copyText(id), { small: true, icon: 'copy' }),
             ),
           )
         : muted(t('No templates yet. Save a document as a template and it appears here.')),

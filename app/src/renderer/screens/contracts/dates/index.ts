@@ -1,4 +1,5 @@
 // The whole workspace at a glance: its dates and obligations, what waits for the team, and how long signers take.
+import { rowsAnew } from '../../../shared/long-list.ts';
 import { asText } from '../../host/index.ts';
 import { button, h, input, livePart, tabs } from '../../kits/making/index.ts';
 import { plainDate } from '../dates.ts';
@@ -65,6 +66,7 @@ function datesView(shell: Shell): View {
           ),
       ),
     );
+  const cards = rowsAnew(() => h('.ns-stack'), card);
   const part = livePart(
     'ns-stack',
     () => [filter, state.answer, String(state.failure ?? ''), state.isLoading],
@@ -72,7 +74,7 @@ function datesView(shell: Shell): View {
       if (state.failure) return errNote(state.failure, read);
       if (!state.answer) return loading();
       const shown = selectTracked(state.answer, filter);
-      if (shown.length) return shown.map(card);
+      if (shown.length) return cards(shown);
       if (filter === 'all')
         return h(
           'p.empty',
@@ -166,6 +168,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
       made.classList.add('list-row', 'ct-queue-row');
       return made;
     };
+    const rows = rowsAnew(() => h('div'), row);
     const part = livePart(
       '',
       () => [shown(), state.isLoading, asText(String(state.failure ?? '')), state.answer?.truncated],
@@ -173,7 +176,7 @@ function queueView(which: 'work-queue' | 'process-report'): (shell: Shell) => Vi
         if (state.failure) return errNote(state.failure, read);
         if (state.isLoading) return loading();
         return [
-          shown().length ? shown().map(row) : h('p.empty', t('No items to display')),
+          shown().length ? rows(shown()) : h('p.empty', t('No items to display')),
           state.answer?.truncated && muted(t('Only 200 items are shown')),
         ];
       },

@@ -1,6 +1,7 @@
 // Reusable wording with its revisions. Documents that were made with it stay as they are.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { rowsAnew } from '../../../shared/long-list.ts';
 import { isAsSent } from '../../../shared/unanswered.ts';
 import { button, field, fill, h, input, livePart, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, textInput, type View } from '../parts.ts';
@@ -36,28 +37,28 @@ export function clausesView(shell: Shell): View {
     (state.answer ?? []).filter(({ title, category, content }) =>
       `${title} ${category} ${content}`.toLowerCase().includes(search.value.toLowerCase()),
     );
+  const cards = rowsAnew<Clause>(
+    () => h('.ns-stack'),
+    (clause) =>
+      h(
+        '.ns-card.ns-stack',
+        { 'data-named-row': '' },
+        h(
+          'div',
+          h('b', { dir: 'auto', 'data-row-name': '' }, clause.title),
+          h('span.muted', ' · ', h('bdi', clause.category), ` · ${t('Revision')} ${clause.revision}`),
+        ),
+        h('p.ck-lines', { dir: 'auto' }, clause.content),
+        h(
+          'div',
+          button(t('Open and revisions'), () => open(clause), { kind: 'plain', small: true }),
+        ),
+      ),
+  );
   const list = livePart(
     'ns-stack',
     () => [shown(), String(state.failure ?? '')],
-    () => [
-      !!state.failure && errNote(state.failure, load),
-      shown().map((clause) =>
-        h(
-          '.ns-card.ns-stack',
-          { 'data-named-row': '' },
-          h(
-            'div',
-            h('b', { dir: 'auto', 'data-row-name': '' }, clause.title),
-            h('span.muted', ' · ', h('bdi', clause.category), ` · ${t('Revision')} ${clause.revision}`),
-          ),
-          h('p.ck-lines', { dir: 'auto' }, clause.content),
-          h(
-            'div',
-            button(t('Open and revisions'), () => open(clause), { kind: 'plain', small: true }),
-          ),
-        ),
-      ),
-    ],
+    () => [!!state.failure && errNote(state.failure, load), cards(shown())],
   );
 
   async function open(clause: Clause) {

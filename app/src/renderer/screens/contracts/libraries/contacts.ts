@@ -1,6 +1,7 @@
 // People to send contracts to. Changing one changes no contract.
 import { whileBusy } from '../../../controls/busy-button.ts';
 import { endCopies } from '../../../controls/working-copy.ts';
+import { rowsAnew } from '../../../shared/long-list.ts';
 import { button, field, h, input, livePart } from '../../kits/making/index.ts';
 import { errorWords, problem } from '../errors.ts';
 import { errNote, loading, textInput, type View } from '../parts.ts';
@@ -41,6 +42,22 @@ export function contactsView(shell: Shell): View {
       await load();
     });
   };
+  const rows = rowsAnew<LibraryItem>(
+    () => h('ul.ct-lines'),
+    (contact) =>
+      h(
+        'li',
+        h(
+          '.ns-grow',
+          h('b', { dir: 'auto', 'data-row-name': '' }, contact.name),
+          h('.ns-faint', h('bdi', addressOf(contact))),
+        ),
+        shell.canEdit() && [
+          button('', () => edit(contact), { icon: 'edit', title: t('Edit'), small: true }),
+          button(t('Delete'), () => remove(contact), { small: true }),
+        ],
+      ),
+  );
   const list = livePart(
     'ns-stack',
     () => [shown(), String(state.failure ?? ''), shell.canEdit()],
@@ -49,23 +66,7 @@ export function contactsView(shell: Shell): View {
       const found = shown();
       if (!found) return loading();
       if (!found.length) return h('p.empty', t('No contacts to display'));
-      return h(
-        'ul.ct-lines',
-        found.map((contact) =>
-          h(
-            'li',
-            h(
-              '.ns-grow',
-              h('b', { dir: 'auto', 'data-row-name': '' }, contact.name),
-              h('.ns-faint', h('bdi', addressOf(contact))),
-            ),
-            shell.canEdit() && [
-              button('', () => edit(contact), { icon: 'edit', title: t('Edit'), small: true }),
-              button(t('Delete'), () => remove(contact), { small: true }),
-            ],
-          ),
-        ),
-      );
+      return rows(found);
     },
   );
 

@@ -1,6 +1,7 @@
 // The choices of drop-down fields, kept once and copied into documents. They can come out of a spreadsheet.
 import { keepFields } from '../../../controls/kept-fields.ts';
 import { keptLine } from '../../../controls/kept-line.ts';
+import { rowsAnew } from '../../../shared/long-list.ts';
 import { button, field, fill, h, livePart, pickFiles, textarea, toast } from '../../kits/making/index.ts';
 import { check, errNote, muted, numberInput, textInput, type View } from '../parts.ts';
 import { readingOf } from '../reading.ts';
@@ -24,23 +25,27 @@ export function optionListsView(shell: Shell): View {
     () => rows.update(),
   );
 
+  const lists = rowsAnew<OptionList>(
+    () => h('.ns-stack'),
+    (list) => {
+      const made = button(
+        h(
+          'span.meta',
+          h('span.name', { dir: 'auto' }, list.title),
+          h('span.sub', `${list.options.length} · ${t('Revision')} ${list.revision}`),
+        ),
+        () => open(list.id),
+      );
+      made.classList.add('list-row');
+      return made;
+    },
+  );
   const rows = livePart(
     'ns-stack',
     () => [state.answer, String(state.failure ?? '')],
     () => [
       !!state.failure && errNote(state.failure, load),
-      state.answer?.map((list) => {
-        const made = button(
-          h(
-            'span.meta',
-            h('span.name', { dir: 'auto' }, list.title),
-            h('span.sub', `${list.options.length} · ${t('Revision')} ${list.revision}`),
-          ),
-          () => open(list.id),
-        );
-        made.classList.add('list-row');
-        return made;
-      }),
+      !!state.answer && lists(state.answer),
       state.answer?.length === 0 && h('p.empty', t('No saved option lists yet.')),
     ],
   );

@@ -1,4 +1,5 @@
 // The rows of the list, as a table or as cards. A row is built once, and drawn again only when something of it changed.
+import { grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { button, fill, h } from '../../kits/making/index.ts';
 import { day, dayTime, moment, plainDate, relative } from '../dates.ts';
@@ -72,6 +73,8 @@ export function contractTable(shell: Shell) {
     };
   });
 
+  const shown = grownList(body, rows.show);
+
   function selectCell(contract: Contract, isChosen: boolean, isFull: boolean) {
     const { selecting } = state;
     if (!selecting) return null;
@@ -107,7 +110,7 @@ export function contractTable(shell: Shell) {
       node.hidden = !contracts.length;
       layOut();
       drawHead();
-      rows.show(contracts);
+      shown.show(contracts);
     },
   };
 }

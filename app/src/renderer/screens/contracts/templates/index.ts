@@ -1,4 +1,5 @@
 // The workspace's templates: used, looked into, revised, compared and published.
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { joined } from '../../../words/figures.ts';
 import { button, h, input, livePart } from '../../kits/making/index.ts';
 import { openEditor } from '../editor/opening.ts';
@@ -43,6 +44,7 @@ export function templatesView(shell: Shell): View {
   }
   const grid = h('.ct-templates');
   const rows = liveRows<Template>(grid, ({ id }) => templateCard(shell, id), search);
+  const cards = grownList(grid, rows.show, firstRows(8));
 
   const empty = livePart(
     '',
@@ -69,7 +71,7 @@ export function templatesView(shell: Shell): View {
 
   function update() {
     trouble.update();
-    rows.show(shown());
+    cards.show(shown());
     empty.update();
   }
   return {

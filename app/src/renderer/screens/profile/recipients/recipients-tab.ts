@@ -1,6 +1,7 @@
 // Who may get mail from the account's apps: each has proved it with a code.
 import { firstClickOnly } from '../../../controls/first-click-only.ts';
 import { keepFields } from '../../../controls/kept-fields.ts';
+import { panelRows } from '../../../controls/panel-parts.ts';
 import { route } from '../../../../shared/platform-path.ts';
 import { button } from '../../../shared/element.ts';
 import { iconEl } from '../../../look/icons.ts';
@@ -71,10 +72,11 @@ export function recipientsTab(ctx: ScreenContext): HTMLElement {
     failed: t('profile_recipients_failed'),
   });
 
+  const rows = panelRows(recipientRow);
   function paint() {
     repaint(list, () =>
       standing.recipients.length
-        ? h('ul.panel-rows', standing.recipients.map(recipientRow))
+        ? rows(standing.recipients)
         : h('p.muted', t('profile.verifiedRecipients.empty')),
     );
     repaint(form, () => (isOpen ? openForm() : addButton()));

@@ -1,4 +1,5 @@
 // Where the owner is signed in, and what happened to the account's security.
+import { panelRows } from '../../../controls/panel-parts.ts';
 import { button } from '../../../shared/element.ts';
 import { joined } from '../../../words/figures.ts';
 import { badge, h, repaint, type ScreenContext } from '../../host/index.ts';
@@ -18,6 +19,7 @@ const SHOWN_EVENTS = 30;
 export function signInsPanel(ctx: ScreenContext, actions: SecurityActions) {
   const node = h('section.ns-card.ns-stack', { tabIndex: -1 });
 
+  const rows = panelRows(sessionRow);
   function paint({ sessions, settings, idle_timeout_choices }: AccountSecurity) {
     repaint(node, () => [
       h(
@@ -25,7 +27,7 @@ export function signInsPanel(ctx: ScreenContext, actions: SecurityActions) {
         h('h2.ns-grow', t('acc_profile_sec_sessions_title')),
         button('danger', t('acc_profile_sec_sessions_signOutOthers'), signOutOthers),
       ),
-      h('ul.panel-rows', sessions.map(sessionRow)),
+      rows(sessions),
       idleChoice(settings.idle_timeout_minutes, idle_timeout_choices),
     ]);
   }

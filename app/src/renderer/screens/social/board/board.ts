@@ -2,7 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { button } from '../../../shared/element.ts';
-import { grownList } from '../../../shared/long-list.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { keptRows } from '../kept-rows.ts';
 import { emptyNote, fill, h, type ScreenContext } from '../../host/index.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
@@ -23,7 +23,7 @@ export function boardView(ctx: ScreenContext, hub: Hub): HubView {
     const { show } = keptRows<Item>(cards, (item) => itemCard(hub, item), heading);
     heading.tabIndex = -1;
     const node = h('section.hub-column', heading, none, cards);
-    return { stage, node, count, none, cards: grownList(cards, show) };
+    return { stage, node, count, none, cards: grownList(cards, show, firstRows(10)) };
   });
   const board = h(
     '.hub-board',

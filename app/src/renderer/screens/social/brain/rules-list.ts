@@ -7,7 +7,7 @@ import { openCopy, type WorkingCopy } from '../../../controls/working-copy.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
 import { button } from '../../../shared/element.ts';
-import { grownList } from '../../../shared/long-list.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import type { LiveRow } from '../../../shared/rows-by-id.ts';
 import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
@@ -51,7 +51,7 @@ export function rulesList(hub: Hub, rows: RuleRows) {
   const groups = keptRows<RuleGroup>(node, () => {
     const heading = h('h3', { dir: 'auto', tabIndex: -1 });
     const list = h('ul.panel-rows');
-    const own = grownList(list, keptRows<Rule>(list, rows.of, heading).show);
+    const own = grownList(list, keptRows<Rule>(list, rows.of, heading).show, firstRows(8));
     return {
       row: h('section', heading, list),
       update({ label, rules }) {

@@ -6,6 +6,7 @@ import { saveOver } from '../../../controls/save-over.ts';
 import { whileHeld } from '../../../controls/held-form.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { button } from '../../../shared/element.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { keptRows } from '../kept-rows.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';
@@ -128,6 +129,8 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
     };
   });
 
+  const shown = grownList(list, rows.show, firstRows(8));
+
   const chosen = businessSelect(hub.state.businesses, business || 'default');
   const name = nameField();
   const about = aboutField();
@@ -167,7 +170,7 @@ export function stylesCard(hub: Hub, business: string, saved: () => unknown) {
       chosen.offer(businesses);
       const usual = businesses.find(({ id }) => id === (business || 'default')) ?? businesses[0];
       kept.over({ business: usual?.id ?? '' });
-      rows.show(styles);
+      shown.show(styles);
       none.hidden = styles.length > 0;
     },
   };

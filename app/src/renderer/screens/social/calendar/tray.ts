@@ -1,5 +1,6 @@
 // Approved content that waits for a time. Its cards are dragged onto the calendar.
 import { dragAs } from '../../../controls/dragging.ts';
+import { firstRows, grownList } from '../../../shared/long-list.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { fill, h } from '../../host/index.ts';
 import { businessDot, networkTile } from '../../kits/social/index.ts';
@@ -77,14 +78,18 @@ export function tray(hub: Hub, { begin, end, lift }: Ways) {
     heading,
   );
 
+  const cards = grownList(list, rows.show, firstRows(12));
+
   return {
     node,
     show(items: Item[]) {
       const waiting = items.filter(({ stage }) => stage === 'approved');
-      rows.show(waiting);
+      cards.show(waiting);
       none.hidden = waiting.length > 0;
     },
-    focus: (id: string) =>
-      list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] button`)?.focus({ preventScroll: true }),
+    focus(id: string) {
+      cards.reach((item) => item.id === id);
+      list.querySelector<HTMLElement>(`[data-id="${CSS.escape(id)}"] button`)?.focus({ preventScroll: true });
+    },
   };
 }

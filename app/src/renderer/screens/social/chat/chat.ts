@@ -4,6 +4,7 @@ import { copiesIn } from '../../../controls/working-copy.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { grownList, lastRows } from '../../../shared/long-list.ts';
 import { isComposing } from '../../../shared/keys.ts';
 import { keptRows } from '../kept-rows.ts';
 import { t as windowWord } from '../../../words/lookup.ts';
@@ -108,6 +109,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     (message) => messageRow(hub, message, { openItem, answer }),
     scroller,
   );
+  const shownRows = grownList(list, rows.show, lastRows(30));
 
   async function choose() {
     files.add(await ctx.chooseFiles({ accept: ACCEPT, multiple: true }));
@@ -124,7 +126,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     after = '';
     recorded = undefined;
     isCurrent = begin();
-    rows.show([]);
+    shownRows.show([], { anew: true });
     fill(state, loadingNote());
     void load();
   }
@@ -159,7 +161,7 @@ export function contentChat(ctx: ScreenContext, hub: Hub, options: ChatOptions) 
     const hasMore = next.length !== messages.length;
     messages = next;
     const shown = messages.filter((message) => message.role !== 'system' || systemText(message));
-    rows.show(shown);
+    shownRows.show(shown);
     fill(state, !shown.length && h('p.empty', t('chat.intro')));
     if (hasMore) scroller.scrollTop = scroller.scrollHeight;
     const count = countRecorded(messages);

@@ -2,6 +2,7 @@
 import { busyButton } from '../../../controls/busy-button.ts';
 import { iconButton } from '../../../controls/icon-button.ts';
 import { iconEl } from '../../../look/icons.ts';
+import { firstRows, rowsAnew } from '../../../shared/long-list.ts';
 import { qv2 } from '../../../shared/qv2.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { h, loadedView, type ScreenContext } from '../../host/index.ts';
@@ -21,15 +22,14 @@ export function insightsView(ctx: ScreenContext, hub: Hub): HubView {
   });
   ask.append(iconEl('copy', 15), t('insights.askClaude'));
 
+  const cards = rowsAnew<InsightGroup>(
+    () => h('.hub-insights'),
+    (group) => card(hub, group),
+    firstRows(6),
+  );
   const view = loadedView(ctx, {
     load: () => hub.calls.insights(hub.filter, hub.zone()),
-    paint: (groups) =>
-      groups.length
-        ? h(
-            '.hub-insights',
-            groups.map((group) => card(hub, group)),
-          )
-        : h('p.empty', t('insights.empty')),
+    paint: (groups) => (groups.length ? cards(groups) : h('p.empty', t('insights.empty'))),
     failed: t('genericError'),
   });
   const head = h('.ns-row', h('h2.ns-grow', t('insights.title')), ask);

@@ -3,6 +3,7 @@ import { fixed } from '../../../words/figures.ts';
 import { emptyNote } from '../../host/index.ts';
 import { button, errorNote, fill, h, icon } from '../../kits/making/index.ts';
 import { endMedia } from '../../../shared/end-media.ts';
+import { grownList } from '../../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../../shared/rows-by-id.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
 import { livePart } from '../../kits/making/live-part.ts';
@@ -124,7 +125,7 @@ export function gallery(studio: Studio, play: (job: Job) => unknown): HTMLElemen
   }
 
   const list = h('.vd-cards', { tabIndex: -1 });
-  const cards = rowsById(list, card, list);
+  const cards = grownList(list, rowsById(list, card, list).show);
   ctx.onClose(() => list.querySelectorAll('video').forEach(endMedia));
   function update() {
     head.update();

@@ -1,4 +1,4 @@
-import { ErrorLine, Placeholder, Switch } from '../../kit/index.ts';
+import { ErrorLine, Placeholder, Switch, useGrownRows } from '../../kit/index.ts';
 import { useI18n } from '../../runtime/index.ts';
 import { useAudience } from '../audience.ts';
 
@@ -7,6 +7,7 @@ export default function GeneralSettings() {
   const { say } = useI18n();
   const { api, dashboard, busy, run } = useAudience();
   const { settings, automations = [] } = dashboard.data ?? {};
+  const { rows, end } = useGrownRows(automations);
   if (!dashboard.data && dashboard.error === undefined) return <Placeholder />;
   const setSending = (isOn: boolean) => run(async () => void (await api.setSending(isOn)));
   return (
@@ -40,7 +41,7 @@ export default function GeneralSettings() {
       <section>
         <h2>{say('Automations')}</h2>
         {dashboard.data && !automations.length && <p className="empty">{say('No automations yet.')}</p>}
-        {automations.map(({ id, name, description, enabled }) => (
+        {rows.map(({ id, name, description, enabled }) => (
           <div key={id} className="set-row">
             <div className="set-text">
               <p className="set-label" dir="auto">
@@ -58,6 +59,7 @@ export default function GeneralSettings() {
             />
           </div>
         ))}
+        <span ref={end} />
       </section>
     </>
   );

@@ -12,6 +12,7 @@ import {
   Own,
   Placeholder,
   Switch,
+  useGrownRows,
   useOneAction,
   useWorkingCopy,
 } from '../../kit/index.ts';
@@ -85,6 +86,7 @@ export default function ReportRecipientsSettings() {
     const [answer, own] = await Promise.all([calls.read(), calls.ownEmail().catch(() => '')]);
     return { form: formOf(answer, own), reports: answer.reports };
   });
+  const { rows, end } = useGrownRows(read.data?.reports ?? []);
   const readError = read.error !== undefined && String(Object(read.error).message);
   return (
     <>
@@ -114,9 +116,9 @@ export default function ReportRecipientsSettings() {
             {readError}
           </p>
         )}
-        {read.data?.reports.length ? (
-          <ul className="aud-timeline">
-            {read.data.reports.map((one) => {
+        {rows.length ? (
+          <ul className="aud-timeline" ref={(list) => end(list?.lastElementChild ?? null)}>
+            {rows.map((one) => {
               const state = one.delivery_status || one.status;
               const problem = one.delivery_error || one.error;
               return (

@@ -1,6 +1,7 @@
 // The saved automations: when each runs next, how its runs ended, and what can be done with it.
 import { firstClickOnly } from '../../../../../controls/first-click-only.ts';
 import { badge, fmtDate, h } from '../../../../host/index.ts';
+import { firstRows, grownList } from '../../../../../shared/long-list.ts';
 import { rowsById, type LiveRow } from '../../../../../shared/rows-by-id.ts';
 import { networkLabel } from '../../../../../shared/network-names.ts';
 import { formatNumber, joined } from '../../../../../words/figures.ts';
@@ -228,6 +229,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
 
   const list = h('ol.ss-items', { tabIndex: -1 });
   const rows = rowsById(list, row, list);
+  const shown = grownList(list, rows.show, firstRows(8));
   const node = h(
     'section.ns-stack',
     { ariaLabel: t('cr_gr_au_saved_title') },
@@ -236,7 +238,7 @@ export function savedView(planner: Planner, onEdit: () => void) {
   );
   function update() {
     node.hidden = !state.automations.length;
-    rows.show(state.automations);
+    shown.show(state.automations);
     rows.updateShown(state.automations);
   }
   planner.onPaint(update);
