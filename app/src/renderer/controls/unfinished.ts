@@ -9,11 +9,14 @@ const told = () => failuresTold() + inPlaces;
 /** The owner has come back, and reads there of the failure that was just heard of. */
 export const saidInItsPlace = () => void inPlaces++;
 
+export const unfinishedText = (place: string, why: string) =>
+  tf('screen_left_unfinished', { name: isolated(place), why });
+
 /** Unless the place's own code still says it, which may hear of the failure after us. */
 export function tellUnfinished(place: string, why: string) {
   const before = told();
   setTimeout(() => {
     if (told() > before) return;
-    toast(tf('screen_left_unfinished', { name: isolated(place), why }), 'error');
+    toast(unfinishedText(place, why), 'error');
   });
 }

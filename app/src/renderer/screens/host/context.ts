@@ -1,5 +1,6 @@
 // All that a mounted screen uses beside its own nodes. Whatever it starts through its context ends when it leaves.
-import { toast } from '../../controls/toast.ts';
+import { toast, type ToastKind } from '../../controls/toast.ts';
+import { unfinishedText } from '../../controls/unfinished.ts';
 import type { CopyPlace } from '../../controls/working-copy.ts';
 import { chooseFiles, saveFile } from '../../shared/page-files.ts';
 import { qv2In } from '../../shared/qv2.ts';
@@ -46,7 +47,10 @@ export function makeCtx(opening: ScreenOpening, signal: AbortSignal) {
     // a change of language builds the screen anew
     lang: lookupLanguage(),
     rtl: document.dir === 'rtl',
-    toast,
+    /** A failure that comes once the owner is elsewhere says where it was begun. */
+    toast(text: string, kind?: ToastKind, ms?: number) {
+      toast(kind === 'error' && signal.aborted ? unfinishedText(t(title), text) : text, kind, ms);
+    },
     fmtDate,
     errorText,
     chooseFiles,
