@@ -140,7 +140,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
       sent = { ...own, content: asInFile(text, own) };
       await app.routes.saveFile(sent);
     } catch (failure) {
-      toast(errorText(failure), 'error');
+      ctx.host.toast(errorText(failure), 'error');
       return;
     }
     toast(t('cr_st_saved'), 'ok');
@@ -200,7 +200,7 @@ export function editor(ctx: MakingContext, app: OpenApp, { edits, onEdit, onDele
     try {
       await app.routes.deleteFile(path);
     } catch (failure) {
-      toast(errorText(failure), 'error');
+      ctx.host.toast(errorText(failure), 'error');
       return;
     }
     edits.delete(path);

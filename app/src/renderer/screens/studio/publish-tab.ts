@@ -154,7 +154,7 @@ export function publishTab(ctx: MakingContext, app: OpenApp): TabView {
       if (!isSeen) return toast(t('seen_changed'), 'error');
       version = await app.routes.publish();
     } catch (failure) {
-      return toast(`${t('w:studio.publishFailed')}: ${errorText(failure)}`, 'error');
+      return ctx.host.toast(`${t('w:studio.publishFailed')}: ${errorText(failure)}`, 'error');
     }
     if (!app.isOpen()) return;
     await copyText(address);

@@ -2,7 +2,7 @@
 import { nearEnd } from '../../shared/long-list.ts';
 import { replaceRows } from '../../shared/replace-rows.ts';
 import { emptyNote, fill, h, loadedView, readFailure } from '../host/index.ts';
-import { button, errorText, toast, type MakingContext } from '../kits/making/index.ts';
+import { button, errorText, type MakingContext } from '../kits/making/index.ts';
 import type { OpenApp, TabView } from './open-app.ts';
 import type { BuildMessage } from './routes.ts';
 import { burstParts, type VersionEntry, type VersionItem } from './saved-versions.ts';
@@ -187,7 +187,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
       restored = await app.routes.restore(version);
     } catch (failure) {
       const isOfPlan = readFailure(failure).status === 403;
-      return toast(isOfPlan ? t('w:studio.set.ver.needsPlan') : errorText(failure), 'error', 8000);
+      return ctx.host.toast(isOfPlan ? t('w:studio.set.ver.needsPlan') : errorText(failure), 'error', 8000);
     }
     if (!app.isOpen()) return;
     void onRestored(restored.messages);
@@ -201,7 +201,7 @@ export function versionsTab(ctx: MakingContext, app: OpenApp, { onRestored }: Ar
     try {
       messages = await app.routes.undoRestore(restored.undoId);
     } catch (failure) {
-      toast(errorText(failure), 'error');
+      ctx.host.toast(errorText(failure), 'error');
     }
     if (!app.isOpen()) return;
     void onRestored(messages);
