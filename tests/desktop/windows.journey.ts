@@ -8,6 +8,8 @@ import { ownOrigin, ownPageAddress } from '../../app/src/shared/own-origin.ts';
 import { openApp, type Journey } from '../support/journey.ts';
 import { hasPracticeDesktop, startPracticeDesktop } from '../support/owners-desktop.ts';
 import { processesOn } from '../support/processes.ts';
+import { xdotool } from '../support/real-input.ts';
+import { openScreen } from '../support/screens.ts';
 import { openSection } from '../support/settings.ts';
 
 const keys = { control: 0xffe3, shift: 0xffe1, space: 0x20, f5: 0xffc2 };
@@ -50,6 +52,34 @@ describe.skipIf(!hasPracticeDesktop)('on a desktop', () => {
     await launchAgain(app);
     await expect.poll(desktop.windows).toMatchObject([{ id, minimised: false, focused: true }]);
     await expect.poll(() => app.page.evaluate(() => 'isSamePage' in globalThis)).toBe(true);
+  });
+
+  test('whoever comes back to a window that was put away types on at once, and sees what is there now', async () => {
+    const desktop = await startPracticeDesktop();
+    const app = await openApp({ env: { ...desktop.env, DRIVEN_REAL_FOCUS: '1' } });
+    await app.mainView();
+    const box = await openScreen(app, 'workspace');
+    const [name, about] = [box.getByRole('textbox').nth(0), box.getByRole('textbox').nth(1)];
+    await expect.poll(() => name.inputValue()).not.toBe('');
+    await about.fill('Bread');
+    const [{ id } = { id: 0 }] = await desktop.windows();
+    const workspace = '/api/auth/workspace';
+    const record = (await app.qv2.screen.api('GET', workspace)) as object;
+
+    for (const [putAway, bringBack, said] of [
+      [() => xdotool('windowminimize', id), () => xdotool('windowactivate', id), 'Bread and cakes'],
+      [() => desktop.pressCloseButton(id), desktop.tray.click, 'Bread and cakes and tea'],
+    ] as const) {
+      await putAway();
+      await expect.poll(() => app.page.evaluate(() => document.hidden)).toBe(true);
+      await app.qv2.screen.api('PUT', workspace, { ...record, name: said });
+      await new Promise((resolve) => setTimeout(resolve, 2100)); // a short look elsewhere changes nothing
+      await bringBack();
+      await expect.poll(desktop.windows).toMatchObject([{ id, focused: true }]);
+      await xdotool('type', said.slice((await about.inputValue()).length));
+      await expect.poll(() => about.inputValue()).toBe(said);
+      await expect.poll(() => name.inputValue()).toBe(said);
+    }
   });
 
   test('a window that is closed as it appears comes back by the tray', async () => {

@@ -59,6 +59,7 @@ export type HostReport = { view: string } & (
 /** What every document tells of itself. */
 export type PageReport =
   | { event: 'focus'; focused: boolean }
+  | { event: 'in-sight' }
   | { event: 'theme'; theme: string }
   | { event: 'title'; title: string }
   | { event: 'zoom'; step: ZoomStep }

@@ -72,6 +72,7 @@ export function openWindow(
       place.restore(); // nobody tells when the owner brings it back by the taskbar
       onFocus(window);
       events.emit('focused');
+      giveKeysBack();
     },
     blurred: () => events.emit('blurred'),
   });
@@ -128,6 +129,16 @@ export function openWindow(
     );
   }
 
+  /** The browser leaves all pages of a window that comes back from the taskbar without the keys. */
+  let lacksKeys = false;
+  function giveKeysBack() {
+    if (!lacksKeys || !focus.isHere()) return;
+    lacksKeys = false;
+    act(async ({ targetId }) => {
+      if (focus.isHere()) await browser.send('Target.activateTarget', { targetId });
+    });
+  }
+
   async function besideOwner<Result>(give: () => Promise<Result>): Promise<Result> {
     const { frame } = await made;
     return frame ? frame.keepSelection(give) : give();
@@ -149,6 +160,9 @@ export function openWindow(
     if (report.event === 'focus') {
       if (!ground.keyboard && !isAgents) focus.note(report.focused);
       if (report.focused) from?.inHost('noteKeys');
+    } else if (report.event === 'in-sight') {
+      lacksKeys = true;
+      giveKeysBack();
     } else if (report.event === 'zoom') ground.zoomWished(report.step);
     else if (report.event === 'shortcut') ground.shortcutPressed(report.press, from ?? page);
     else if (report.event === 'late-keys') ground.lateKeysPressed(report.presses);

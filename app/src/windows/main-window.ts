@@ -1,6 +1,6 @@
 // The main window: made once, hidden by its close button, gone only when the app quits.
 import { allowance } from '../foundation/allowance.ts';
-import { windowMessages } from '../foundation/event-hub.ts';
+import { tellWindow, windowMessages } from '../foundation/event-hub.ts';
 import { tellVisibility } from '../pages/page-visibility.ts';
 import { tm } from '../settings/main-words.ts';
 import { ownPageAddress } from '../shared/own-origin.ts';
@@ -32,6 +32,8 @@ export function createWindow({ hidden }: { hidden: boolean }) {
   keepToOwnPages(window.page);
   followTextSize(window.page);
   tellVisibility(window);
+  window.on('focused', () => tellWindow('window:keyboard', true));
+  window.on('blurred', () => tellWindow('window:keyboard', false));
   window.on('closing', (event) => {
     if (isQuiting) return;
     event.cancel();

@@ -17,11 +17,14 @@ export function startOutdated(keepReasons: (read: () => void) => void) {
   qv2.onOutdated(() => keepReasons(() => outdated.tell(false)));
   qv2.onBack(() => outdated.tell(false));
   let leftAt = Infinity;
-  window.addEventListener('blur', () => (leftAt = performance.now()));
-  window.addEventListener('focus', () => {
-    if (performance.now() - leftAt > AWAY_MS) outdated.tell(true);
-    leftAt = Infinity;
-  });
+  function follow(isHere: boolean) {
+    if (isHere && performance.now() - leftAt > AWAY_MS) outdated.tell(true);
+    leftAt = isHere ? Infinity : performance.now();
+  }
+  window.addEventListener('blur', () => follow(false));
+  window.addEventListener('focus', () => follow(true));
+  // put away, or with the keys in another page of it, a window returns without either
+  qv2.onKeyboard(follow);
 }
 
 /**

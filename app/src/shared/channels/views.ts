@@ -56,6 +56,9 @@ export const events = {
   /** Pressed while the keys went to another page; `from` names it where it lies over this one. */
   onShortcut: tells<[press: KeyPress, from: PlacedPageName | '']>().on('window:shortcut'),
 
+  /** Whether the window has the keyboard, whichever of its pages that is. */
+  onKeyboard: tells<[isHere: boolean]>().on('window:keyboard'),
+
   /** Follows each shortcut: what was pressed after it, until the keys came here. */
   onLateKeys: tells<[presses: KeyPress[]]>().on('window:late-keys'),
 

@@ -27,6 +27,7 @@ globalThis.becomePanel = () => {
 };
 
 addEventListener('resize', () => report('resize'));
+document.addEventListener('visibilitychange', () => document.hidden || report('in-sight'));
 
 // a display came or went, or one changed its size or its bars
 void getScreenDetails().then((details) => {
