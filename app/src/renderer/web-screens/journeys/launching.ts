@@ -36,16 +36,32 @@ export function launchBody(form: JourneyLaunchForm, graph: JourneyGraph) {
   };
 }
 
+interface Asking {
+  /** Asks the owner. `before` is what they were told a moment ago, when the list has grown since. */
+  isWanted(body: LaunchBody, reach: LaunchReach, before?: LaunchReach): Promise<boolean>;
+  /** Whether the journey is still what they have in sight. */
+  isShown(): Promise<boolean>;
+}
+
 /** With errors nothing has left. Without a journey the owner didn't want it. */
 export async function launchJourney(
   api: Pick<JourneyApi, 'check' | 'reach' | 'launch'>,
   { journey, ...opened }: Checked & { journey: JourneyWorkflow },
   form: JourneyLaunchForm,
-  isWanted: (body: LaunchBody, reach: LaunchReach) => Promise<boolean>,
+  { isWanted, isShown }: Asking,
 ): Promise<{ errors?: JourneyIssue[]; launched?: JourneyWorkflow }> {
   const issues = await checkJourney(api, opened);
   if (hasErrors(issues)) return { errors: issues };
   const body = launchBody(form, opened.graph);
-  const reach = await api.reach(body.list_id, journey.entry_channel);
-  return (await isWanted(body, reach)) ? { launched: await api.launch(journey, body) } : {};
+  const readReach = () => api.reach(body.list_id, journey.entry_channel);
+  let before: LaunchReach | undefined;
+  let reach = await readReach();
+  while (await isWanted(body, reach, before)) {
+    const [isSeen, now] = await Promise.all([isShown(), readReach()]);
+    if (!isSeen) break;
+    if (now.people <= reach.people) return { launched: await api.launch(journey, body) };
+    before = reach;
+    reach = now;
+  }
+  return {};
 }

@@ -1,8 +1,11 @@
+import { h } from '../../shared/h.ts';
 import { useStage } from '../runtime/screen.ts';
 
 interface ConfirmRequest {
   title: string;
   message?: string;
+  /** What it said a moment ago, when it is asked again since that has changed. The lines that differ are marked. */
+  before?: string;
   confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
@@ -18,11 +21,11 @@ export function useConfirmDialog() {
   const { ctx, portal } = useStage();
 
   return function confirmDialog(request: ConfirmRequest): Promise<boolean> {
-    const { title, message, confirmLabel, cancelLabel, danger, dedupeKey } = request;
+    const { title, message, before, confirmLabel, cancelLabel, danger, dedupeKey } = request;
     const same = dedupeKey !== undefined && open.get(dedupeKey);
     if (same) return same.then(() => false);
     const answer = latest.then(() =>
-      ctx.confirm(message ?? '', {
+      ctx.confirm(before === undefined ? (message ?? '') : marked(message ?? '', before), {
         title,
         ok: confirmLabel,
         cancel: cancelLabel,
@@ -37,4 +40,11 @@ export function useConfirmDialog() {
     }
     return answer;
   };
+}
+
+function marked(message: string, before: string) {
+  const same = before.split('\n');
+  return message
+    .split('\n')
+    .map((line) => h('p', { dataset: same.includes(line) ? {} : { changed: '' } }, line));
 }

@@ -47,7 +47,7 @@ import { addNode, connect, deleteSelected, patchNode, placeBeside, type Edit } f
 import { JOURNEY_NODE_TYPES, layoutJourney, mirrorForCanvas, normalizeJourneyGraph } from '../model/graph.ts';
 import { approveJourney, checkJourney } from '../approving.ts';
 import { launchSummary } from '../launch-summary.ts';
-import { launchJourney, newLaunch } from '../launching.ts';
+import { launchJourney, newLaunch, type LaunchReach } from '../launching.ts';
 import { JourneyLaunchPanel } from '../panels/launch.tsx';
 import { JourneyPreviewPanel } from '../panels/preview.tsx';
 import { JourneyCountersPanel, JourneyTracePanel } from '../panels/results.tsx';
@@ -202,13 +202,17 @@ export function JourneyEditor(props: EditorProps) {
     run(async () => {
       if (!launchForm.list_id) throw new Error(tx('option.selectList'));
       const opened = { journey, graph, ours: check(), lang };
-      const { errors, launched } = await launchJourney(api, opened, launchForm, async (body, reach) => {
-        const isSure = await confirm({
-          title: say('Launch this workflow?'),
-          message: launchSummary(body, { lists, senders, reach }, speech),
-          confirmLabel: tx('workflow.launch'),
-        });
-        return isSure && isJourneyShown();
+      const { errors, launched } = await launchJourney(api, opened, launchForm, {
+        isWanted(body, reach, before) {
+          const told = (to: LaunchReach) => launchSummary(body, { lists, senders, reach: to }, speech);
+          return confirm({
+            title: say('Launch this workflow?'),
+            message: told(reach),
+            before: before && told(before),
+            confirmLabel: tx('workflow.launch'),
+          });
+        },
+        isShown: isJourneyShown,
       });
       if (errors) {
         setValidation({ ran: true, issues: errors });
