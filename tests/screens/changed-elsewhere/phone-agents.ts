@@ -31,16 +31,28 @@ async function firstLead(app: Journey) {
   const asked = app.platform.requests(`GET ${AGENTS}/leads/{lead}`).at(-1)!;
   return elsewhere(app, 'GET', asked.path);
 }
-async function draftCampaign(app: Journey) {
+const callAlso = (app: Journey, id: string, csv: string) =>
+  elsewhere(app, 'POST', `${CALLING}/${id}/contacts`, {
+    ...{ csv, default_country: 'US', consent_source: 'form', preview: false },
+  });
+async function openStart(app: Journey) {
   const { config } = await elsewhere(app, 'GET', `${CALLING}/campaign-feedback`);
   const { id } = await elsewhere(app, 'POST', CALLING, { config: { ...config, name: 'Spring calls' } });
-  const csv = 'Nora,+16465550130';
-  const list = { csv, default_country: 'US', consent_source: 'form', preview: false };
-  await elsewhere(app, 'POST', `${CALLING}/${id}/contacts`, list);
+  await callAlso(app, id, 'Nora,+16465550130');
+  await openScreen(app, 'phone');
+  await press(app, 'Campaigns');
+  const dialog = app.page.getByRole('dialog', { name: 'Voice campaigns' });
+  await dialog.locator('.vc-list').getByRole('button', { name: 'Spring calls' }).click();
+  await inDialog(app, 'Start');
+  await dialog.getByLabel('I confirm this statement').check();
+  await dialog.getByText('People to call: up to 1').waitFor();
+}
+async function springCalls(app: Journey): Promise<string> {
+  const { campaigns } = await elsewhere(app, 'GET', CALLING);
+  return campaigns.find(({ name }: { name: string }) => name === 'Spring calls').id;
 }
 async function raiseCampaign(app: Journey) {
-  const { campaigns } = await elsewhere(app, 'GET', CALLING);
-  const { id } = campaigns.find(({ name }: { name: string }) => name === 'Spring calls');
+  const id = await springCalls(app);
   const { version, config } = await elsewhere(app, 'GET', `${CALLING}/${id}`);
   await elsewhere(app, 'PUT', `${CALLING}/${id}`, { version, config: { ...config, budget_usd: 500 } });
 }
@@ -115,16 +127,15 @@ export const phoneAgents: Area = {
     {
       name: 'a calling campaign is started, and its budget',
       sends: `POST ${CALLING}/{campaign}/status`,
-      async open(app) {
-        await draftCampaign(app);
-        await openScreen(app, 'phone');
-        await press(app, 'Campaigns');
-        const dialog = app.page.getByRole('dialog', { name: 'Voice campaigns' });
-        await dialog.locator('.vc-list').getByRole('button', { name: 'Spring calls' }).click();
-        await inDialog(app, 'Start');
-        await dialog.getByLabel('I confirm this statement').check();
-      },
+      open: openStart,
       change: raiseCampaign,
+      press: (app) => inDialog(app, 'Confirm and start'),
+    },
+    {
+      name: 'a calling campaign is started, and who else is on its list',
+      sends: `POST ${CALLING}/{campaign}/status`,
+      open: openStart,
+      change: async (app) => callAlso(app, await springCalls(app), 'Adam,+16465550131'),
       press: (app) => inDialog(app, 'Confirm and start'),
     },
   ],

@@ -53,7 +53,7 @@ export const campaignsApi = {
   setStatus: (id: string, status: 'running' | 'paused' | 'stopped') =>
     request(route`/${id}/status`, { method: 'SET', body: { status } }),
 
-  stats: async (path: string, options: { signal: AbortSignal }) => {
+  stats: async (path: string, options?: { signal: AbortSignal }) => {
     const askedAt = Date.now();
     return { ...readStats(await request(path as Route, options)), askedAt };
   },

@@ -108,13 +108,13 @@ function ConfirmedBefore(props: FormProps) {
 }
 
 function Confirmation(props: FormProps) {
-  const { campaign, attestation, safety, onAddList } = props;
+  const { campaign, attestation, safety, left, onAddList } = props;
   const speech = useI18n();
   const { say } = speech;
   const radios = useId();
   const [purpose, setPurpose] = useState(callPurpose(campaign.config.purpose));
   const [isConfirmed, setConfirmed] = useState(false);
-  const contacts = useRead(`consent ${campaign.id}`, async () =>
+  const contacts = useRead(`consent ${campaign.id} ${left}`, async () =>
     consentSummary(await campaignsApi.contacts(campaign.id, { limit: MOST_CONTACTS })),
   );
   const blocker =

@@ -10,7 +10,7 @@ import { ContactsPanel, useContacts } from './contacts-panel.tsx';
 import { workspaceErrorText } from './errors.ts';
 import { campaignStatusLabel, statusReasonText } from './labels.ts';
 import { LiveFigures } from './live-figures.tsx';
-import type { CampaignState, VoiceCampaign, VoiceCampaignSafety } from './records.ts';
+import type { CampaignState, CampaignStatsSnapshot, VoiceCampaign, VoiceCampaignSafety } from './records.ts';
 import { isFinalStatus, RehearsalCallsPanel } from './rehearsals.tsx';
 
 interface Props {
@@ -31,6 +31,8 @@ export const statusTones: Record<string, Tone> = {
 
 const POLLS_A_CONTACT_READ = 4;
 
+const waitingIn = ({ by_status }: CampaignStatsSnapshot) => by_status.pending ?? 0;
+
 /** One campaign as it runs, with all that its status allows. */
 export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) {
   const speech = useI18n();
@@ -39,10 +41,15 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   const confirm = useConfirmDialog();
   const isAsShown = useAsShown();
   const { id, config } = campaign;
-  const poll = useLivePoll(`/${id}/stats`, campaignsApi.stats);
+  const statsPath = `/${id}/stats`;
+  const poll = useLivePoll(statsPath, campaignsApi.stats);
   const [open, setOpen] = useState<'' | 'list' | 'consent'>('');
   const [calledNumber, setCalledNumber] = useState('');
   const contacts = useContacts(id);
+  const waiting = poll.data ? waitingIn(poll.data) : undefined;
+  /** How many are called, as the owner reads it while they confirm: it stands still, and is counted again just before. */
+  const [confirmed, setConfirmed] = useState<number>();
+  if (open === 'consent' && confirmed === undefined && waiting !== undefined) setConfirmed(waiting);
   const rehearsals = useRead(`rehearsals ${id}`, () => campaignsApi.rehearsals(id));
 
   // No second Enter may call people by accident: a status that is changed leads to none of the new buttons, and a list
@@ -104,13 +111,19 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
     });
     await onChanged();
   }
-  /** Nobody is called at other hours, from other numbers or for more than the owner has in sight. */
+  /** Nobody is called at other hours, from other numbers or for more than the owner has in sight, and no more people. */
   function isCampaignShown() {
     wanted.current = 'running';
+    const seen = open === 'consent' ? confirmed : waiting;
     return isAsShown({
-      seen: config,
-      read: async () => (await campaignsApi.campaign(id)).config,
-      async show() {
+      seen: { config, people: seen },
+      async read() {
+        const [now, stats] = await Promise.all([campaignsApi.campaign(id), campaignsApi.stats(statsPath)]);
+        const people = waitingIn(stats);
+        return { config: now.config, people: seen === undefined || people < seen ? seen : people };
+      },
+      async show(now) {
+        setConfirmed(now?.people);
         await onChanged();
         setOpen('consent'); // it says what they are
       },
@@ -118,6 +131,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
   }
   function start() {
     setError('');
+    setConfirmed(undefined);
     if (safety?.applies) setOpen('consent');
     else void run(async () => void ((await isCampaignShown()) && (await changeStatus('running'))));
   }
@@ -223,7 +237,7 @@ export function CampaignRunView({ campaign, safety, onEdit, onChanged }: Props) 
         <ConsentStartPanel
           campaign={campaign}
           safety={safety}
-          left={poll.data ? (poll.data.by_status.pending ?? 0) : undefined}
+          left={confirmed}
           isCounting={!poll.data && poll.error === null}
           onCancel={() => setOpen('')}
           onAddList={() => setOpen('list')}
