@@ -25,6 +25,7 @@ async function writeText(app: Journey, title: string, caption: string) {
 
 const SOURDOUGH = 'Feeding a 12-year-old sourdough';
 const WINDOW = 'The window on Saturday morning';
+const LOST = 'Bring your own mug';
 const HIRING = 'We’re looking for a night baker';
 const onInstagram = async (app: Journey) =>
   (await itemNow(app, SOURDOUGH)).slots.find(
@@ -62,6 +63,18 @@ export const social: Area = {
       },
       change: (app) => writeText(app, WINDOW, 'Everything at half price.'),
       press: (app) => press(app, 'Schedule', '.hub-schedule'),
+    },
+    {
+      name: 'a post that failed and is sent again, and its text',
+      sends: `POST ${BASE}/slots/{slot}/retry`,
+      async open(app) {
+        await writeText(app, LOST, 'Half a shekel less.');
+        await openItem(app, LOST, 'posts');
+        await app.page.locator('.review-panel .hub-post', { hasText: 'Threads' }).click();
+        await app.page.locator('dialog[open] .hub-caption').getByText('Half a shekel less.').waitFor();
+      },
+      change: (app) => writeText(app, LOST, 'Everything at half price.'),
+      press: (app) => press(app, 'Try again', 'dialog[open]'),
     },
     {
       name: 'the text of a post that is approved',
@@ -131,7 +144,7 @@ export const social: Area = {
     ],
     own: [
       ...[`PATCH ${BASE}/comments/{comment}`, `POST ${BASE}/notifications/*`, `PATCH ${BASE}/notifications`],
-      ...[`PATCH ${BASE}/settings`, `POST ${BASE}/slots/{slot}/retry`],
+      ...[`PATCH ${BASE}/settings`],
     ],
     version: [
       ...[

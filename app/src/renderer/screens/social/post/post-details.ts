@@ -1,10 +1,12 @@
 // One post on one network: where it stands, what came of it, and what the owner can do about it.
 import '../inbox/inbox.css';
+import { isAsShown } from '../../../controls/as-shown.ts';
 import { busyButton } from '../../../controls/busy-button.ts';
 import { loadingNote } from '../../../controls/load-notes.ts';
 import type { OpenDialog } from '../../../controls/open-dialog.ts';
 import { button } from '../../../shared/element.ts';
 import { whenDifferent } from '../../../shared/when-different.ts';
+import { t as tOfWindow } from '../../../words/lookup.ts';
 import { badge, fill, h, openAddress, partOf, readFailure, repaint, type Child } from '../../host/index.ts';
 import { failureText, networkLabel, networkTile } from '../../kits/social/index.ts';
 import type { Hub } from '../hub.ts';
@@ -12,6 +14,7 @@ import { commentList, commentRow } from '../inbox/comment-row.ts';
 import { numberText } from '../number-text.ts';
 import { isOpen, type PostDetails } from '../post-records.ts';
 import { postTime } from '../post-time.ts';
+import { postPreview } from '../preview/post-preview.ts';
 import { postErrorText } from '../rules/post-text.ts';
 import { problemLine } from '../schedule/problems.ts';
 import { named, t } from '../words.ts';
@@ -51,8 +54,32 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     paint();
   }
 
+  /** What "Try again" sends is what the item says by then. */
+  let preview: ReturnType<typeof postPreview> | undefined;
+  function goesOut({ slot: { platform, account, format }, item }: PostDetails) {
+    const of = { item, network: platform, account, format };
+    if (preview) preview.update(of);
+    else preview = postPreview(ctx, hub.calls, of);
+    return preview.node;
+  }
+  async function isAsSeen() {
+    let now = details!;
+    const placeOf = ({ slot: { status, platform, account, format } }: PostDetails) =>
+      [status, platform, account, format].join();
+    const isSamePost = await isAsShown(body, {
+      seen: placeOf(now),
+      read: async () => placeOf((now = await hub.calls.post(id))),
+      show() {
+        details = now;
+        paint();
+      },
+    });
+    return isSamePost && (!preview || preview.isStillSo());
+  }
+
   async function retry() {
     try {
+      if (!(await isAsSeen())) return hub.ctx.toast(tOfWindow('seen_changed'), 'error');
       await hub.calls.retryPost(id, details?.attempts ?? []);
       note = t('post.retried');
       await load();
@@ -93,7 +120,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     repaint(foot, () => acts(details!));
   }
 
-  function facts({ slot, metrics, problems, attempts }: PostDetails): Child {
+  function facts({ slot, item, metrics, problems, attempts, mayRetry }: PostDetails): Child {
     const { platform, format, status, published, at } = slot;
     const zone = hub.zone();
     const isOut = status === 'published';
@@ -157,6 +184,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
             ),
           ),
         ),
+      status === 'failed' && mayRetry && item && goesOut(details!),
     ];
   }
 
