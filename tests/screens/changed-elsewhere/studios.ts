@@ -1,10 +1,11 @@
 // What makes pictures, voices, avatars and videos.
-import { openScreen, press } from '../../support/screens.ts';
-import type { Area } from './area.ts';
+import { openScreen, openTab, press } from '../../support/screens.ts';
+import { nowAnswers, type Area } from './area.ts';
 
 const VIDEO = '/api/video-studio';
 const VOICE = '/api/voice-studio';
 const AVATARS = '/api/avatars';
+const READY = 'Bring people to the shop before the holidays';
 const QUOTE = { charge_usd: 2.4, charge_cents: 240, duration: 10, model: 'Seedance', resolution: '720p' };
 
 export const studios: Area = {
@@ -20,6 +21,25 @@ export const studios: Area = {
       change: async ({ platform }) =>
         void platform.answer(`POST ${VIDEO}/quote`, { body: { quote: { ...QUOTE, segments: 1 } } }),
       press: ({ page }) => page.locator('.vd-form button.primary').click(),
+    },
+    {
+      name: 'the videos of a campaign, which cost more by now',
+      sends: `POST ${VIDEO}/generate`,
+      async open(app) {
+        (await app.platform.area('video')).makeAdmin(true);
+        await openScreen(app, 'video');
+        await openTab(app, 'campaign');
+        await press(app, 'History');
+        await app.page.locator('.vd-campaign').getByRole('button', { name: READY }).click();
+        const open = app.page
+          .locator('.vd-concept')
+          .filter({ has: app.page.getByRole('button', { name: 'Approve' }) });
+        await open.first().getByRole('button', { name: 'Approve' }).click();
+        await app.page.getByRole('button', { name: 'Generate all (1 videos)' }).waitFor();
+      },
+      change: (app) =>
+        nowAnswers(app, `${VIDEO}/campaign/campaign-ready`, (campaign) => (campaign.per_video_usd += 2)),
+      press: (app) => app.page.getByRole('button', { name: 'Generate all (1 videos)' }).click(),
     },
     {
       name: 'a spoken text that costs more by now',

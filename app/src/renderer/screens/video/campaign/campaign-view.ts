@@ -17,7 +17,7 @@ const SHOWN_EVENTS = 8;
 
 export function campaignView(studio: Studio): HTMLElement {
   const node = h('.vd-campaign');
-  const campaign = openCampaign(studio, () => node.checkVisibility());
+  const campaign = openCampaign(studio, node);
   const { state } = campaign;
   const chat = chatView(campaign);
   const review = reviewView(campaign);

@@ -64,6 +64,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
   });
   const place = (order: () => Promise<void>) => order().catch(() => {});
   const ways = {
+    isShown: async () => true,
     place,
     send,
     sent: async () => {},
@@ -79,6 +80,7 @@ test('while videos are sent off, a concept that was changed or taken back stays'
   });
 });
 
+const inSight = { checkVisibility: () => true, querySelectorAll: () => [] } as unknown as HTMLElement;
 const copyOf = (kind: string, id = '') => ({ id: `${kind}|${id}`, isRecord: !!id, name: () => kind });
 
 test('what is being written stays in the box, whichever campaign stands above it, and is there once', async () => {
@@ -95,7 +97,7 @@ test('what is being written stays in the box, whichever campaign stands above it
     post: () => Promise.reject(new Error('away')),
   };
   const studio = { ctx, failed: (failure: Error) => failure.message } as unknown as Studio;
-  const { state, begin, open, send } = openCampaign(studio, () => true);
+  const { state, begin, open, send } = openCampaign(studio, inSight);
   begin();
   await open('rye');
   expect([state.work.id, state.text]).toEqual(['rye', 'Half a thought']);
@@ -116,6 +118,7 @@ test.each([
 ])('a video that fails once the owner is back is told once where %s is open', async (_, opened, toasts) => {
   const [memory, toast] = [{} as Record<string, object>, vi.fn()];
   let fail = (_: Error) => {};
+  const post = vi.fn(() => new Promise((_, reject) => (fail = reject)));
   function visit() {
     const ends: (() => void)[] = [];
     const begun = (key: string, first: object) => (memory[key] ??= first);
@@ -124,16 +127,17 @@ test.each([
       absolute: String,
       host: { begun, toast, onLeave: (end: () => void) => ends.push(end), later() {}, copyOf },
       get: async () => ({}),
-      post: () => new Promise((_, reject) => (fail = reject)),
+      post,
     };
     const failed = (failure: Error) => failure.message;
     const studio = { ctx, failed, loadJobs() {} } as unknown as Studio;
-    return { ...openCampaign(studio, () => true), leave: () => ends.forEach((end) => end()) };
+    return { ...openCampaign(studio, inSight), leave: () => ends.forEach((end) => end()) };
   }
   const first = visit();
   const concepts = [readConcept({ id: 'a', title: 'Crust', status: 'approved' })];
   Object.assign(first.state.work, { id: 'rye', concepts });
   const filming = first.film();
+  await vi.waitFor(() => expect(post).toHaveBeenCalled());
   first.leave();
   const second = visit();
   await second.open(opened);

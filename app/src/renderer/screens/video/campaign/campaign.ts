@@ -1,6 +1,7 @@
 // One campaign at a time, from its first message to its videos. An answer changes the campaign that it was asked for, also
 // when the owner has begun or opened another one since.
 import { listeners } from '../../../shared/listeners.ts';
+import { isAsShown } from '../../../controls/as-shown.ts';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import { openOrder } from '../../host/index.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
@@ -9,6 +10,7 @@ import type { Studio } from '../studio.ts';
 import { t } from '../words.ts';
 import { filmApproved } from './filming.ts';
 import {
+  conceptsToFilm,
   isWaiting,
   jobsByConcept,
   withToldJobs,
@@ -53,7 +55,9 @@ const newWork = () => ({
 });
 type Work = ReturnType<typeof newWork>;
 
-export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () => boolean) {
+/** `box` shows it. */
+export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement) {
+  const isInSight = () => box.checkVisibility();
   const routes = campaignRoutes(ctx);
   const painters = listeners();
   const beginOpening = ctx.newest();
@@ -208,12 +212,46 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     const { work } = state;
     change(work, id, { status });
     if (!work.id) return;
+    const saved = routes.setStatus(work.id, id, status);
+    choices = Promise.allSettled([choices, saved]);
     try {
-      work.log = await routes.setStatus(work.id, id, status);
+      work.log = await saved;
     } catch (failure) {
       work.error = failed(failure, t('w:videoStudio.campaign.err.statusSaveFailed'));
     }
     paint();
+  }
+  /** Those of the owner that are on their way. */
+  let choices: Promise<unknown> = Promise.resolve();
+
+  /**
+   * What the videos cost, and which are made: a colleague may have turned one down, or had it made. What can't be read now
+   * is as it is in sight.
+   */
+  async function isFilmShown(work: Work) {
+    const costOf = ({ perVideo, concepts, jobs }: Pick<Work, 'perVideo' | 'concepts' | 'jobs'>) => ({
+      ...{ perVideo, videos: conceptsToFilm(concepts, jobs).map(({ id }) => id) },
+    });
+    await choices;
+    let now = work;
+    return isAsShown(box, {
+      seen: costOf(work),
+      async read() {
+        const told = work.id ? await routes.open(work.id).catch(() => undefined) : undefined;
+        if (!told) return costOf(work);
+        const statusOf = (concept: Concept) =>
+          told.concepts.find(({ id }) => id === concept.id)?.status ?? concept.status;
+        const concepts = work.concepts.map((one) => ({ ...one, status: statusOf(one) }));
+        const jobs = withToldJobs(work.jobs, jobsByConcept(told.jobs, concepts));
+        now = { ...work, perVideo: told.perVideo, concepts, jobs };
+        return costOf(now);
+      },
+      show() {
+        const { perVideo, concepts, jobs } = now;
+        Object.assign(work, { perVideo, concepts, jobs, isFilming: false });
+        paint();
+      },
+    });
   }
 
   const wishes = copiesIn<{ text: string }>((id) => ctx.host.copyOf('concept', id), ctx.onClose);
@@ -249,6 +287,7 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, isInSight: () =>
     if (work.isFilming) return;
     filming.set(work.id, work);
     const hasSent = await filmApproved(work, {
+      isShown: () => isFilmShown(work),
       place: (order) => films.place(order, work.id),
       send: (concept) => routes.film(work.id, concept),
       sent: () => readLog(work),

@@ -13,6 +13,8 @@ export interface ToFilm {
 }
 
 interface Ways {
+  /** Whether the price and the choices in sight still hold. Else they are drawn anew, of a campaign that no longer films. */
+  isShown(): Promise<boolean>;
   /** Follows one video, whose failure has also been noted in the campaign. */
   place(order: () => Promise<void>): Promise<unknown>;
   send(concept: Concept): Promise<Job>;
@@ -26,11 +28,17 @@ interface Ways {
 /** One call after the other. Answers whether there was anything to send. */
 export async function filmApproved(
   work: ToFilm,
-  { place, send, sent, changed, failed }: Ways,
+  { isShown, place, send, sent, changed, failed }: Ways,
 ): Promise<boolean> {
   const wanted = conceptsToFilm(work.concepts, work.jobs);
   if (!wanted.length || work.isFilming) return false;
   Object.assign(work, { isFilming: true, error: '' });
+  changed();
+  if (!(await isShown())) {
+    work.error = t('seen_changed');
+    changed();
+    return false;
+  }
   for (const concept of wanted) {
     const { id, videoPrompt } = concept;
     // the owner may have changed it, or thought better of it, while the ones before it were sent
