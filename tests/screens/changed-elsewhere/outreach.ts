@@ -87,6 +87,35 @@ export const outreach: Area = {
       press: (app) => press(app, 'Confirm and send now'),
     },
     {
+      name: 'a campaign on WhatsApp, and the text of its message',
+      sends: `POST ${BASE}/campaigns/whatsapp-template`,
+      async open(app) {
+        const box = await open(app, '/audiences/campaigns');
+        await press(app, 'New campaign');
+        await box.locator('.cmp').getByRole('button', { name: 'WhatsApp' }).click();
+        await box.getByLabel('+1 555 0100').check();
+        await step(app, 'Message').click();
+        await box.getByLabel('Campaign name · only you see it').fill('Fresh bread');
+        await box.getByLabel('Approved message').selectOption({ label: 'weekly news' });
+        await box.getByLabel('Personalized value 1').fill('{{first_name}}');
+        await step(app, 'Audience').click();
+        await box.getByLabel(/^Newsletter/).check();
+        await step(app, 'Timing').click();
+        await press(app, 'Send now');
+        await step(app, 'Review').click();
+        await box.getByText('Matching now:').first().waitFor();
+      },
+      async change(app) {
+        const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;
+        const path = `${BASE}/templates?${new URLSearchParams(query)}`;
+        const body = await elsewhere(app, 'GET', path);
+        for (const { components } of body.official_whatsapp_templates)
+          for (const part of components) if (part.type === 'BODY') part.text += ' All at half price.';
+        app.platform.answer(`GET ${BASE}/templates`, { body });
+      },
+      press: (app) => press(app, 'Confirm and send now'),
+    },
+    {
       name: 'a workflow that is launched, and another pause in it',
       sends: `POST ${BASE}/workflows/{journey}/launch`,
       async open(app) {
@@ -311,7 +340,7 @@ export const outreach: Area = {
       'POST /api/domain-purchases/checkout',
     ],
     same: [
-      ...[`POST ${BASE}/campaigns/sms`, `POST ${BASE}/campaigns/whatsapp-template`],
+      `POST ${BASE}/campaigns/sms`,
       ...[`POST ${BASE}/templates/official/edit`, `POST ${BASE}/email/gmail/sender`],
     ],
     fresh: [`POST ${BASE}/campaigns/{campaign}/run`],

@@ -26,6 +26,7 @@ import {
 } from '../kit/index.ts';
 import { selectedSenderIds } from '../messages/message-form.ts';
 import type { MessageAuthoringOptions } from '../messages/new-whatsapp-message.tsx';
+import { chosenTemplate, type MessageTemplate } from '../messages/templates.ts';
 import type { Request } from '../messages/requests.ts';
 import type { WhatsAppNumber } from '../messages/whatsapp-accounts.ts';
 import { useI18n, useScreen } from '../runtime/index.ts';
@@ -205,22 +206,38 @@ export default function CampaignComposer(props: Props) {
       confirmLabel: t('clash_mine'),
       cancelLabel: t('unsaved_stay'),
     });
-  /** Its lists may have grown since they were counted, and one may be gone. */
-  function isAudienceShown() {
+  /**
+   * Its lists may have grown since they were counted, and one may be gone. The text of a WhatsApp message stands on the
+   * platform, where somebody else may have changed it; one that can't be read now is as it is in sight.
+   */
+  function isSendShown() {
     const { audience_scope, list_ids } = form;
     let left = list_ids;
     let reached = { people: 0, leftOut: 0 };
+    let written = templates.all;
+    const textsIn = (all: MessageTemplate[]) =>
+      [{}, ...(form.sequence_steps ?? []).map((step) => step.content)].map(
+        (own) => chosenTemplate(all, { ...form, ...own })?.components,
+      );
     return isAsShown({
-      seen: { list_ids, people: audience.count, leftOut: audience.leftOut },
+      seen: {
+        ...{ list_ids, people: audience.count, leftOut: audience.leftOut },
+        texts: textsIn(templates.all),
+      },
       async read() {
         const read = audience_scope === 'lists' ? readLists() : undefined;
-        const [lists, found] = await Promise.all([read, api.countAudience(form)]);
+        const texts = templates.load().catch(() => templates.all);
+        const [lists, found, now] = await Promise.all([read, api.countAudience(form), texts]);
         if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
         reached = found;
-        return { list_ids: left, ...found };
+        written = now;
+        return { list_ids: left, ...found, texts: textsIn(now) };
       },
-      show: () =>
-        left.length < list_ids.length ? change({ ...form, list_ids: left }) : audience.put(reached),
+      show() {
+        templates.put(written);
+        if (left.length < list_ids.length) change({ ...form, list_ids: left });
+        else audience.put(reached);
+      },
     });
   }
   async function confirm() {
@@ -238,7 +255,7 @@ export default function CampaignComposer(props: Props) {
           setConfirming(true);
           setError('');
         },
-        ...{ isShown: isAudienceShown, saveDraft: keeper.save },
+        ...{ isShown: isSendShown, saveDraft: keeper.save },
       },
     );
     if (!outcome) return;

@@ -12,11 +12,15 @@ export function useSenderTemplates(api: MessageApi, form: CampaignForm) {
   const { say } = useI18n();
   const [first = ''] = isWhatsApp(form) ? selectedSenderIds(form) : [];
   const [isRefreshing, setRefreshing] = useState(false);
-  const read = useRead(`templates ${first}`, async () => (first ? api.officialTemplates(first) : NONE));
+  const load = async () => (first ? api.officialTemplates(first) : NONE);
+  const read = useRead(`templates ${first}`, load);
   const all = read.data ?? NONE;
   return {
     templates: {
       all,
+      /** As the platform has them by now, which `put` shows. */
+      load,
+      put: read.put,
       /** A new one, in place of that with its name and language. */
       add(made: MessageTemplate) {
         const isSame = ({ name, language }: MessageTemplate) =>

@@ -2,7 +2,7 @@
 // when the owner has begun or opened another one since.
 import { listeners } from '../../../shared/listeners.ts';
 import { isAsShown } from '../../../controls/as-shown.ts';
-import { copiesIn } from '../../../controls/working-copy.ts';
+import { copiesIn, isSame } from '../../../controls/working-copy.ts';
 import { openOrder } from '../../host/index.ts';
 import { readDataUrl } from '../../kits/making/index.ts';
 import type { Job } from '../records.ts';
@@ -244,11 +244,14 @@ export function openCampaign({ ctx, failed, loadJobs }: Studio, box: HTMLElement
         const concepts = work.concepts.map((one) => ({ ...one, status: statusOf(one) }));
         const jobs = withToldJobs(work.jobs, jobsByConcept(told.jobs, concepts));
         now = { ...work, perVideo: told.perVideo, concepts, jobs };
+        if (isSame(costOf(now), costOf(work))) return costOf(work);
+        work.isFilming = false;
+        paint(); // else the button would be marked, whose words say so meanwhile
         return costOf(now);
       },
       show() {
         const { perVideo, concepts, jobs } = now;
-        Object.assign(work, { perVideo, concepts, jobs, isFilming: false });
+        Object.assign(work, { perVideo, concepts, jobs });
         paint();
       },
     });
