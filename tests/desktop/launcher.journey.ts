@@ -62,9 +62,17 @@ test('a failure leaves the text and says why in a bar that has grown; nothing ou
   await expect.poll(() => field().inputValue()).toBe('Order flour');
 
   answerAgain();
-  platform.answer(START, { status: 402 });
+  platform.answer(START, { status: 402, delay: 500 });
   await field().press('Enter');
   await status().toContain('credits');
+  await expect.poll(() => field().inputValue()).toBe('Order flour');
+
+  // what was written meanwhile stays, and what failed comes back after it
+  await field().press('Enter');
+  await field().fill('Call Priya');
+  await status().toContain('credits');
+  await expect.poll(() => field().inputValue()).toBe('Call Priya');
+  await field().press('Enter');
   await expect.poll(() => field().inputValue()).toBe('Order flour');
   await expect.poll(() => agents()).toContain('Ben');
   await expect.poll(async () => new Set(await agents()).size).toBe((await agents()).length);

@@ -50,6 +50,38 @@ test('a slow message and a slow correction stand in their conversation, also aft
   await expect.poll(() => bubbles(app, 'by Friday'), { timeout: 1500 }).toBe(1);
 });
 
+test('an agent at work whose conversation is still being read hears what is written, once; its "Stop" and its end count out of sight', async () => {
+  const app = await sharedApp();
+  const { page, platform, qv2 } = app;
+  const lookAway = () => openAgent(app, 'agent-maya');
+  await openAgent(app, 'agent-ben');
+  await write(app, 'Write to everybody #slow');
+  await app.text('.msg.pending').toContain('Piece 1.');
+  await lookAway();
+  slow(app, 'GET /api/agents/{agent}/conversations/{conversation}/messages', 2000);
+  await row(app, 'agent-ben').click();
+  await write(app, 'Not to Priya');
+  await app.text('#messages .msg.agent').toContain('You added: "Not to Priya"');
+  await lookAway();
+  await row(app, 'agent-ben').click();
+  await app.text('#messages .msg.agent').toContain('You added: "Not to Priya"');
+  expect([await bubbles(app, 'Not to Priya'), await box(app)]).toEqual([1, '']);
+
+  platform.answer('POST /api/agents/{agent}/runs/{run}/cancel', { delay: 500, status: 503, times: 1 });
+  await page.locator('#btn-cancel-run').click();
+  await lookAway();
+  await app.text('#notice-bar').toContain('Ben · Couldn’t stop the task');
+  await page.locator('#notice-bar').getByRole('button', { name: 'Open' }).click();
+  await app.text('.msg.pending').toContain('Piece 1.');
+
+  slow(app, STEER, 1500);
+  await write(app, 'Then call Tom');
+  await lookAway();
+  const { runs } = await qv2.runningWork(['agent-ben']);
+  platform.endRun(runs[0]!.id);
+  await expect.poll(() => sent(app).at(-1)?.['message'], { timeout: 10_000 }).toBe('Then call Tom');
+});
+
 test('two new chats of one agent: each keeps its text, its queue, its folder and its mode', async () => {
   const app = await sharedApp();
   const { page, qv2, computer } = app;

@@ -5,7 +5,7 @@ import { bringBack } from '../owner-files/bring-back.ts';
 import { changes, difference, undo } from '../owner-files/conversation-changes.ts';
 import { refuse, type Whose } from '../owner-files/place-record.ts';
 import { closeCopy, copyState, openCopy } from '../owner-files/private-copy.ts';
-import { adopt, choose, chooseFiles, leave, view } from '../owner-files/work-places.ts';
+import { adopt, choose, chooseFiles, leave, view, whileChosen } from '../owner-files/work-places.ts';
 import { loadConfig } from '../settings/settings-record.ts';
 import type { WorkAnswer } from '../shared/records/work.ts';
 import { shell } from '../shell/index.ts';
@@ -56,12 +56,12 @@ export function registerWorkPlaceChannels() {
 /** A page can only name a folder that the owner picked before. */
 async function chooseFolder(whose: Whose, named?: string) {
   if (named && !view(whose).recent.some(({ folder }) => folder === named)) refuse('unknown_folder');
-  const folder = named || (await shell.desktop.dialogs.folder());
+  const folder = named || (await whileChosen(whose, shell.desktop.dialogs.folder()));
   return folder ? viewAfter(whose, choose(whose, folder)) : view(whose);
 }
 
 async function pickFiles(whose: Whose) {
-  const files = await shell.desktop.dialogs.files();
+  const files = await whileChosen(whose, shell.desktop.dialogs.files());
   return files.length ? viewAfter(whose, chooseFiles(whose, files)) : view(whose);
 }
 

@@ -4,7 +4,7 @@ import { makePlace, origin, talk } from '../../../tests/support/work-place.ts';
 import type { PolicyRequest } from '../shared/records/permission.ts';
 import { changePlaces, noPlace, placeOf, readPlaces } from './place-record.ts';
 import { openCopy } from './private-copy.ts';
-import { adopt, choose, chooseFiles, leave, pickedPaths, refusal, view } from './work-places.ts';
+import { adopt, choose, chooseFiles, leave, pickedPaths, refusal, view, whileChosen } from './work-places.ts';
 
 test('a place holds for its own conversation and owner, and recent folders are those that are still there', async () => {
   const { computer, folder } = await makePlace();
@@ -59,6 +59,15 @@ test('a place chosen before the first message opens nothing until it is adopted,
   await choose(unnamed, folder);
   await adopt(talk);
   expect(placeOf(talk)?.copy).toEqual(copy);
+});
+
+test('a folder that is chosen while its conversation gets its id is that conversation’s', async () => {
+  const { folder } = await makePlace();
+  const begun = { ...talk, conversation: 'begun:1' };
+  const chosen = Promise.resolve().then(() => adopt({ ...talk, conversation: 'answered' }, 'begun:1'));
+  await whileChosen(begun, chosen);
+  await choose(begun, folder);
+  expect(placeOf({ ...talk, conversation: 'answered' })?.folder).toBe(folder);
 });
 
 test('while a copy is open the place stays, and the folder itself is only read', async () => {

@@ -81,11 +81,21 @@ export function leave(whose: Whose, file = '') {
   );
 }
 
+/** Those whose folder or files are being chosen: that takes longer than a new conversation is without its id. */
+const choosing = new Set<Whose>();
+
+/** `whose` is renamed in place, should its conversation be called otherwise before the owner has chosen. */
+export async function whileChosen<Chosen>(whose: Whose, choice: Promise<Chosen>): Promise<Chosen> {
+  choosing.add(whose);
+  return choice.finally(() => choosing.delete(whose));
+}
+
 /** The conversation was called `from` until now. Its place comes along, unless that would orphan a copy. */
 export async function adopt(whose: Whose, from = '') {
   const before = { ...whose, conversation: from };
   const [left, taken] = [placeKey(before), placeKey(whose)];
   if (left === taken) return;
+  for (const one of choosing) if (placeKey(one) === left) one.conversation = whose.conversation;
   // both at once: a message that was sent right after waits for its folder
   await inTurn([before, whose], () =>
     changePlaces(({ places }) => {

@@ -120,6 +120,12 @@ test('a conversation that is read says which messages from here it shows, also b
     .poll(() => shownOf('agent-ben', conversation, [...rows, arrived]))
     .toEqual(['first', 'second']);
   await second.catch(() => {});
+
+  // the answer to a correction names no row
+  platform.answer(START, { body: { steered: true }, times: 1 });
+  const note = { ...arrived, id: 'note', content: 'Shorter', created_at: new Date().toISOString() };
+  await send(message('third', { conversation }), 'Shorter');
+  expect(shownOf('agent-ben', conversation, [note])).toEqual(['third']);
 });
 
 test('a message is on its way while what goes along is still gathered; a refused one leaves nothing behind', async () => {

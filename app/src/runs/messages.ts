@@ -49,6 +49,7 @@ interface Kept extends OwnMessage {
 }
 
 interface Leaving {
+  message: Kept;
   answer: Promise<Fields>;
   /** Once it is answered: how the platform calls the message. */
   row?: string;
@@ -187,7 +188,7 @@ export async function deliver(
   const one = all.get(message.id)!;
   one.conversation = message.conversation || one.conversation; // it may have been found out since the press
 
-  const own: Leaving = { answer: leave(one, gathered) };
+  const own: Leaving = { message: one, answer: leave(one, gathered) };
   leaving.set(one.id, own);
   try {
     const told = await own.answer;
@@ -250,9 +251,11 @@ export async function endOfMessage(id: string): Promise<Fields | undefined> {
 export function shownOf(agentId: string, conversation: string, messages: unknown): string[] {
   const rows = new Map(asRecords(messages).map((row) => [textOrJson(row.id), row]));
   const named = [...leaving].filter(([, { row }]) => row && rows.delete(row)).map(([id]) => id);
-  const isUnanswered = (one: Kept) => one.leftAt > 0 && !one.backAt && !leaving.get(one.id)?.row;
-  const said = [...known().values()].filter((one) => {
-    if (!isUnanswered(one) || one.agentId !== agentId || one.conversation !== conversation) return false;
+  const isUnnamed = (one: Kept) => one.leftAt > 0 && !one.backAt && !leaving.get(one.id)?.row;
+  // a correction that was taken is no longer kept, and its answer names no row
+  const all = new Set([...known().values(), ...[...leaving.values()].map(({ message }) => message)]);
+  const said = [...all].filter((one) => {
+    if (!isUnnamed(one) || one.agentId !== agentId || one.conversation !== conversation) return false;
     const isNew = (row: Fields) => !row.created_at || isSince(row, one.leftAt);
     const row = rowSaying([...rows.values()], (words) => printOf(one, words) === one.print, isNew);
     return row && rows.delete(textOrJson(row.id));

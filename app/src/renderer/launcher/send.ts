@@ -14,28 +14,34 @@ let leaving: ReturnType<typeof setTimeout> | undefined;
 /** Of the message that came back into the bar, until that is empty. */
 let cameBack = '';
 
+interface Unsent {
+  message: string;
+  id: string;
+  why(): string;
+}
+
+/** The owner was writing something else by then. Each comes back once the bar is empty. */
+const unsent: Unsent[] = [];
+
 export async function send() {
   const message = field().value.trim();
   if (!message) return;
   stay();
+  const id = cameBack || crypto.randomUUID();
+  cameBack = '';
   field().value = '';
   say(() => '...');
   try {
     if (!pickedAgent()) await loadAgents();
     const agentId = pickedAgent();
-    if (!agentId) return giveBack(message, () => t('launcher_no_agents'));
+    if (!agentId) return giveBack({ message, id, why: () => t('launcher_no_agents') });
     rememberAgent(agentId);
-    const id = cameBack || crypto.randomUUID();
-    cameBack = '';
-    await sendTo(agentId, { message, id, ui_language: chosenLang() }).catch((failure: unknown) => {
-      cameBack = id;
-      throw failure;
-    });
+    await sendTo(agentId, { message, id, ui_language: chosenLang() });
   } catch (failure) {
-    return giveBack(message, () => friendlyError(failure));
+    return giveBack({ message, id, why: () => friendlyError(failure) });
   }
   say(() => t('launcher_sent'));
-  if (!field().value) leaveSoon();
+  if (!bringBack() && !field().value) leaveSoon();
 }
 
 export function typed() {
@@ -56,8 +62,18 @@ function leaveSoon() {
   }, sentStandsFor);
 }
 
-function giveBack(message: string, why: () => string) {
+function giveBack(one: Unsent) {
   stay();
-  field().value ||= message;
-  say(why, 'bad');
+  unsent.push(one);
+  if (!bringBack()) say(one.why, 'bad');
+}
+
+/** Answers whether something has come back into the bar. */
+export function bringBack(): boolean {
+  const one = field().value ? undefined : unsent.shift();
+  if (!one) return false;
+  field().value = one.message;
+  cameBack = one.id;
+  say(one.why, 'bad');
+  return true;
 }

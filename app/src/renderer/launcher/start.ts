@@ -11,7 +11,7 @@ import { applyI18n, localize } from '../words/bound-texts.ts';
 import { followLanguage } from '../words/language-choice.ts';
 import { t } from '../words/lookup.ts';
 import { forgetAgents, loadAgents, pickedAgent } from './agent-picker.ts';
-import { send, stay, typed } from './send.ts';
+import { bringBack, send, stay, typed } from './send.ts';
 import { clearWhatWasSeen } from './status-line.ts';
 
 startErrorReports();
@@ -42,6 +42,7 @@ localize($('launcher-agent'), () => t('launcher_agent'), 'ariaLabel');
 function begin() {
   stay();
   clearWhatWasSeen();
+  bringBack();
   field.focus();
   // without any agent listed, Enter reads again and says why
   loadAgents().catch((failure) => console.error('The agents were not read', failure));

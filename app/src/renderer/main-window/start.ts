@@ -93,7 +93,7 @@ startPreview();
 startSignIn();
 startDevice({ unknownEvents }); // early: its reading of the app's facts serves all who ask after it
 startTranscript({ boxDraft, editBox, sayAside });
-startRun({ keepNote: drafts.add, steer: steerInSight });
+startRun({ keepNote: drafts.add, steer: steerInSight, openConversation: selectAgent });
 startPolicy();
 startComposer({ openConversation, selectAgent });
 startCards();

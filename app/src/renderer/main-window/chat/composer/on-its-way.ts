@@ -7,6 +7,7 @@ import {
   conversationKey,
   isBegun,
   isOpen,
+  keptFor,
   onRenamed,
   openKeys,
   whenOpened,
@@ -29,6 +30,8 @@ export interface Outgoing {
   readonly at: number;
   /** Its bubble in the present drawing. */
   bubble?: HTMLElement;
+  /** The platform's list had it before its answer was here. */
+  isListed?: boolean;
 }
 
 /** Until then nobody wonders. */
@@ -42,6 +45,10 @@ type Shown = (agentId: string, conversation: string) => Transcript | undefined;
 const shown: Shown[] = [
   (agentId, conversation) => (isOpen(agentId, conversation) ? transcript() : undefined),
 ];
+const visit = keptFor('conversation', () => ({ isRead: false }));
+/** Whether the open conversation was read, or its reading has failed. */
+export const isOpenRead = () => visit().isRead;
+
 const all = new Map<string, Outgoing>();
 /** Delivered, but no read has shown them yet. */
 const unseen = new Set<Outgoing>();
@@ -75,7 +82,7 @@ export function nextNew(agentId: string): string {
   return begun[begun.indexOf(conversationKey()) + 1] ?? '';
 }
 
-export function leaves(what: Omit<Outgoing, 'at' | 'bubble'>): Outgoing {
+export function leaves(what: Omit<Outgoing, 'at' | 'bubble' | 'isListed'>): Outgoing {
   const one = { ...what, at: Date.now() };
   all.set(one.id, one);
   for (const find of shown) {
@@ -110,6 +117,7 @@ export function startOnItsWay() {
       if (one.agentId === agentId && one.conversation === conversationId) unseen.delete(one);
   });
   whenOpened.fill('onItsWay', (answer) => {
+    visit().isRead = true;
     const { agentId, conversationId } = openKeys();
     if (!drawOnItsWay(agentId, conversationId, transcript(), answer?.own)) return;
     changeRun({ busy: true });
@@ -130,7 +138,8 @@ export function drawOnItsWay(
   const isHere = (one: Outgoing) => one.agentId === agentId && one.conversation === conversation;
   const there = [...all.values()].filter(isHere);
   for (const one of [...[...unseen].filter(isHere), ...there]) {
-    if (shownThere.includes(one.id)) unseen.delete(one);
+    one.isListed = shownThere.includes(one.id);
+    if (one.isListed) unseen.delete(one);
     else draw(one, into);
   }
   return there.some(({ kind }) => kind === 'message');

@@ -4,37 +4,27 @@ import { failureTitle, unansweredText } from '../../../words/failure-sentences.t
 import { t, tf } from '../../../words/lookup.ts';
 import { businesses } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
-import { onPlace, openKeys, place } from '../../ground/place/index.ts';
+import { isOpen, onPlace, openKeys, place } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, steerRun } from '../run/index.ts';
 import { boxDraft } from './box.ts';
-import type { DraftPlace, Leaving } from './draft-keeper.ts';
+import type { Leaving } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
+import { noteQueue } from './note-queue.ts';
 import { isDelivered, isOver, leaves } from './on-its-way.ts';
 import { composeOutgoing, outgoingImageRefs } from './outgoing-text.ts';
-import { sendText, type SendOptions, type SendResult } from './send-text.ts';
+import { sendText, tellElsewhere, type SendOptions, type SendResult } from './send-text.ts';
 
 /** How something that waits for the owner's words takes the next message, and hears what became of it. */
 type Claim = SendOptions & { onResult?(result: SendResult): void };
 /** "hold" leaves the text in the box. */
 type SendCheck = () => Claim | 'hold' | undefined;
-/** Whether it keeps the note for later, for the agent of that business. */
-type NoteQueue = (writtenIn: DraftPlace, note: string, business: string) => boolean;
 
 const checks: SendCheck[] = [];
-let queueNote: NoteQueue = () => false;
-/** Whether something written earlier still waits for its turn there. */
-let goesBehind = (_place: DraftPlace) => false;
 
 /** Asked before each send from the box; the first check that answers decides. */
 export function checkBeforeSend(check: SendCheck) {
   checks.push(check);
-}
-
-/** What becomes of a note that the run can't take. Without a queue it stays where it was written. */
-export function queueNotesWith(queue: NoteQueue, isBehind: typeof goesBehind) {
-  queueNote = queue;
-  goesBehind = isBehind;
 }
 
 export function startSending() {
@@ -60,10 +50,12 @@ export async function send() {
   if (isCorrection && imageRefs.length) return sayAside(() => t('steer_image_waits'));
 
   const id = drafts.idAt(openKeys());
-  if (!claim && !imageRefs.length && goesBehind(openKeys())) {
+  if (!claim && !imageRefs.length && noteQueue.isAhead(openKeys())) {
     const writtenIn = openKeys();
     const leaving = drafts.take(id);
-    return queueNote(writtenIn, message, businesses.selected) ? leaving.delivered() : leaving.giveBack();
+    return noteQueue.takes(writtenIn, message, businesses.selected)
+      ? leaving.delivered()
+      : leaving.giveBack();
   }
   if (isCorrection) return correct(message, id, drafts.take(id));
 
@@ -94,16 +86,17 @@ export async function steerLiveRun(note: string, id: string = crypto.randomUUID(
   const { steered, agentId, conversation } = await steerInSight(note, id);
   if (steered === 'taken') return true;
   // unsure, it might be given twice
-  return steered === 'refused' && queueNote({ agentId, conversationId: conversation }, note, business);
+  return steered === 'refused' && noteQueue.takes({ agentId, conversationId: conversation }, note, business);
 }
 
 /** The note stands in its conversation, wherever the owner looks, unless the run doesn't take it. */
 export async function steerInSight(note: string, id: string = crypto.randomUUID()) {
   const { agentId, conversationId: conversation } = openKeys();
   const one = leaves({ id, agentId, conversation, message: note, words: note, kind: 'correction' });
-  const steered = await steerRun(note, id);
+  const { steered, failure } = await steerRun(note, id);
   if (steered === 'taken') isDelivered(one);
   else isOver(one, { hasFailed: steered === 'unsure' });
   if (steered !== 'taken') one.bubble?.remove();
+  if (steered === 'unsure' && !isOpen(agentId, one.conversation)) tellElsewhere(one, failure);
   return { ...one, steered };
 }

@@ -6,7 +6,7 @@ import type { ChatStarted, ChatStartInput, SentMessage } from '../../../../share
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { failedBecause, friendlyError } from '../../../words/failure-sentences.ts';
 import { lookupLanguage, t } from '../../../words/lookup.ts';
-import { qv2Here } from '../../ground/businesses/index.ts';
+import { businesses, qv2Here } from '../../ground/businesses/index.ts';
 import { hideNotice, showNotice } from '../../ground/layout/index.ts';
 import {
   agentName,
@@ -27,7 +27,9 @@ import { changeRun, followStartedRun, restoreActiveRun, setActivity } from '../r
 import { appendFailure, transcript } from '../transcript/index.ts';
 import type { DraftPlace } from './draft-keeper.ts';
 import { drafts } from './drafts.ts';
-import { isDelivered, isOver, leaves, type Outgoing } from './on-its-way.ts';
+import { joinRun, runThatRefused } from './live-run-there.ts';
+import { noteQueue } from './note-queue.ts';
+import { isDelivered, isOpenRead, isOver, leaves, type Outgoing } from './on-its-way.ts';
 import { notePictures, picturesSentWith } from './sent-pictures.ts';
 
 export interface SendOptions {
@@ -40,6 +42,9 @@ export interface SendOptions {
 }
 
 export type SendResult = { ok: true; run_id: string } | { ok: false; stale?: true; error: string };
+
+/** Why something wasn't sent: the agent is at work there. */
+export const BUSY = 'busy';
 
 type MoreFields = (
   options: SendOptions & { agentId: string; conversation: string },
@@ -68,7 +73,7 @@ export async function sendText(
 ): Promise<SendResult> {
   const { agentId } = place;
   if (!message || !agentId) return { ok: false, error: 'nothing to send' };
-  if (state.run.busy && !options.answering) return { ok: false, error: 'busy' };
+  if (state.run.busy && !options.answering) return { ok: false, error: BUSY };
 
   const newest = drafts.hasBegunNew() ? undefined : newestSought();
   beginConversation();
@@ -82,22 +87,28 @@ interface Elsewhere extends SendOptions {
   calls: BusinessCalls;
   /** With its bubble, where the conversation is shown beside the open one. */
   failed?(bubble: HTMLElement | undefined, failure: unknown): void;
+  /** While the agent is at work there, it isn't sent, nor said to it as a correction. */
+  waitsForTurn?: boolean;
 }
 
 /** Sends in any conversation, open or not, and never throws. */
 export const sendInto = (
   { agentId, conversationId }: DraftPlace,
   message: string,
-  { calls, failed, ...options }: Elsewhere,
-) => deliver({ agentId, conversation: conversationId, message, words: message }, calls, options, { failed });
+  { calls, failed, waitsForTurn, ...options }: Elsewhere,
+) => {
+  const what = { agentId, conversation: conversationId, message, words: message };
+  return deliver(what, calls, options, { failed, waitsForTurn });
+};
 
 async function deliver(
   what: Pick<Outgoing, 'agentId' | 'conversation' | 'message' | 'words'>,
   calls: BusinessCalls,
   options: SendOptions,
-  { newest, failed }: { newest?: Promise<string>; failed?: Elsewhere['failed'] },
+  { newest, failed, waitsForTurn }: Pick<Elsewhere, 'failed' | 'waitsForTurn'> & { newest?: Promise<string> },
 ): Promise<SendResult> {
   const { answering, id = crypto.randomUUID() } = options;
+  const business = businesses.selected;
   const intoLiveRun = isHere(what) && state.run.busy;
   if (isHere(what) && !intoLiveRun) changeRun({ busy: true, runId: '' });
   const one = leaves({ ...what, id, kind: answering ? 'answer' : 'message' });
@@ -105,7 +116,12 @@ async function deliver(
 
   try {
     await joinNewest(one, newest);
-    const answer = await calls.sendChat(one.agentId, await payload(one, options));
+    const input = await payload(one, options);
+    const answer = await calls
+      .sendChat(one.agentId, input)
+      .catch((refusal: unknown) => runThatRefused(one, calls, refusal));
+    if (typeof answer === 'string')
+      return await meetRun(one, answer, calls, { business, waitsForTurn, hasPictures: !!input.image_refs });
     if (answer.error) {
       isOver(one);
       if (!intoLiveRun) endUnsent(one);
@@ -128,6 +144,35 @@ async function deliver(
 
 const isHere = ({ agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>) =>
   isOpen(agentId, conversation);
+
+interface Meeting {
+  /** Of its agent. */
+  business: string;
+  hasPictures: boolean;
+  waitsForTurn?: boolean;
+}
+
+/** The agent is at work there already. What its run hasn't taken waits for the next one. */
+async function meetRun(
+  one: Outgoing,
+  runId: string,
+  calls: BusinessCalls,
+  { business, hasPictures, waitsForTurn }: Meeting,
+): Promise<SendResult> {
+  const isTaken = !waitsForTurn && (await joinRun(one, runId, calls, hasPictures));
+  if (isTaken) isDelivered(one);
+  else isOver(one);
+  if (!isTaken) one.bubble?.remove();
+  // a conversation that is still being read shows its run by itself
+  if (isHere(one) && isOpenRead()) {
+    endUnsent(one);
+    void showWhatArrived();
+  }
+  if (waitsForTurn) return { ok: false, error: BUSY };
+  const writtenIn = { agentId: one.agentId, conversationId: one.conversation };
+  if (!isTaken && !noteQueue.takes(writtenIn, one.message, business)) throw new Error(t('steer_too_late'));
+  return { ok: true, run_id: runId };
+}
 
 /** It was written while the newest conversation was still being asked for, and goes on with that one. */
 async function joinNewest(one: Outgoing, asked: Promise<string> | undefined) {
@@ -153,7 +198,7 @@ export function hasArrived(
     endUnsent(one);
     return void showWhatArrived();
   }
-  if (one.kind === 'answer') transcript().append({ role: 'user', content: one.words });
+  if (one.kind === 'answer' && !one.isListed) transcript().append({ role: 'user', content: one.words });
   // opened again meanwhile, the conversation may show the run already
   if (!state.run.busy || state.run.runId !== runId) followStartedRun(runId);
   setActivity(() => t('thinking'));
@@ -201,7 +246,10 @@ async function showWhatArrived() {
 const unsentKey = ({ agentId, conversationId }: DraftPlace) => `unsent ${agentId} ${conversationId}`;
 
 /** Its words are in its own box again, where the owner isn't. */
-function tellElsewhere({ agentId, conversation }: Outgoing, failure: unknown) {
+export function tellElsewhere(
+  { agentId, conversation }: Pick<Outgoing, 'agentId' | 'conversation'>,
+  failure: unknown,
+) {
   const name = agentName(agentId);
   const key = unsentKey({ agentId, conversationId: conversation });
   showNotice(key, {

@@ -7,6 +7,7 @@ import { startLiveReplies } from './live-replies.ts';
 import { startPlan } from './plan.ts';
 import { startRunLog } from './run-log.ts';
 import { startSettling } from './run-settled.ts';
+import { startStopping } from './steer-and-stop.ts';
 import { startSteerBar, type SteerBarNeighbours } from './steer-bar.ts';
 import { startWorkSteps } from './work-steps.ts';
 
@@ -18,12 +19,16 @@ export { eventKey, onRunEvent, onStep, unknownEvents } from './run-event-table.t
 export { readArtifacts, readLoggedRuns, type LoggedRun } from './run-log.ts';
 export { outcomeOf } from './run-settled.ts';
 export { changeRun, onRunChanged } from './run-state.ts';
-export { onStopAsked, steerRun, stopRun } from './steer-and-stop.ts';
+export { isStopping, onStopAsked, steerRun, stopRun } from './steer-and-stop.ts';
 export { isLoggedStep, loggedEvents, STEP_FAILED } from './step-groups.ts';
 export { answersOfRuns } from './step-places.ts';
 export { quietStepLabel } from './step-labels.ts';
 
-export function startRun(neighbours: SteerBarNeighbours) {
+interface Neighbours extends SteerBarNeighbours {
+  openConversation(agentId: string, conversation: string): Promise<void>;
+}
+
+export function startRun(neighbours: Neighbours) {
   startActivityLine();
   startFollowing();
   startLiveReplies();
@@ -32,4 +37,5 @@ export function startRun(neighbours: SteerBarNeighbours) {
   startRunLog();
   startSettling();
   startSteerBar(neighbours);
+  startStopping(neighbours.openConversation);
 }

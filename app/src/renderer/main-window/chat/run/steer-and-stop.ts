@@ -1,10 +1,12 @@
 // Staying in control of a run: a note that corrects it while it works, and the request to stop it.
 import { listeners } from '../../../shared/listeners.ts';
+import { qv2 } from '../../../shared/qv2.ts';
 import { qv2Here } from '../../ground/businesses/index.ts';
 import { isUnsure } from '../../../shared/unanswered.ts';
 import { friendlyError } from '../../../words/failure-sentences.ts';
 import { t } from '../../../words/lookup.ts';
-import { place, stillHere } from '../../ground/place/index.ts';
+import { hideNotice, showNotice } from '../../ground/layout/index.ts';
+import { agentName, isOpen, onPlace, place, stillHere } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
 import { sayAside, setActivity } from './activity-line.ts';
 import { changeRun } from './run-state.ts';
@@ -16,26 +18,35 @@ export const onStopAsked = stopAsked.add;
 const stopping = new Set<string>();
 export const isStopping = (runId: string) => stopping.has(runId);
 
+let openConversation: (agentId: string, conversation: string) => Promise<void>;
+const unstoppedKey = (agentId: string, conversation: string) => `unstopped ${agentId} ${conversation}`;
+
+export function startStopping(open: typeof openConversation) {
+  openConversation = open;
+  qv2.onRunSettled(({ kind, runId }) => void (kind === 'terminal' && stopping.delete(runId)));
+  onPlace('entered', () => hideNotice(unstoppedKey(place.agentId, place.conversationId)));
+}
+
 /** `unsure`: the run may have taken the note, though no answer came. */
 export type Steered = 'taken' | 'refused' | 'unsure';
 
 /** The activity line says how it went; unless the run took it, the note stays the caller's. */
-export async function steerRun(note: string, id?: string): Promise<Steered> {
+export async function steerRun(note: string, id?: string): Promise<{ steered: Steered; failure?: unknown }> {
   const { runId } = state.run;
   if (!runId) {
     sayAside(() => t('steer_too_early'));
-    return 'refused';
+    return { steered: 'refused' };
   }
-  if (state.run.cancelPending) return 'refused';
+  if (state.run.cancelPending) return { steered: 'refused' };
   const here = stillHere('conversation');
   const [calls, { agentId, conversationId }] = [qv2Here(), place];
   try {
     const taken = (await calls.steerRun(agentId, runId, note, id, conversationId)).steered !== false;
     if (here()) sayAside(() => t(taken ? 'steer_sent' : 'steer_too_late'));
-    return taken ? 'taken' : 'refused';
+    return { steered: taken ? 'taken' : 'refused' };
   } catch (failure) {
     if (here()) sayAside(() => friendlyError(failure));
-    return isUnsure(failure) ? 'unsure' : 'refused';
+    return { steered: isUnsure(failure) ? 'unsure' : 'refused', failure };
   }
 }
 
@@ -43,18 +54,32 @@ export async function steerRun(note: string, id?: string): Promise<Steered> {
 export async function stopRun() {
   const { runId } = state.run;
   if (!runId || stopping.has(runId)) return;
+  const { agentId, conversationId } = place;
   stopping.add(runId);
   stopAsked.tell();
   showStopping();
   try {
-    await qv2Here().cancelRun(place.agentId, runId);
+    await qv2Here().cancelRun(agentId, runId);
   } catch (failure) {
-    stopping.delete(runId);
+    if (!stopping.delete(runId)) return; // it is over
+    if (!isOpen(agentId, conversationId)) return tellElsewhere(agentId, conversationId, failure);
     if (state.run.runId !== runId) return;
     changeRun({ cancelPending: false });
     setActivity(() => t('thinking'));
     sayAside(() => friendlyError(failure));
   }
+}
+
+/** It works on, and the owner, who looks elsewhere, takes it for stopped. */
+function tellElsewhere(agentId: string, conversationId: string, failure: unknown) {
+  const name = agentName(agentId);
+  showNotice(unstoppedKey(agentId, conversationId), {
+    title: () => [name, t('stop_failed')].filter(Boolean).join(' · '),
+    body: () => friendlyError(failure),
+    ...{ tone: 'bad', everywhere: true, closable: true },
+    // another business has other agents
+    ...(name && { action: () => openConversation(agentId, conversationId) }),
+  });
 }
 
 export function showStopping() {

@@ -55,10 +55,10 @@ const takingBack = new WeakSet<ChatView>();
 
 export async function branchFrom({ place: { agentId, conversationId }, message }: MessageRow) {
   const own = qv2Here();
-  const withAgent = stillHere('agent');
+  const isWaiting = stillHere('conversation');
   const answer = await ask(own.branchConversation(agentId, conversationId, idOf(message)));
   const branchId = answer?.conversation?.id;
-  if (!branchId || !withAgent()) return;
+  if (!branchId || !isWaiting()) return; // who has gone on to something else finds it in the list
   await goToConversation(agentId, branchId);
   tell({
     title: () => t('branch_done'),

@@ -6,17 +6,19 @@ import { iconButton } from '../../../../controls/icon-button.ts';
 import { ownDirection } from '../../../../controls/row-parts.ts';
 import { onAccountEnd } from '../../../../shared/account.ts';
 import { $, button, el } from '../../../../shared/element.ts';
+import { onOutdated } from '../../../../shared/outdated.ts';
 import { qv2, qv2In } from '../../../../shared/qv2.ts';
 import { t, tf } from '../../../../words/lookup.ts';
 import { businesses } from '../../../ground/businesses/index.ts';
 import { isBegun, isOpen, onPlace, onRenamed, openKeys, whenOpened } from '../../../ground/place/index.ts';
 import { state } from '../../../ground/window-state.ts';
 import { onStopAsked, sayAside } from '../../run/index.ts';
-import { box, boxDraft, editBox } from '../box.ts';
+import { box } from '../box.ts';
 import type { DraftPlace } from '../draft-keeper.ts';
+import { drafts } from '../drafts.ts';
 import { isBusyWith, onUnsent } from '../on-its-way.ts';
-import { queueNotesWith } from '../send-message.ts';
-import { sendInto } from '../send-text.ts';
+import { noteQueue } from '../note-queue.ts';
+import { BUSY, sendInto } from '../send-text.ts';
 import {
   dropWaiting,
   enqueue,
@@ -39,10 +41,16 @@ const longestShown = 400;
 /** What was queued before the app was closed for longer is no news any more. */
 const oldAfterMs = 12 * 60 * 60_000;
 
-const stops = new Set<string>(['stopped', 'failed', 'cancelled']);
+/** After such a run the owner decides. */
+const endings: Record<string, Hold> = {
+  ...{ cancelled: 'stopped', stopped: 'stopped', failed: 'failed', error: 'failed', blocked: 'failed' },
+  ...{ awaiting_approval: 'asked', awaiting_user_input: 'asked', pending: 'asked' },
+};
 const holds: (() => boolean)[] = [];
 /** Stopped in this window: what was written since the press is meant for the next run. */
 const stoppedHere = new Set<string>();
+/** Nobody hears the end of a run there: its follower has lost contact. */
+const lost: DraftPlace[] = [];
 const releasing = new Set<string>();
 /** Those that are being sent, by their ids. They stand in the conversation by now. */
 const leaving = new Set<string>();
@@ -50,7 +58,7 @@ const leaving = new Set<string>();
 const keyOf = ({ agentId, conversationId }: DraftPlace) => `${agentId} ${conversationId}`;
 
 export function startMessageQueue() {
-  queueNotesWith(queueNote, goesBehind);
+  Object.assign(noteQueue, { takes: queueNote, isAhead } satisfies typeof noteQueue);
   onAccountEnd(forgetQueues);
   onPlace('entered', paintQueue);
   onPlace('named', paintQueue);
@@ -70,6 +78,7 @@ export function startMessageQueue() {
     holdMessages(place, ({ held }) => (held === 'unsent' ? undefined : held));
     paintQueue();
   });
+  onOutdated(() => lost.splice(0).forEach((place) => void goOn(place)));
   whenOpened.fill('waitingMessages', (answer) => {
     if (answer && !answer.active_run) void goOn(openKeys());
   });
@@ -89,7 +98,7 @@ export function holdQueueWhile(waits: () => boolean) {
 }
 
 /** What was written earlier is heard earlier. */
-const goesBehind = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
+const isAhead = (place: DraftPlace) => readQueue(place).some(waitsForItsTurn);
 const isLeaving = ({ id = '' }: WaitingMessage) => leaving.has(id);
 const waitsForItsTurn = (one: WaitingMessage) => !one.held && !isLeaving(one);
 
@@ -98,12 +107,12 @@ function queueNote(writtenIn: DraftPlace, text: string, business: string): boole
   const here = isOpen(writtenIn.agentId, writtenIn.conversationId);
   if (outcome === 'full' && here) sayAside(() => tf('composer_queue_full', { count: mostWaiting }));
   if (outcome !== 'queued') return false;
-  if (!here) return true;
-
-  paintQueue();
-  sayAside(() => t('composer_queued'));
-  // the run may have ended while it was offered the note
-  if (state.run.runPhase && !state.run.busy) releaseSoon(writtenIn);
+  if (here) {
+    paintQueue();
+    sayAside(() => t('composer_queued'));
+  }
+  // the run may have ended while it was offered the note, and nobody hears that once more
+  if (!here || !state.run.busy) void goOn(writtenIn);
   return true;
 }
 
@@ -115,7 +124,7 @@ function hold(place: DraftPlace, why: Hold) {
 
 function hearEnd(settled: RunSettled) {
   const { kind, terminal_type = '', active_run } = settled;
-  if (kind === 'lost') return;
+  if (kind === 'lost') return void lost.push(settled);
   const wasStoppedHere = stoppedHere.delete(keyOf(settled));
   if (kind === 'paused') return hold(settled, terminal_type === 'run_blocked' ? 'failed' : 'asked');
   if (/failed|error/.test(terminal_type)) return hold(settled, 'failed');
@@ -139,11 +148,14 @@ function releaseSoon(place: DraftPlace) {
   }, releasePause);
 }
 
+const asksOwner = ({ agentId, conversationId }: DraftPlace) =>
+  isOpen(agentId, conversationId) && holds.some((waits) => waits());
+
 function release(place: DraftPlace) {
   const isHere = isOpen(place.agentId, place.conversationId);
   // its end releases the next one
   if ((isHere && state.run.busy) || isBusyWith(place.agentId, place.conversationId)) return;
-  if (isHere && holds.some((waits) => waits())) return hold(place, 'asked');
+  if (asksOwner(place)) return hold(place, 'asked');
   const next = readQueue(place).findIndex(waitsForItsTurn);
   if (next >= 0) void sendQueued(place, next);
   else if (isHere) paintQueue();
@@ -155,10 +167,17 @@ async function sendQueued(place: DraftPlace, index: number) {
   const { id, text } = message;
   leaving.add(id);
   paintQueue();
-  const { ok } = await sendInto(place, text, { id, calls: callsOf(message) });
+  const result = await sendInto(place, text, { id, calls: callsOf(message), waitsForTurn: true });
   leaving.delete(id);
-  if (ok) dropWaiting(id);
+  if (result.ok) dropWaiting(id);
+  else if (result.error === BUSY) waitForEnd(place, id);
   paintQueue();
+}
+
+/** The agent is at work there with something that was begun elsewhere. */
+function waitForEnd(place: DraftPlace, id: string) {
+  holdMessages(place, (one) => (one.id === id ? undefined : one.held));
+  void goOn(place);
 }
 
 const callsOf = ({ business }: WaitingMessage) => qv2In(business || businesses.selected);
@@ -168,6 +187,8 @@ async function goOn(place: DraftPlace) {
   const next = readQueue(place).find(waitsForItsTurn);
   const { agentId, conversationId } = place;
   if (!next || !conversationId || isBegun(conversationId)) return;
+  if (isBusyWith(agentId, conversationId)) return; // its end releases the next one
+  if (asksOwner(place)) return hold(place, 'asked');
   const calls = callsOf(next);
   try {
     // killed right after its answer, the app may still have it here
@@ -181,8 +202,9 @@ async function goOn(place: DraftPlace) {
     const [last] = runs.toSorted((one, other) =>
       String(other.created_at).localeCompare(String(one.created_at)),
     );
-    if (stops.has(last?.status ?? '')) hold(place, last?.status === 'cancelled' ? 'stopped' : 'failed');
-    else releaseAnswered(place);
+    const why = endings[last?.status ?? ''];
+    if (!why || (why === 'stopped' && stoppedHere.has(keyOf(place)))) releaseAnswered(place);
+    else hold(place, why);
   } catch (failure) {
     console.error('Nobody could say whether a queued message may leave', failure);
     hold(place, 'unsent');
@@ -191,9 +213,11 @@ async function goOn(place: DraftPlace) {
 
 /** What is typed there already stays. */
 function edit(index: number) {
-  const { text = '' } = takeOut(openKeys(), index) ?? {};
+  const { text = '', id } = takeOut(openKeys(), index) ?? {};
   paintQueue();
-  editBox({ text: [boxDraft().text.trimEnd(), text].filter(Boolean).join('\n\n') });
+  // it may have left already: sent from the box, it is the same message
+  drafts.add(openKeys(), text, { message: id });
+  box().focus();
 }
 
 function remove(index: number) {

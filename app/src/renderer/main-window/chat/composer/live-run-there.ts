@@ -1,0 +1,37 @@
+// A message may meet a run that the window doesn't know of: its conversation is still being read, or the run was begun
+// elsewhere. The platform refuses it then. What is written to an agent at work is a correction.
+import type { BusinessCalls } from '../../../../shared/channels.ts';
+import { MARK, messageOf } from '../../../../shared/error-mark.ts';
+import { t } from '../../../words/lookup.ts';
+import { isBegun } from '../../ground/place/index.ts';
+import { isStopping } from '../run/index.ts';
+import type { Outgoing } from './on-its-way.ts';
+
+const isRefusedForNow = (failure: unknown) => MARK.exec(messageOf(failure))?.[1] === '409';
+
+/** The id of the run. Fails with the refusal when that had another reason. */
+export async function runThatRefused(
+  { agentId, conversation, kind }: Outgoing,
+  calls: BusinessCalls,
+  refusal: unknown,
+): Promise<string> {
+  const mayBeBusy = kind === 'message' && !isBegun(conversation) && isRefusedForNow(refusal);
+  const answer = mayBeBusy
+    ? await calls.listMessages(agentId, conversation).catch(() => undefined)
+    : undefined;
+  if (!answer?.active_run?.id) throw refusal;
+  return String(answer.active_run.id);
+}
+
+/** Answers whether the run has taken it. */
+export async function joinRun(
+  { id, agentId, conversation, message }: Outgoing,
+  runId: string,
+  calls: BusinessCalls,
+  hasPictures: boolean,
+): Promise<boolean> {
+  if (isStopping(runId)) return false;
+  if (hasPictures) throw new Error(t('steer_image_waits')); // a note is text alone
+  const { steered } = await calls.steerRun(agentId, runId, message, id, conversation);
+  return steered !== false;
+}
