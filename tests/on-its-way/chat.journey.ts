@@ -82,6 +82,20 @@ test('an agent at work whose conversation is still being read hears what is writ
   await expect.poll(() => sent(app).at(-1)?.['message'], { timeout: 10_000 }).toBe('Then call Tom');
 });
 
+test('an answer from the list of what waits is given also when the owner has gone on before its conversation was read', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  await openAgent(app, 'agent-ben');
+  await write(app, '#question');
+  await page.getByRole('button', { name: 'North mill' }).waitFor();
+  await openAgent(app, 'agent-maya');
+  await page.locator('#btn-inbox').click();
+  slow(app, 'GET /api/agents/{agent}/conversations/{conversation}/messages', 2000);
+  await page.locator('.waiting-question').getByRole('button', { name: 'North mill' }).click();
+  await openAgent(app, 'agent-maya');
+  await expect.poll(() => sent(app)[1]?.['message'], { timeout: 10_000 }).toBe('North mill');
+});
+
 test('two new chats of one agent: each keeps its text, its queue, its folder and its mode', async () => {
   const app = await sharedApp();
   const { page, qv2, computer } = app;

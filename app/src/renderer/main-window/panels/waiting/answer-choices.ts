@@ -1,6 +1,8 @@
 // Answering an agent's question from outside its conversation.
 import type { WaitingQuestion } from '../../../../shared/records/waiting.ts';
 import { answerQuestion, choiceButton } from '../../chat/cards/index.ts';
+import { sendInto } from '../../chat/composer/index.ts';
+import { qv2Here } from '../../ground/businesses/index.ts';
 import { place } from '../../ground/place/index.ts';
 import { answersOf } from './answer-order.ts';
 import { controlRow } from './waiting-row.ts';
@@ -30,15 +32,29 @@ export function answerChoices(
   return controls.element;
 }
 
-/** Sends only when `open` has led to the question's own conversation. Answers whether the question waits no more. */
+/**
+ * `open` leads to the question's own conversation. Who has gone on from there, while it was being read, has answered all the
+ * same. Answers whether the question waits no more.
+ */
 export async function answerInConversation(
-  { agent_id, conversation_id, team_mission_input_request_id }: WaitingQuestion,
+  {
+    agent_id = '',
+    conversation_id = '',
+    team_mission_input_request_id: inputRequestId = '',
+  }: WaitingQuestion,
   answer: string,
   open: () => Promise<unknown>,
 ): Promise<boolean> {
-  await open();
-  if (place.agentId !== agent_id || (conversation_id && place.conversationId !== conversation_id))
-    return false;
-  const result = await answerQuestion(answer, team_mission_input_request_id || '');
+  const calls = qv2Here();
+  const isThere = () => place.agentId === agent_id && ['', place.conversationId].includes(conversation_id);
+  const opening = open();
+  const wasThere = conversation_id !== '' && isThere(); // in another business it isn't yet
+  await opening;
+  if (!isThere() && !wasThere) return false;
+  const result = isThere()
+    ? await answerQuestion(answer, inputRequestId)
+    : await sendInto({ agentId: agent_id, conversationId: conversation_id }, answer, {
+        ...{ calls, answering: true, inputRequestId },
+      });
   return result.ok || Boolean(result.stale);
 }
