@@ -23,7 +23,10 @@ export interface BusinessConnectionsProps {
   profile: VoiceAgentProfile;
   doc: VoiceFlowDocument;
   setDoc: SetFlow;
+  /** While a task runs, all but what `stop` does is locked. */
+  busy: boolean;
   task: RunAction;
+  stop: RunAction;
   /** Another part of the tab is shown, and the editor's alert spoke of the one before. */
   onMoved(): void;
 }

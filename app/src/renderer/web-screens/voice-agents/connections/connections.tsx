@@ -18,7 +18,7 @@ type Place = 'setup' | 'dry-run' | 'follow-through' | 'webhook';
 
 /** What the agent may know before a call, and what its business does after one. */
 export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) {
-  const { profile, doc, task, onMoved } = tab;
+  const { profile, doc, busy, task, stop, onMoved } = tab;
   const { say } = useI18n();
   const api = useMemo(() => connectionsOf(profile.id), [profile.id]);
   const [place, setPlace] = useState<Place>('setup');
@@ -46,7 +46,7 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
   }, [api]);
 
   return (
-    <div className="voice-page">
+    <fieldset className="voice-lock voice-page" disabled={busy && place !== 'follow-through'}>
       {place === 'setup' && <Introduction />}
       <TabList<Place>
         label={say('Connections')}
@@ -91,8 +91,8 @@ export default function BusinessConnectionsPanel(tab: BusinessConnectionsProps) 
           onPreview={() => task(async () => setPreview({ of: doc, steps: await api.preview(doc, facts) }))}
         />
       ) : (
-        <FollowThrough api={api} activity={activity} onActivity={setActivity} onReload={load} task={task} />
+        <FollowThrough {...{ api, activity, busy, task, stop }} onActivity={setActivity} onReload={load} />
       )}
-    </div>
+    </fieldset>
   );
 }

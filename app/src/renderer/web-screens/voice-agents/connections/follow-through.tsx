@@ -17,21 +17,21 @@ import {
 import type { FollowThroughActivity, HandoffEvent, HandoffOutcome, HandoffResult } from './records.ts';
 import type { Connections } from './requests.ts';
 
-interface FollowThroughProps {
+interface FollowThroughProps extends Pick<BusinessConnectionsProps, 'busy' | 'task' | 'stop'> {
   api: Connections;
   activity: FollowThroughActivity | undefined;
   onActivity(activity: FollowThroughActivity): void;
   onReload(): void;
-  task: BusinessConnectionsProps['task'];
 }
 
 /** What became of the calls of a published agent. */
-export function FollowThrough({ api, activity, onActivity, onReload, task }: FollowThroughProps) {
+export function FollowThrough(props: FollowThroughProps) {
+  const { api, activity, onActivity, onReload, busy, task, stop } = props;
   const { say, lang } = useI18n();
   const { checked_at, source, events = [] } = activity ?? {};
   const isPaused = source?.status === 'paused';
-  const change = (write: () => Promise<unknown>) =>
-    task(async () => {
+  const change = (write: () => Promise<unknown>, act = task) =>
+    act(async () => {
       try {
         await write();
       } catch (failure) {
@@ -45,7 +45,7 @@ export function FollowThrough({ api, activity, onActivity, onReload, task }: Fol
     <PanelSection
       title={say('What happened after the call')}
       text={say('Updates from your journeys and assigned agents.')}
-      tools={<RefreshButton onClick={onReload} />}
+      tools={<RefreshButton disabled={busy} onClick={onReload} />}
     >
       {checked_at && (
         <p className="ns-faint">{say('Last checked: {0}', [formatMessageTime(checked_at, lang)])}</p>
@@ -55,7 +55,12 @@ export function FollowThrough({ api, activity, onActivity, onReload, task }: Fol
           <span>{handoffStatus(say, source.status)}</span>
           <button
             type="button"
-            onClick={() => change(() => api.setStatus(source.revision, isPaused ? 'active' : 'paused'))}
+            disabled={busy && isPaused}
+            onClick={() =>
+              isPaused
+                ? change(() => api.setStatus(source.revision, 'active'))
+                : change(() => api.setStatus(source.revision, 'paused'), stop)
+            }
           >
             {isPaused ? say('Resume follow-through') : say('Pause follow-through')}
           </button>
@@ -69,7 +74,7 @@ export function FollowThrough({ api, activity, onActivity, onReload, task }: Fol
       <ul className="voice-events">
         {events.map((event) => (
           <li key={event.id}>
-            <Event event={event} onRetry={() => change(() => api.retryHandoff(event.id))} />
+            <Event {...{ event, busy }} onRetry={() => change(() => api.retryHandoff(event.id))} />
           </li>
         ))}
       </ul>
@@ -80,7 +85,7 @@ export function FollowThrough({ api, activity, onActivity, onReload, task }: Fol
   );
 }
 
-function Event({ event, onRetry }: { event: HandoffEvent; onRetry(): void }) {
+function Event({ event, busy, onRetry }: { event: HandoffEvent; busy: boolean; onRetry(): void }) {
   const { say, lang } = useI18n();
   const canRetry = event.status === 'failed' || event.status === 'retry';
   return (
@@ -119,7 +124,7 @@ function Event({ event, onRetry }: { event: HandoffEvent; onRetry(): void }) {
         </dl>
       </details>
       {canRetry && (
-        <button type="button" onClick={onRetry}>
+        <button type="button" disabled={busy} onClick={onRetry}>
           {say('Retry the unfinished step')}
         </button>
       )}

@@ -331,7 +331,8 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
           data-panel={tab}
         >
           <RecordAround value={tabPlace}>
-            <fieldset className="voice-lock" disabled={busy}>
+            {/* the connections lock themselves: what follows from calls can be paused at any time */}
+            <fieldset className="voice-lock" disabled={busy && tab !== 'connections'}>
               {tab === 'flow' && (
                 <FlowBench
                   {...{ agent, canvas, busy, isWide, selected, active, side }}
@@ -384,7 +385,9 @@ export default function FlowEditor({ initial, onSaved, onLiveCall, onGetNumber, 
                   profile={profile}
                   doc={doc}
                   setDoc={setDoc}
+                  busy={busy}
                   task={task}
+                  stop={acts.stop}
                   onMoved={() => setError('')}
                 />
               )}
