@@ -7,7 +7,7 @@ export { practiceAccounts } from './accounts/accounts.ts';
 export { readyGroups } from './conversations/conversation-groups.ts';
 export { largeBusiness } from './businesses/large-business.ts';
 export { school } from './businesses/school.ts';
-export { readyConversations } from './conversations/ready-conversations.ts';
+export { readyConversations, yearsOfTalk } from './conversations/ready-conversations.ts';
 export { practiceFiles } from './scenes/work-in-folder.ts';
 export type { Echo } from './doors/echo.ts';
 export { webServersPage, type PlayedAnswer } from './server/server.ts';

@@ -51,12 +51,14 @@ const blockedRun: ActivityLogRun = {
   events: [],
 };
 
+const minutesAfter = (day: string, minutes: number) => timeAt(Date.parse(`${day}T07:00Z`) + minutes * 60_000);
+
 function conversation(
   { agentId, conversationId, title }: Ready,
   day: string,
   written: NewMessage[],
 ): Conversation {
-  const timeOf = (index: number) => timeAt(Date.parse(`${day}T07:00Z`) + index * 60_000);
+  const timeOf = (index: number) => minutesAfter(day, index);
   return {
     id: conversationId,
     agent_id: agentId,
@@ -72,6 +74,13 @@ function conversation(
     updated_at: timeOf(written.length - 1),
   };
 }
+
+/** What somebody has asked and was told over months, for `addConversation`. */
+export const yearsOfTalk = (count: number): NewMessage[] =>
+  exchange(count).map((message, index) => ({
+    ...message,
+    created_at: minutesAfter('2025-01-01', index * 60),
+  }));
 
 /** Questions and answers in turn. The long conversations end alike, so that their openings can be compared. */
 function exchange(count: number): NewMessage[] {

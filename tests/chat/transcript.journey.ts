@@ -33,15 +33,48 @@ test('a long conversation opens on its end and grows upwards under a line that s
     await expect.poll(() => topOf(app, `Question ${oldest}:`)).toBe(before);
   }
 
-  // a settle keeps every row, also those that slide out of the newest 120
-  const rows = await page.locator(storedRows).elementHandles();
+  // a settle keeps the rows, also those that slide out of the newest 120
+  const rows = (await page.locator(storedRows).elementHandles()).slice(-120);
   await write(app, 'And today?');
-  await rowCount(app).toBe(242);
-  await expect.poll(() => page.locator('#messages .msg').count()).toBe(242);
+  await page.locator(storedRows, { hasText: 'And today?' }).waitFor();
+  await expect.poll(() => page.locator('#messages .msg:not([data-message-id])').count()).toBe(0);
   await expect.poll(() => page.evaluate((rows) => rows.every((row) => row.isConnected), rows)).toBe(true);
 
   await openAgent(app, of600.agentId);
   await rowCount(app).toBe(120);
+});
+
+test('what is far out of sight leaves the page, and is as it was when the reader comes back', async () => {
+  const app = await sharedApp();
+  const { page } = app;
+  const pane = page.locator('#messages');
+  await openAgent(app, of600.agentId);
+  for (const oldest of [421, 361, 301, 241]) {
+    await page.locator('.earlier-control').click();
+    await page.locator(`[data-message-id$="-${oldest}"]`).waitFor();
+  }
+  const answer = page.locator('[data-message-id$="-248"]');
+  await answer.locator('summary').click();
+  await page.locator('#input').focus();
+  const before = [await answer.boundingBox(), await pane.evaluate((pane) => pane.scrollTop)] as const;
+
+  await page.locator('.jump-end').click();
+  await answer.waitFor({ state: 'detached' });
+  await expect.poll(() => page.locator(storedRows).count()).toBeLessThan(200);
+  await pane.evaluate((pane, top) => (pane.scrollTop = top), before[1]);
+  await answer.getByText('Team effort').waitFor();
+  expect(await answer.boundingBox()).toEqual(before[0]);
+
+  // a selection holds on to its first row, and copies all that lies between
+  await answer.locator('.body').click({ position: { x: 4, y: 8 } });
+  await page.locator('.jump-end').click();
+  await page.locator('[data-message-id$="-400"]').waitFor({ state: 'detached' });
+  await page.locator('[data-message-id$="-600"] .body').click({ modifiers: ['Shift'] });
+  const copied = page.evaluate(
+    () => new Promise<string>((resolve) => addEventListener('copy', () => resolve(String(getSelection())))),
+  );
+  await page.keyboard.press('ControlOrMeta+c');
+  expect((await copied).match(/(Question|Answer) \d+:/g)).toHaveLength(600 - 247);
 });
 
 test('a hit of the search opens at its message, also when that stands on an earlier page', async () => {

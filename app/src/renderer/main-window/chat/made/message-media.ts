@@ -5,12 +5,16 @@ import { whileBusy } from '../../../controls/busy-button.ts';
 import { el } from '../../../shared/element.ts';
 import { fileNameOf } from '../../../shared/file-name.ts';
 import { mediaPlaceholder } from '../../../shared/chat-markdown/draw.ts';
+import { keptFor } from '../../ground/place/index.ts';
 import { sayAside } from '../run/index.ts';
 import type { MessageRow } from '../transcript/index.ts';
 import { mediaFrame, showInFrame } from './media-frame.ts';
 import { mayComeLater, mediaButton, notShownNote } from './not-shown.ts';
 import { blobOf, fetchMedia, saveAs } from './platform-files.ts';
 import { recordedMedia } from './recorded-media.ts';
+
+/** As the style sheet has it. */
+const highest = 420;
 
 /** May run again on the same row: what it has taken in hand stays as it is. */
 export function showMedia({ body, message }: MessageRow) {
@@ -39,8 +43,12 @@ function takeInHand(holder: HTMLElement) {
   holder.replaceChildren(frame, caption);
 }
 
+/** Of pictures that were shown in this conversation, by their paths. */
+const knownSizes = keptFor('conversation', () => new Map<string, { width: number; height: number }>());
+
 function pictureFrame(path: string, name: string) {
-  return mediaFrame('pictures', async (frame, gone) => {
+  const known = knownSizes().get(path);
+  const made = mediaFrame('pictures', async (frame, gone) => {
     const { status, data_url } = await fetchMedia(path);
     if (gone.aborted) return;
     if (status !== 'ok') return showInFrame(frame, notShownNote(frame, status));
@@ -48,12 +56,24 @@ function pictureFrame(path: string, name: string) {
     picture.alt = name;
     picture.onerror = () => showInFrame(frame, notShownNote(frame, 'error'));
     picture.onload = () => {
-      picture.classList.toggle('tall', picture.naturalHeight > 3 * picture.naturalWidth);
+      const { naturalWidth: width, naturalHeight: height } = picture;
+      knownSizes().set(path, { width, height });
+      picture.classList.toggle('tall', isTall({ width, height }));
       showInFrame(frame, picture);
     };
     picture.src = data_url;
   });
+  if (!known?.height) return made;
+  const { width, height } = known;
+  const shown = Math.min(width, isTall(known) ? Infinity : (highest * width) / height);
+  made.classList.add('known');
+  made.style.setProperty('--known-width', `${shown}px`);
+  made.style.setProperty('--known-shape', `${width} / ${height}`);
+  return made;
 }
+
+/** Such as a whole page in one picture. */
+const isTall = ({ width, height }: { width: number; height: number }) => height > 3 * width;
 
 /** What can't be played leaves only its caption. */
 function playerFrame(kind: 'audio' | 'video', path: string, name: string) {

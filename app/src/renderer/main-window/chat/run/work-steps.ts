@@ -4,7 +4,7 @@ import type { RunEvent, RunSettled } from '../../../../shared/run-events.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { keptFor, onPlace, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { state } from '../../ground/window-state.ts';
-import { hasMessageAfter, idOf, transcript, turnTail } from '../transcript/index.ts';
+import { besideRows, hasMessageAfter, idOf, transcript } from '../transcript/index.ts';
 import { everySecond } from './clock.ts';
 import { onRunEvent, onStep } from './run-event-table.ts';
 import { readLoggedRuns, type LoggedRun } from './run-log.ts';
@@ -52,7 +52,7 @@ export function startWorkSteps() {
 
   whenOpened.fill('pastSteps', (answer) => void (answer && loadStepsHistory()));
   whenSettled.fill('putBackSteps', tieToAnswer);
-  turnTail.fill('steps', placeBlocks);
+  besideRows.fill('steps', placeBlocks);
 }
 
 /** The next step opens another group. */
@@ -162,11 +162,7 @@ async function loadStepsHistory() {
 }
 
 function addPastBlocks(steps: WorkSteps) {
-  const answerOf = answersOfRuns(
-    transcript()
-      .rows()
-      .map(({ message }) => message),
-  );
+  const answerOf = answersOfRuns(transcript().messages());
   const followed = new Set([state.run.runId, ...steps.kept.map(({ group }) => group.runId)]);
   for (const run of steps.unplaced.splice(0).filter(({ id }) => !followed.has(id))) {
     const answer = answerOf(run);
@@ -216,8 +212,10 @@ function moveAboveAnswers(steps: WorkSteps) {
   }
 }
 
+/** As far as they are there without a gap. */
 function* rowsAbove(answer: Element): Generator<RowAbove & { element: Element }> {
   for (let element = answer.previousElementSibling; element; element = element.previousElementSibling) {
+    if (element.matches('.rows-away')) return;
     if (element.matches('.msg'))
       yield { element, kind: kindOf(element), at: serverMs(element.getAttribute('data-at')) };
   }

@@ -19,7 +19,7 @@ import { idOf, isOwners } from './patch-rule.ts';
 import { wordsOf } from './rows-out-of-sight.ts';
 import { openingCards } from './start-cards.ts';
 import { makeTranscript, type Transcript } from './transcript.ts';
-import { turnTail } from './turn-tail.ts';
+import { besideRows, turnTail } from './turn-tail.ts';
 
 export { splitAttachments, userTextOf } from './attachments.ts';
 export { actionButton, nameButtonsBy } from './message-actions.ts';
@@ -28,7 +28,7 @@ export { hasMessageAfter } from './message-list.ts';
 export { idOf, isOwners } from './patch-rule.ts';
 export { goToNewestMessage } from './steps-by-keys.ts';
 export { makeTranscript, type StreamedReply, type Transcript } from './transcript.ts';
-export { turnTail } from './turn-tail.ts';
+export { besideRows, turnTail } from './turn-tail.ts';
 
 /** What the transcript needs of the features above it. */
 interface Neighbours {
@@ -63,6 +63,7 @@ export function startTranscript(neighbours: Neighbours) {
     neighbours,
     transcript: makeTranscript(scroller, openPlace, {
       onFailure: (failure) => neighbours.sayAside(() => friendlyError(failure)),
+      paintBeside: () => besideRows.run(),
       paintTail: (tail) => turnTail.run({ tail }),
     }),
   };

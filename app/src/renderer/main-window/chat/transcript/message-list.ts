@@ -1,32 +1,45 @@
-// The rows of a transcript and their order. A new list from the platform changes only what differs: a row that stays
+// The messages of a transcript and their order. A new list from the platform changes only what differs: a row that stays
 // keeps its nodes, and with them the selection, the pictures and the reader's place.
 import type { ChatMessage } from '../../../../shared/records/chat.ts';
 import { buildMessageRow, completeRow, type MessageRow, type TranscriptPlace } from './message-row.ts';
-import { idOf, isOwners, messageSignature, olderThanList, withoutSupersededNotes } from './patch-rule.ts';
+import {
+  idOf,
+  isOwners,
+  messageSignature,
+  newestCount,
+  olderThanList,
+  withoutSupersededNotes,
+} from './patch-rule.ts';
+import { inOneStretch, stretchOf, type Stretch } from './stretch.ts';
 
 export function messageList(element: HTMLElement, place: TranscriptPlace) {
-  /** Oldest first. */
-  let stored: MessageRow[] = [];
-  /** Rows that only this window knows so far. */
+  /** Oldest first. Each may be away. */
+  let older: Stretch[] = [];
+  /** The rows after them, which are always there. */
+  let newest: MessageRow[] = [];
+  /** Rows that only this window knows. */
   const local = new Set<MessageRow>();
 
   /** What stands between the rows through every paint. */
   const between = new WeakSet<Element>();
 
-  const storedIds = () => stored.map(({ message }) => idOf(message));
+  let told: readonly ChatMessage[] | undefined;
+  const messages = () =>
+    (told ??= [...older.flatMap((stretch) => stretch.messages), ...newest.map(({ message }) => message)]);
+  const rows = () => [...older.flatMap((stretch) => stretch.rows()), ...newest];
 
   /**
    * Whatever else stands between the rows goes, unless it `stays`. Answers how many rows are new, and whether the list
    * goes on from the rows that were there.
    */
   function paint(list: ChatMessage[], stays: (other: Element) => boolean) {
-    const older = stored.splice(0, olderThanList(storedIds(), list));
-    const drawn = new Map(stored.map((row) => [idOf(row.message), row]));
-    const continues = older.length > 0 || list.some((message) => drawn.has(idOf(message)));
+    const goesOnAt = takeUp(list);
+    const slidOut = newest.slice(0, Math.max(goesOnAt, 0));
+    const drawn = new Map(newest.slice(slidOut.length).map((row) => [idOf(row.message), row]));
     let built = 0;
 
-    const newest = withoutSupersededNotes(list).map((told) => {
-      const message = withText(told);
+    const listed = withoutSupersededNotes(list).map((received) => {
+      const message = withText(received);
       const row = drawn.get(idOf(message));
       drawn.delete(idOf(message));
       if (row && messageSignature(row.message) === messageSignature(message)) {
@@ -36,10 +49,45 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
       if (!adopted) built++;
       return adopted ?? buildMessageRow(message, place);
     });
-    stored = [...older, ...newest];
-    arrange(newest, older.at(-1), stays);
+    newest = [...slidOut, ...listed];
+    arrange(listed, slidOut.at(-1)?.element ?? older.at(-1)?.elements().at(-1), stays);
     for (const row of local) if (!row.element.parentNode) local.delete(row);
-    return { built, continues };
+    growOlder();
+    told = undefined;
+    return { built, continues: goesOnAt >= 0 };
+  }
+
+  /** Answers from which of the newest rows on the list says what is there; -1 when the two share none. */
+  function takeUp(list: ChatMessage[]) {
+    const ids = messages().map(idOf);
+    const listed = new Set(list.map(idOf));
+    if (!ids.some((id) => listed.has(id))) {
+      older = [];
+      return -1;
+    }
+    let at = olderThanList(ids, list) - (ids.length - newest.length);
+    // the list reaches further back after messages were taken back
+    while (at < 0) {
+      const last = older.pop()!;
+      last.draw();
+      newest.unshift(...last.rows());
+      at += last.messages.length;
+    }
+    return at;
+  }
+
+  /** Rows that have slid out of the platform's newest may go away as those of earlier pages do. */
+  function growOlder() {
+    while (newest.length >= newestCount + inOneStretch) {
+      const rows = newest.splice(0, inOneStretch);
+      older.push(
+        stretchOf(
+          rows.map(({ message }) => message),
+          place,
+          rows,
+        ),
+      );
+    }
   }
 
   /** The row in which this window already shows these words becomes the stored one. */
@@ -54,15 +102,18 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     }
   }
 
-  function arrange(newest: MessageRow[], after: MessageRow | undefined, stays: (other: Element) => boolean) {
+  function arrange(listed: MessageRow[], after: Element | undefined, stays: (other: Element) => boolean) {
     if (element.childElementCount) {
-      const rows = new Set<Element>(stored.map((row) => row.element));
+      const known = new Set<Element>([
+        ...older.flatMap((stretch) => stretch.elements()),
+        ...newest.map((row) => row.element),
+      ]);
       for (const child of [...element.children]) {
-        if (!rows.has(child) && !between.has(child) && !stays(child)) child.remove();
+        if (!known.has(child) && !between.has(child) && !stays(child)) child.remove();
       }
     }
-    let next = after ? after.element.nextElementSibling : element.firstElementChild;
-    for (const row of newest) {
+    let next = after ? after.nextElementSibling : element.firstElementChild;
+    for (const row of listed) {
       let ahead = next;
       while (ahead && between.has(ahead)) ahead = ahead.nextElementSibling;
       if (row.element === ahead) next = ahead.nextElementSibling;
@@ -76,27 +127,51 @@ export function messageList(element: HTMLElement, place: TranscriptPlace) {
     else if (other.nextElementSibling !== before) element.moveBefore(other, before);
   }
 
+  /** They are drawn once the reader nears them. */
   function addAbove(page: ChatMessage[]) {
-    const known = new Set(['', ...storedIds()]);
-    const rows = page
-      .filter((message) => !known.has(idOf(message)))
-      .map((message) => buildMessageRow(withText(message), place));
-    element.prepend(...rows.map((row) => row.element));
-    stored = [...rows, ...stored];
-    return rows.length;
+    const known = new Set(['', ...messages().map(idOf)]);
+    const added = page.filter((message) => !known.has(idOf(message))).map(withText);
+    const stretches: Stretch[] = [];
+    for (let at = 0; at < added.length; at += inOneStretch)
+      stretches.push(stretchOf(added.slice(at, at + inOneStretch), place));
+    element.prepend(...stretches.flatMap((stretch) => stretch.elements()));
+    older.unshift(...stretches);
+    told = undefined;
+    return added.length;
   }
 
+  /** By the id of each message its row, or the room that it will take. */
+  const places = () =>
+    new Map<string, Element>([
+      ...older.flatMap((stretch) => {
+        const there = stretch.elements();
+        return stretch.messages.map((message, at) => [idOf(message), there[at] ?? there[0]!] as const);
+      }),
+      ...newest.map(({ message, element }) => [idOf(message), element] as const),
+    ]);
+
   return {
-    stored: (): readonly MessageRow[] => stored,
+    places,
+    /** All that was read, oldest first, also what is away. */
+    messages,
+    /** The rows that are there, oldest first. */
+    rows,
+    /** Those that may go away and come back. */
+    older: (): readonly Stretch[] => older,
     /** With those that only this window knows so far. */
-    all: () => [...stored, ...[...local].filter((row) => row.element.parentNode)],
+    allMessages: () => [
+      ...messages(),
+      ...[...local].filter((row) => row.element.parentNode).map(({ message }) => message),
+    ],
     paint,
     addAbove,
     keepBetween,
     /** The row may turn out to be a message of the next list. */
     expect: (row: MessageRow) => void local.add(row),
     clear() {
-      stored = [];
+      older = [];
+      newest = [];
+      told = undefined;
       local.clear();
       element.replaceChildren();
     },

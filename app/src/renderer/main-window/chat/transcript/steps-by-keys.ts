@@ -4,6 +4,8 @@ import { keysOf } from '../../../../shared/shortcut-keys.ts';
 import { readOut } from '../../../shared/read-out.ts';
 
 const STEP = '.msg, .approval-card';
+/** Messages that come back as soon as they are near. */
+const AWAY = '.rows-away';
 const CONTROL = 'a[href], button, summary';
 
 export function stepsByKeys(scroller: HTMLElement) {
@@ -18,7 +20,8 @@ export function stepsByKeys(scroller: HTMLElement) {
     const next = nextOf(focused, keysOf(event), scroller);
     if (!next) return;
     event.preventDefault();
-    if (next.matches(STEP)) goTo(next, scroller);
+    if (next.matches(AWAY)) next.scrollIntoView({ block: keysOf(event) === '↑' ? 'end' : 'start' });
+    else if (next.matches(STEP)) goTo(next, scroller);
     else next.focus();
   });
 }
@@ -45,7 +48,7 @@ function nextOf(focused: HTMLElement, keys: string, scroller: HTMLElement) {
 }
 
 const stepsIn = (scroller: HTMLElement) =>
-  [...scroller.querySelectorAll<HTMLElement>(STEP)].filter((step) => step.checkVisibility());
+  [...scroller.querySelectorAll<HTMLElement>(`${STEP}, ${AWAY}`)].filter((step) => step.checkVisibility());
 
 /** One that is higher than the view is read from its beginning. */
 function goTo(step: HTMLElement, { clientHeight }: HTMLElement) {

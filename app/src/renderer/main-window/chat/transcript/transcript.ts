@@ -4,6 +4,7 @@ import { el } from '../../../shared/element.ts';
 import { serverMs } from '../../../shared/platform-time.ts';
 import { stayAtEnd } from '../../../shared/stay-at-end.ts';
 import { earlierMessages } from './earlier-messages.ts';
+import { farAway } from './far-away.ts';
 import { jumpToEnd } from './jump-to-end.ts';
 import { messageList } from './message-list.ts';
 import {
@@ -14,7 +15,7 @@ import {
   type MessageRow,
   type TranscriptPlace,
 } from './message-row.ts';
-import { isOwners, newestCount, sameWords, unstoredReplies } from './patch-rule.ts';
+import { idOf, isOwners, newestCount, sameWords, unstoredReplies } from './patch-rule.ts';
 import { measureOutOfSight } from './rows-out-of-sight.ts';
 import { stepsByKeys } from './steps-by-keys.ts';
 
@@ -30,8 +31,14 @@ export interface Transcript {
   paint(messages: ChatMessage[]): void;
   /** Told the platform's complete list after each paint, and an empty one after `clear`. */
   onPainted(listener: (messages: ChatMessage[]) => void): void;
-  /** The rows of stored messages, oldest first. */
+  /** All stored messages that were read, oldest first. */
+  messages(): readonly ChatMessage[];
+  /** The rows of those that aren't away, oldest first. The newest always have one. */
   rows(): readonly MessageRow[];
+  /** By the id of each message what stands for it on the page: its row, or the room of all that are away there. */
+  places(): Map<string, Element>;
+  /** Its row comes back if it is away. */
+  bringBack(id: string): MessageRow | undefined;
   /** Whether the platform holds messages before the first row. */
   hasEarlier(): boolean;
   /** What the owner said, oldest first, also what the platform hasn't listed yet. */
@@ -69,6 +76,8 @@ export interface StreamedReply {
 export interface TranscriptOptions {
   /** Earlier messages could not be read. */
   onFailure(failure: unknown): void;
+  /** Rows have come or gone: what is bound to them comes and goes too. */
+  paintBeside?(): void;
   paintTail?(tail: HTMLElement): void;
 }
 
@@ -78,7 +87,7 @@ const soughtMs = 1600;
 export function makeTranscript(
   scroller: HTMLElement,
   place: TranscriptPlace,
-  { onFailure, paintTail }: TranscriptOptions,
+  { onFailure, paintBeside = () => {}, paintTail }: TranscriptOptions,
 ): Transcript {
   const column = el('div', 'transcript-column');
   const instead = el('div', 'transcript-instead');
@@ -91,8 +100,9 @@ export function makeTranscript(
   const end = stayAtEnd(scroller, column, () => instead.hasChildNodes());
   const jump = jumpToEnd(scroller, end);
   const list = messageList(flow, place);
+  const away = farAway(scroller, list, paintBeside);
   const earlier = earlierMessages(place, {
-    oldestId: () => list.stored()[0]?.element.dataset.messageId,
+    oldestId: () => list.messages()[0] && idOf(list.messages()[0]!),
     addAbove,
     onFailure,
   });
@@ -136,6 +146,7 @@ export function makeTranscript(
     earlier.offer(messages.length >= newestCount);
     if (built) jump.somethingCame();
     paintTurnTail();
+    away.settle();
     tellPainted(messages);
   }
 
@@ -145,11 +156,11 @@ export function makeTranscript(
 
   /** The line being read stays where it is. */
   function addAbove(page: ChatMessage[]) {
-    const edge = () => list.stored().at(-1)?.element.getBoundingClientRect().top ?? 0;
+    const edge = () => list.rows().at(-1)?.element.getBoundingClientRect().top ?? 0;
     const before = edge();
     const added = list.addAbove(page);
-    paintTurnTail();
     scroller.scrollTop += edge() - before;
+    away.settle();
     return added;
   }
 
@@ -202,7 +213,7 @@ export function makeTranscript(
   function isStoredAbove(element: Element, text: string) {
     for (let above = element.previousElementSibling; above; above = above.previousElementSibling) {
       if (above.matches('.msg.user:not([data-joined])')) break;
-      const message = list.stored().findLast((row) => row.element === above)?.message;
+      const message = list.rows().findLast((row) => row.element === above)?.message;
       if (message && !isOwners(message) && sameWords(message.content, text)) return true;
     }
     return false;
@@ -210,7 +221,7 @@ export function makeTranscript(
 
   function keepStreamedReplies(streamed: StreamedReply[], messages: ChatMessage[]) {
     const { answered, replies } = unstoredReplies(streamed, messages);
-    const answer = answered ? list.stored().at(-1)?.element : undefined;
+    const answer = answered ? list.rows().at(-1)?.element : undefined;
     for (const { element } of replies) {
       if (element.parentNode) continue;
       element.classList.add('interim');
@@ -219,15 +230,16 @@ export function makeTranscript(
   }
 
   /** Times are written in more than one way, and of two messages the later one may be meant by either. */
-  const rowOf = (time: number) =>
-    list.stored().findLast(({ message }) => message.created_at && serverMs(message.created_at) <= time);
+  const writtenBy = (time: number) =>
+    list.messages().findLast(({ created_at }) => created_at && serverMs(created_at) <= time);
 
   async function leadTo(writtenAt: string) {
     const time = serverMs(writtenAt);
     const { conversationId } = place;
-    while (time && !rowOf(time) && earlier.exist() && (await earlier.load()));
-    const row = rowOf(time)?.element;
-    if (!row || place.conversationId !== conversationId) return;
+    while (time && !writtenBy(time) && earlier.exist() && (await earlier.load()));
+    const message = writtenBy(time);
+    const row = message && place.conversationId === conversationId && away.bringBack(idOf(message))?.element;
+    if (!row) return;
     end.letGo();
     row.scrollIntoView({ block: 'center' });
     row.tabIndex = -1;
@@ -237,6 +249,7 @@ export function makeTranscript(
   }
 
   function paintTurnTail() {
+    paintBeside();
     tail.replaceChildren();
     paintTail?.(tail);
   }
@@ -251,13 +264,12 @@ export function makeTranscript(
     },
     paint: (messages) => paintList(messages, (other) => other.matches('.msg.pending')),
     onPainted: (listener) => void paintedListeners.push(listener),
-    rows: list.stored,
+    messages: list.messages,
+    rows: list.rows,
+    places: list.places,
+    bringBack: away.bringBack,
     hasEarlier: earlier.exist,
-    ownMessages: () =>
-      list
-        .all()
-        .map(({ message }) => message)
-        .filter(isOwners),
+    ownMessages: () => list.allMessages().filter(isOwners),
     append,
     add,
     keepBetween(element, before) {

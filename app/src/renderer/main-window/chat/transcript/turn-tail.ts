@@ -1,15 +1,14 @@
 import { paintOrder } from '../../ground/place/index.ts';
 
+/** What is bound to rows and stands between or in them. It is painted whenever rows have come, changed or gone. */
+export const besideRows = paintOrder<void>()('steps', 'chapters', 'turnChips', 'failedTurns');
+
 /**
  * What closes the newest turn of the open conversation. `tail` stands under the last row and is emptied before every
- * paint; a step puts into it what it has to show now. It is painted whenever the rows have changed, so the first steps
- * look after what stands between them.
+ * paint; a step puts into it what it has to show now. It is painted after what stands beside the rows, whenever the
+ * conversation has changed.
  */
 export const turnTail = paintOrder<{ tail: HTMLElement }>()(
-  'steps',
-  'chapters',
-  'turnChips',
-  'failedTurns',
   'closedPlan',
   'planCopy',
   'newestAnswer',

@@ -4,17 +4,22 @@ import { walkByArrows } from '../../../shared/arrow-keys.ts';
 import { $, el } from '../../../shared/element.ts';
 import { localize } from '../../../words/bound-texts.ts';
 import { t } from '../../../words/lookup.ts';
+import { transcript } from '../transcript/index.ts';
 import { prefersStillness } from '../../../shared/prefers-stillness.ts';
 
 export interface Chapter {
-  /** Where it begins. */
-  element: HTMLElement;
+  /** The id of the message that begins it. */
+  request: string;
+  /** Where it begins on the page, or the room of the messages among which it does. */
+  element: Element;
   /** Empty for a beginning without a name. */
   topic: string;
 }
 
 /** Below the top edge of the transcript. */
 const readingLine = 24;
+/** In heights of the view: what is further away is reached at once. */
+const scrolledThrough = 8;
 
 let toc: ReturnType<typeof makeToc> | undefined;
 
@@ -35,10 +40,11 @@ function makeToc(scroller: HTMLElement) {
   let frame = 0;
 
   function show(next: Chapter[]) {
-    const isSame = ({ element, topic }: Chapter, at: number) =>
-      element === chapters[at]?.element && topic === chapters[at].topic;
-    if (next.length !== chapters.length || !next.every(isSame)) {
-      chapters = next;
+    const isSame = ({ request, topic }: Chapter, at: number) =>
+      request === chapters[at]?.request && topic === chapters[at].topic;
+    const isSameList = next.length === chapters.length && next.every(isSame);
+    chapters = next;
+    if (!isSameList) {
       list.replaceChildren();
       buttons = chapters.map((chapter) => list.appendChild(el('li')).appendChild(buttonFor(chapter)));
     }
@@ -50,9 +56,16 @@ function makeToc(scroller: HTMLElement) {
     button.append(el('bdi', '', () => labelOf(chapter)));
     button.onclick = () => {
       list.hidePopover();
-      chapter.element.scrollIntoView({ behavior: prefersStillness() ? 'instant' : 'smooth' });
+      goTo(chapter);
     };
     return button;
+  }
+
+  function goTo({ request }: Chapter) {
+    transcript().bringBack(request);
+    const { element } = chapters.find((chapter) => chapter.request === request)!;
+    const isFar = Math.abs(element.getBoundingClientRect().top) > scrolledThrough * scroller.clientHeight;
+    element.scrollIntoView({ behavior: isFar || prefersStillness() ? 'instant' : 'smooth' });
   }
 
   function followSoon() {

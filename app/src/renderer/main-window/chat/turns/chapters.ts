@@ -1,55 +1,68 @@
 // A turn that begins a new topic gets a divider above the owner's request.
 import { el } from '../../../shared/element.ts';
 import { keptFor, onPlace } from '../../ground/place/index.ts';
-import { transcript, turnTail } from '../transcript/index.ts';
+import { besideRows, idOf, transcript } from '../transcript/index.ts';
 import { paintChapterToc, type Chapter } from './chapter-toc.ts';
-import { nextStepOf, requestBefore } from './turn-close.ts';
+import { beginsTurn, nextStepOf } from './turn-close.ts';
 
-/** By the row of the request. */
-const dividers = keptFor('conversation', () => new Map<HTMLElement, Chapter>());
+/** By the id of the request. */
+const dividers = keptFor('conversation', () => new Map<string, HTMLElement>());
 
 export function startChapters() {
-  turnTail.fill('chapters', paintChapters);
+  besideRows.fill('chapters', paintChapters);
   onPlace('entered', () => paintChapterToc([]));
 }
 
 function paintChapters() {
   const topics = topicsByRequest();
   const drawn = dividers();
-  for (const [request, { topic, element }] of drawn) {
-    if (topics.get(request) === topic) continue;
+  const rows = new Map(topics.size ? rowsById() : []);
+  for (const [request, element] of drawn) {
+    if (topics.get(request) === element.ariaLabel && rows.has(request)) continue;
     element.remove();
     drawn.delete(request);
   }
-  const chapters = [...topics].map(([request, topic]) => {
-    const chapter = drawn.get(request) ?? { topic, element: divider(topic) };
-    drawn.set(request, chapter);
-    transcript().keepBetween(chapter.element, request);
-    return chapter;
+  for (const [request, topic] of topics) {
+    const row = rows.get(request);
+    if (!row) continue;
+    const element = drawn.get(request) ?? divider(topic);
+    drawn.set(request, element);
+    transcript().keepBetween(element, row);
+  }
+  if (!topics.size) return paintChapterToc([]);
+  const places = transcript().places();
+  const chapters = [...beginning(topics), ...topics].map(([request, topic]): Chapter => {
+    return { request, topic, element: drawn.get(request) ?? places.get(request)! };
   });
-  paintChapterToc(chapters.length ? [...beginning(), ...chapters] : []);
+  paintChapterToc(chapters);
 }
+
+const rowsById = () =>
+  transcript()
+    .rows()
+    .map(({ message, element }) => [idOf(message), element] as const);
 
 /** The very first request of a conversation divides nothing. */
 function topicsByRequest() {
-  const rows = transcript().rows();
-  const topics = new Map<HTMLElement, string>();
-  for (const [at, { message }] of rows.entries()) {
+  const messages = transcript().messages();
+  const topics = new Map<string, string>();
+  let request = -1;
+  for (const [at, message] of messages.entries()) {
+    if (beginsTurn(message) && idOf(message)) request = at;
     const { new_chapter, topic } = nextStepOf(message) ?? {};
-    if (!new_chapter || !topic) continue;
-    const request = requestBefore(rows, at);
-    if (request && (request !== rows[0] || transcript().hasEarlier())) topics.set(request.element, topic);
+    if (!new_chapter || !topic || request < 0) continue;
+    if (request > 0 || transcript().hasEarlier()) topics.set(idOf(messages[request]!), topic);
   }
   return topics;
 }
 
 /** What stands above the first divider, if anything does. */
-function beginning(): Chapter[] {
-  const rows = transcript().rows();
-  const [first] = rows;
-  if (!first || dividers().has(first.element)) return [];
-  const reply = rows.find(({ message }) => message.role !== 'user');
-  return [{ element: first.element, topic: (reply && nextStepOf(reply.message)?.topic) ?? '' }];
+function beginning(topics: Map<string, string>): [string, string][] {
+  const messages = transcript().messages();
+  const [first] = messages;
+  if (!first || topics.has(idOf(first))) return [];
+  const reply = messages.find(({ role }) => role !== 'user');
+  return [[idOf(first), (reply && nextStepOf(reply)?.topic) ?? '']];
 }
 
 function divider(topic: string) {

@@ -5,7 +5,7 @@ import { serverMs } from '../../../shared/platform-time.ts';
 import { t } from '../../../words/lookup.ts';
 import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { readLoggedRuns, type LoggedRun } from '../run/index.ts';
-import { transcript, turnTail, type MessageRow } from '../transcript/index.ts';
+import { besideRows, transcript, type MessageRow } from '../transcript/index.ts';
 
 const FAILED = new Set<unknown>(['failed', 'error']);
 
@@ -17,7 +17,7 @@ const held = keptFor('conversation', () => ({
 export function startFailedTurns() {
   whenOpened.fill('failedTurns', () => void loadFailedRuns());
   whenSettled.fill('failedTurns', () => void loadFailedRuns());
-  turnTail.fill('failedTurns', paintMarks);
+  besideRows.fill('failedTurns', paintMarks);
 }
 
 async function loadFailedRuns() {
@@ -29,11 +29,12 @@ async function loadFailedRuns() {
 
 function paintMarks() {
   const { runs, marks } = held();
-  const rows = transcript().rows();
-  const failed = new Set([
-    ...rows.filter(({ message }) => FAILED.has(message.execution_routing?.status)),
-    ...runs.flatMap((run) => lastRowOf(run, rows) ?? []),
-  ]);
+  const endedThere = new Set(runs.map(lastMessageOf));
+  const failed = new Set(
+    transcript()
+      .rows()
+      .filter(({ message }) => endedThere.has(message) || FAILED.has(message.execution_routing?.status)),
+  );
   for (const [row, mark] of marks) {
     if (failed.has(row)) continue;
     mark.remove();
@@ -43,11 +44,12 @@ function paintMarks() {
 }
 
 /** A run that wrote nothing ended under the owner's words that began it. */
-function lastRowOf({ id, created_at }: LoggedRun, rows: readonly MessageRow[]) {
-  const own = rows.findLast(({ message }) => message.run_id === id);
+function lastMessageOf({ id, created_at }: LoggedRun) {
+  const messages = transcript().messages();
+  const own = messages.findLast(({ run_id }) => run_id === id);
   if (own) return own;
-  const before = rows.findLast(({ message }) => serverMs(message.created_at) <= serverMs(created_at));
-  return before?.message.role === 'user' ? before : undefined;
+  const before = messages.findLast((message) => serverMs(message.created_at) <= serverMs(created_at));
+  return before?.role === 'user' ? before : undefined;
 }
 
 function markFailed({ body }: MessageRow) {

@@ -90,15 +90,11 @@ export async function rewindFrom(view: ChatView, row: MessageRow) {
 }
 
 export async function retryAnswer(view: ChatView, answer: MessageRow) {
-  const rows = view.transcript.rows();
-  const question = requestBefore(
-    rows,
-    rows.findIndex(({ element }) => element === answer.element),
-  );
-  if (!question?.message.content) return tell({ title: () => t('retry_nothing') });
-  const done = await rewindTo(view, question);
+  const question = requestBefore(view.transcript.messages(), answer.message);
+  if (!question?.content) return tell({ title: () => t('retry_nothing') });
+  const done = await rewindTo(view, { place: answer.place, message: question });
   if (!done) return;
-  const sent = shows(view, done) && (await view.send(question.message.content)).ok;
+  const sent = shows(view, done) && (await view.send(question.content)).ok;
   offerRestore(view, done, sent ? { title: () => t('retry_done') } : {});
 }
 
@@ -110,7 +106,10 @@ export function hidePassingNotice() {
 }
 
 /** Hides the message and all after it. Answers nothing when that was refused. */
-async function rewindTo(view: ChatView, { place, message }: MessageRow): Promise<TakenBack | undefined> {
+async function rewindTo(
+  view: ChatView,
+  { place, message }: Pick<MessageRow, 'place' | 'message'>,
+): Promise<TakenBack | undefined> {
   if (view.isBusy()) return void tell({ title: () => t('rewind_busy'), tone: 'bad' });
   if (takingBack.has(view)) return undefined;
   const { agentId, conversationId } = place;

@@ -7,7 +7,7 @@ import { tf } from '../../../words/lookup.ts';
 import { keptFor, whenOpened, whenSettled } from '../../ground/place/index.ts';
 import { distinctArtifacts } from '../made/index.ts';
 import { answersOfRuns, readArtifacts, readLoggedRuns, type LoggedRun } from '../run/index.ts';
-import { transcript, turnTail, type MessageRow } from '../transcript/index.ts';
+import { besideRows, transcript, type MessageRow } from '../transcript/index.ts';
 import { openTurnBrowser, openTurnFiles, openTurnLog } from './turn-views.ts';
 import { turnWork, type TurnWork } from './turn-work.ts';
 
@@ -28,7 +28,7 @@ const held = keptFor('conversation', () => ({
 export function startTurnChips() {
   whenOpened.fill('turnChips', () => void loadTurnChips());
   whenSettled.fill('turnChips', () => void loadTurnChips());
-  turnTail.fill('turnChips', paintTurnChips);
+  besideRows.fill('turnChips', paintTurnChips);
 }
 
 async function loadTurnChips() {
@@ -44,8 +44,7 @@ async function loadTurnChips() {
 function paintTurnChips() {
   const { runs, artifacts, drawn } = held();
   if (!runs.length && !drawn.size) return;
-  const rows = transcript().rows();
-  const answers = runsByAnswer(runs, rows);
+  const answers = runsByAnswer(runs);
 
   for (const [row, { element }] of drawn) {
     if (answers.has(row)) continue;
@@ -62,12 +61,17 @@ function paintTurnChips() {
   }
 }
 
-function runsByAnswer(runs: LoggedRun[], rows: readonly MessageRow[]) {
-  const answerOf = answersOfRuns(rows.map(({ message }) => message));
+/** Of the answers that have a row now. */
+function runsByAnswer(runs: LoggedRun[]) {
+  const answerOf = answersOfRuns(transcript().messages());
+  const rowOf = new Map(
+    transcript()
+      .rows()
+      .map((row) => [row.message, row]),
+  );
   const answers = new Map<MessageRow, LoggedRun[]>();
   for (const run of runs) {
-    const answer = answerOf(run);
-    const row = rows.findLast(({ message }) => message === answer);
+    const row = rowOf.get(answerOf(run)!);
     if (row) answers.set(row, [...(answers.get(row) ?? []), run]);
   }
   return answers;

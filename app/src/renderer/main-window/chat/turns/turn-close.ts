@@ -35,10 +35,12 @@ function readNextStep(value: unknown): NextStep | undefined {
   };
 }
 
-/** The owner's message that began the turn of the row at `at`. What they added while the agent worked began none. */
-export function requestBefore<Row extends { message: ChatMessage }>(rows: readonly Row[], at: number) {
-  return rows.findLast(
-    ({ message }, index) =>
-      index < at && message.role === 'user' && message.metadata?.lane_input !== 'joined',
-  );
+/** What they added while the agent worked began none. */
+export const beginsTurn = ({ role, metadata }: ChatMessage) =>
+  role === 'user' && metadata?.lane_input !== 'joined';
+
+/** The owner's message that began the turn of this one. */
+export function requestBefore(messages: readonly ChatMessage[], { id }: ChatMessage) {
+  const at = messages.findIndex((message) => message.id === id);
+  return messages.slice(0, Math.max(at, 0)).findLast(beginsTurn);
 }
