@@ -17,7 +17,9 @@ let drawnAnew: Node[] = [];
 let stopgap: Element | undefined;
 let isDue = false;
 
-const removals = new MutationObserver((changes) => {
+let removals: MutationObserver;
+
+function noteRemovals(changes: MutationRecord[]) {
   for (const { addedNodes, removedNodes, nextSibling, previousSibling, target } of changes) {
     drawnAnew.push(...addedNodes);
     if ([...removedNodes].some((node) => path.includes(node as HTMLElement)))
@@ -25,9 +27,10 @@ const removals = new MutationObserver((changes) => {
   }
   if (successors.length) lookSoon();
   else drawnAnew = [];
-});
+}
 
 export function startLostFocus() {
+  removals = new MutationObserver(noteRemovals);
   const hear = (type: string, run: (event: Event) => void) =>
     document.addEventListener(type, run, { capture: true, passive: true });
   hear('pointerdown', () => (isByKeys = false));
