@@ -104,6 +104,7 @@ export const outreach: Area = {
         await press(app, 'Send now');
         await step(app, 'Review').click();
         await box.getByText('Matching now:').first().waitFor();
+        await app.page.setViewportSize({ width: 1280, height: 900 }); // the preview has no place beside it there
       },
       async change(app) {
         const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;

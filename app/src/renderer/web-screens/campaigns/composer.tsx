@@ -9,9 +9,10 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { isFocusLost } from '../../controls/lost-focus.ts';
 import { tellUnfinished } from '../../controls/unfinished.ts';
-import { endCopies } from '../../controls/working-copy.ts';
+import { endCopies, isSame } from '../../controls/working-copy.ts';
 import {
   Icon,
   KeptLine,
@@ -231,6 +232,8 @@ export default function CampaignComposer(props: Props) {
         if (lists) left = list_ids.filter((id) => lists.some((one) => one.id === id));
         reached = found;
         written = now;
+        // in a narrow screen nothing else shows the text
+        if (!isWide && !isSame(textsIn(now), textsIn(templates.all))) flushSync(() => setPreview(true));
         return { list_ids: left, ...found, texts: textsIn(now) };
       },
       show() {
