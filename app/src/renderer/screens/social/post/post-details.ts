@@ -66,7 +66,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
     let now = details!;
     const placeOf = ({ slot: { status, platform, account, format } }: PostDetails) =>
       [status, platform, account, format].join();
-    const isSamePost = await isAsShown(body, {
+    const isSamePost = isAsShown(body, {
       seen: placeOf(now),
       read: async () => placeOf((now = await hub.calls.post(id))),
       show() {
@@ -74,7 +74,7 @@ export function postSheet(hub: Hub, id: string): OpenDialog {
         paint();
       },
     });
-    return isSamePost && (!preview || preview.isStillSo());
+    return (await Promise.all([isSamePost, preview?.isStillSo()])).every((isSame) => isSame !== false);
   }
 
   async function retry() {
