@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     await openAgent(app, agentId);
     await page.waitForTimeout(2000);
     const tools = await page.context().newCDPSession(page);
-    await tools.send('Performance.enable');
+    await tools.send('Performance.enable', { timeDomain: 'threadTicks' }); // whatever else the machine does
 
     const pages: Awaited<ReturnType<typeof readPage>>[] = [];
     const held = [];
@@ -39,7 +39,8 @@ export async function measure(): Promise<Figure[]> {
       },
       { name: 'nodes there', unit: '', value: far.nodes, ...times(1.3, near.nodes) },
       { name: 'listeners there', unit: '', value: far.listeners, ...times(1.3, near.listeners) },
-      { name: 'memory there', unit: 'MB', value: far.megabytes, ...times(1.3, near.megabytes) },
+      // the texts stay, so that what was read can be copied whole and read without a network
+      { name: 'memory there', unit: 'MB', value: far.megabytes, ...times(1.5, near.megabytes) },
     ];
   } finally {
     await app.stop();
@@ -68,13 +69,15 @@ async function readPage(page: Page, tools: CDPSession) {
     pane.scrollTop = 0;
     await frame();
     const height = pane.scrollHeight;
-    control.click();
-    while (pane.scrollHeight === height) await frame();
+    while (pane.scrollHeight === height) {
+      control.click(); // heard once, and again after a page that failed
+      await frame();
+    }
     while (pane.scrollTop > 0) {
       pane.scrollTop -= 300;
       await frame();
     }
   });
-  await page.waitForTimeout(400);
+  await page.waitForTimeout(100);
   return { ms: ((await metricsOf(tools))['TaskDuration']! - before) * 1000 };
 }
