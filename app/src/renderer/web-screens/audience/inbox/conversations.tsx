@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { copiesIn } from '../../../controls/working-copy.ts';
 import {
   ErrorLine,
@@ -38,8 +38,8 @@ const COLUMNS_FROM = 560;
 const COLUMNS_BESIDE_FROM = 1000;
 
 /**
- * The open conversation stands in the query. From 760 px on one is open where none does: the one in which an answer was
- * begun, or the newest.
+ * The open conversation stands in the query. Where none does, the one in which an answer was begun is open, and from 760 px
+ * on else the newest.
  */
 export default function Conversations({ query }: SectionProps) {
   const { say, lang } = useI18n();
@@ -87,6 +87,7 @@ export default function Conversations({ query }: SectionProps) {
 
   const open = (next: string, replace = false) =>
     goToSection('conversations', next ? { conversation: next } : {}, { replace });
+  useBegun(begun === key ? '' : begun, asked, !!shown, (next) => open(next, true));
   const status = (one: WhatsAppConversation) => {
     const { label, tone } = conversationStatus(one, tx);
     return <ToneBadge tone={tone}>{label}</ToneBadge>;
@@ -272,6 +273,28 @@ export default function Conversations({ query }: SectionProps) {
       {thread || (shown && <p className="empty">{tx('empty.selectConversation')}</p>)}
     </div>
   );
+}
+
+/**
+ * An answer that was begun is in front at first, also where only the list has room, or where it doesn't reach as far.
+ * Afterwards the owner goes where they like.
+ */
+function useBegun(begun = '', asked: string, isListed: boolean, open: (key: string) => void) {
+  const { api } = useAudience();
+  const isSettled = useRef(false);
+  const latest = useRef({ asked, open });
+  useEffect(() => void (latest.current = { asked, open }));
+  useEffect(() => {
+    if (!isListed || isSettled.current) return;
+    isSettled.current = true;
+    if (!begun || asked) return;
+    let isLeft = false;
+    api.conversation(begun).then(
+      (found) => found && !isLeft && !latest.current.asked && latest.current.open(begun),
+      () => {}, // the list is there all the same
+    );
+    return () => void (isLeft = true);
+  }, [isListed]);
 }
 
 /** From the list where it is there, else read alone. What is open stays while the list changes under it. */

@@ -1,6 +1,6 @@
 // What the parts of the automations view share: the automation being written, those that are saved, and their runs.
 import { saveOver } from '../../../../../controls/save-over.ts';
-import { endCopies, isSame, openCopy } from '../../../../../controls/working-copy.ts';
+import { copiesIn, endCopies, isSame, openCopy } from '../../../../../controls/working-copy.ts';
 import { isUnanswered } from '../../../../../shared/unanswered.ts';
 import { listeners } from '../../../../../shared/listeners.ts';
 import type { MakingContext } from '../../context.ts';
@@ -128,9 +128,17 @@ export function openPlanner(ctx: MakingContext) {
       const kept = Object.entries(value).filter(([key]) => key in proposed);
       Object.assign(draft, Object.fromEntries(kept));
     }
-    if (!earlier && !phoneOf(draft)) propose({ verifiedPhone: readiness.verifiedPhones[0] ?? '' });
+    if (!earlier && !phoneOf(begun.stored)) propose({ verifiedPhone: readiness.verifiedPhones[0] ?? '' });
     const usable = readiness.accounts.find(({ isUsable }) => isUsable);
     if (usable && !draft.isProposed) propose({ destinations: [usable.id], isProposed: true });
+    if (!earlier) goOnEditing();
+  }
+  /** The window has ended meanwhile: a saved one that was being changed stands in the form again. */
+  function goOnEditing() {
+    if (state.draft.id || !isSame(fieldsOf(state.draft), fieldsOf(begun.stored))) return;
+    const begunOn = copiesIn((id) => ctx.host.copyOf('automation', id), ctx.onClose).ids();
+    const item = state.automations.find(({ id }) => begunOn.includes(id));
+    if (item) edit(item);
   }
   async function load() {
     await readList().catch((failure: unknown) => void (state.loadFailure = failure));
@@ -152,6 +160,7 @@ export function openPlanner(ctx: MakingContext) {
       state.slideshowsFailure = failure;
     }
     state.isLoadingSlideshows = false;
+    follow(); // an older one has its settings from its slideshow
     paint();
   }
 
