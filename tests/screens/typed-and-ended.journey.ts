@@ -5,9 +5,9 @@ import { startPracticePlatform } from '../../practice-platform/index.ts';
 import { openApp } from '../support/journey.ts';
 import { makePracticeComputer } from '../support/practice-computer.ts';
 import { leaveScreen, openScreen } from '../support/screens.ts';
-import { LONG, walkTyping } from './walk/typing.ts';
+import { formsOf, LONG, walkTyping } from './walk/typing.ts';
 
-const screens: ScreenName[] = ['studio', 'voice', 'ideas'];
+const screens: ScreenName[] = ['studio', 'voice', 'ideas', 'video', 'outreach'];
 
 test.each(screens)('what was begun in %s is there after Quit and after a kill', LONG, async (name) => {
   const [platform, computer] = [await startPracticePlatform(), makePracticeComputer()];
@@ -31,6 +31,7 @@ test.each(screens)('what was begun in %s is there after Quit and after a kill', 
       return start();
     },
     box: '#embed-host',
+    ...formsOf(name),
   } satisfies Parameters<typeof walkTyping>[1];
   expect(await walkTyping(await start(), place)).toEqual([]);
 });

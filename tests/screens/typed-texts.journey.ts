@@ -3,7 +3,7 @@ import { SCREENS } from '../../app/src/renderer/screens/registry.ts';
 import { sharedApp } from '../support/journey.ts';
 import { builtScreens, leaveScreen, openScreen } from '../support/screens.ts';
 import { openPanel } from '../support/work-panels.ts';
-import { LONG, walkTyping } from './walk/typing.ts';
+import { formsOf, LONG, walkTyping } from './walk/typing.ts';
 
 const screens = builtScreens().filter((name) => !SCREENS[name].paths);
 
@@ -13,8 +13,7 @@ test.each(screens)('what was typed in %s is there after a look elsewhere', LONG,
     open: () => openScreen(app, name),
     leave: () => leaveScreen(app),
     box: '#embed-host',
-    editsInRows: ['social', 'video'].includes(name),
-    asksFirst: name === 'video' ? ('and goes' as const) : undefined,
+    ...formsOf(name),
   };
   expect(await walkTyping(app, place)).toEqual([]);
 });

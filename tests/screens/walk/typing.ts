@@ -2,6 +2,7 @@
 // ends, and they find each text and each choice where it was, and nowhere else. What they discard is gone. It answers what
 // was lost, what had strayed, and what came back.
 import type { ElementHandle, Page } from 'playwright-core';
+import type { ScreenName } from '../../../app/src/renderer/screens/registry.ts';
 import type { PracticeApp } from '../../support/practice-app.ts';
 
 export interface Typing {
@@ -17,6 +18,12 @@ export interface Typing {
   /** Once something was chosen, each further tab would ask whether it may go. */
   onlyTypes?: boolean;
 }
+
+/** Where a screen's forms open, and whether they ask. */
+export const formsOf = (name: ScreenName): Pick<Typing, 'editsInRows' | 'asksFirst'> => ({
+  editsInRows: ['social', 'video'].includes(name),
+  asksFirst: name === 'video' ? 'and goes' : undefined,
+});
 
 /** A tab, or a control: one of several alike, such as the names in a list. */
 interface Step {
