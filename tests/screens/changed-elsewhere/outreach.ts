@@ -25,11 +25,29 @@ async function changeStep(app: Journey) {
   await elsewhere(app, 'PUT', `${BASE}/workflows/${id}`, body);
   await elsewhere(app, 'POST', `${BASE}/workflows/${id}/approve`);
 }
+/** The approved texts of the number that is chosen. */
+async function changeMessages(app: Journey) {
+  const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;
+  const path = `${BASE}/templates?${new URLSearchParams(query)}`;
+  const body = await elsewhere(app, 'GET', path);
+  for (const { components } of body.official_whatsapp_templates)
+    for (const part of components) if (part.type === 'BODY') part.text += ' All at half price.';
+  app.platform.answer(`GET ${BASE}/templates`, { body });
+}
 async function openFlow(app: Journey) {
   const box = await open(app, '/audiences/workflows');
   await press(app, FLOW);
   await app.page.locator('.graph-card').first().waitFor();
   return box;
+}
+async function chooseLaunch(app: Journey) {
+  await openTab(app, 'launch');
+  await app.page.getByRole('combobox', { name: 'List', exact: true }).selectOption({ index: 1 });
+  await app.page.locator('.journey-panel input[type=checkbox]').first().check();
+}
+async function launch(app: Journey) {
+  await app.page.locator('.journey-panel').getByRole('button', { name: 'Launch' }).click();
+  await press(app, 'Launch', 'dialog[open]');
 }
 const LATER = '2027-03-07T18:00:00+02:00';
 
@@ -106,14 +124,7 @@ export const outreach: Area = {
         await box.getByText('Matching now:').first().waitFor();
         await app.page.setViewportSize({ width: 1280, height: 900 }); // the preview has no place beside it there
       },
-      async change(app) {
-        const { query } = app.platform.requests(`GET ${BASE}/templates`).at(-1)!;
-        const path = `${BASE}/templates?${new URLSearchParams(query)}`;
-        const body = await elsewhere(app, 'GET', path);
-        for (const { components } of body.official_whatsapp_templates)
-          for (const part of components) if (part.type === 'BODY') part.text += ' All at half price.';
-        app.platform.answer(`GET ${BASE}/templates`, { body });
-      },
+      change: changeMessages,
       press: (app) => press(app, 'Confirm and send now'),
     },
     {
@@ -125,14 +136,24 @@ export const outreach: Area = {
       },
       change: changeStep,
       async press(app) {
-        const { page } = app;
-        await openTab(app, 'launch');
-        const list = page.getByRole('combobox', { name: 'List', exact: true });
-        await list.selectOption({ index: 1 });
-        await page.locator('.journey-panel input[type=checkbox]').first().check();
-        await page.locator('.journey-panel').getByRole('button', { name: 'Launch' }).click();
-        await press(app, 'Launch', 'dialog[open]');
+        await chooseLaunch(app);
+        await launch(app);
       },
+    },
+    {
+      name: 'a workflow that is launched, and the text of its message',
+      sends: `POST ${BASE}/workflows/{journey}/launch`,
+      async open(app) {
+        await elsewhere(app, 'POST', `${BASE}/workflows/${(await workflow(app)).id}/approve`);
+        await openFlow(app);
+        const asked = () => app.platform.requests(`GET ${BASE}/templates`).length;
+        const before = asked();
+        await chooseLaunch(app);
+        await expect.poll(asked).toBeGreaterThan(before); // those of the number that sends
+        await app.page.locator('.graph-card').getByText('from 7 am tomorrow').waitFor();
+      },
+      change: changeMessages,
+      press: launch,
     },
     {
       name: 'a workflow that is approved, and another pause in it',

@@ -58,7 +58,7 @@ import { journeyMenu } from './menu.ts';
 import { InspectStep, JourneyNodeCard } from './node-card.tsx';
 import type { Panel } from './open-journey.ts';
 import { JourneyCommandPalette, JourneyShortcuts } from './step-finder.tsx';
-import { shownJourney, storeJourney } from './store-journey.ts';
+import { shownJourney, storeJourney, textsOfMessages } from './store-journey.ts';
 import { toCanvasEdges, toCanvasNodes } from './to-canvas.ts';
 import { useFigures } from './use-figures.ts';
 import { useOpenJourney } from './use-open-journey.ts';
@@ -138,11 +138,12 @@ export function JourneyEditor(props: EditorProps) {
   useEffect(() => tellUnsaved(isDirty), [isDirty]);
   const { runs, error: runsError, readAgain } = useFigures(api, journey, doc, panel === 'runs');
   const shownRun = runs.find((one) => one.id === runId) ?? runs[0];
-  const templates = useSenderTemplates(
+  const ofSender = useSenderTemplates(
     api,
     senders.find((one) => one.id === launchForm.sender_phone_number_id),
     props.templates,
   );
+  const templates = ofSender.all;
 
   const apply = (edit: Edit | undefined) => void (edit && !isLocked && doc.apply(edit));
   const removeSelected = () => apply(deleteSelected(graph, selected));
@@ -184,8 +185,23 @@ export function JourneyEditor(props: EditorProps) {
     throw new Error(tx('workflow.validationBlocked'));
   }
 
-  /** An agent may have changed a step. */
-  const isJourneyShown = () => isAsShown(shownJourney(api, { journey, doc, tx }, onChanged));
+  /** An agent may have changed a step, or somebody the text of a WhatsApp message, which stands elsewhere. */
+  function isJourneyShown() {
+    const shown = shownJourney(api, { journey, doc, tx }, onChanged);
+    let written = templates;
+    return isAsShown({
+      seen: { parts: shown.seen, texts: textsOfMessages(graph, templates) },
+      async read() {
+        const [parts, now] = await Promise.all([shown.read(), ofSender.load()]);
+        written = now;
+        return { parts, texts: textsOfMessages(graph, now) };
+      },
+      show(now) {
+        ofSender.put(written);
+        shown.show(now?.parts);
+      },
+    });
+  }
   const prepare = () =>
     run(async () => {
       if (!(await isJourneyShown())) return;

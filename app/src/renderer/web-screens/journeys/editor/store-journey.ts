@@ -1,9 +1,11 @@
 import { saveOver } from '../../../controls/save-over.ts';
 import { isSame } from '../../../controls/working-copy.ts';
+import { asText } from '../../../screens/host/index.ts';
+import { chosenTemplate, type MessageTemplate } from '../../messages/templates.ts';
 import type { Speech } from '../../runtime/index.ts';
 import { saveJourney } from '../approving.ts';
 import type { Copy } from '../copy.ts';
-import type { Data } from '../model/graph.ts';
+import type { Data, JourneyGraph } from '../model/graph.ts';
 import type { JourneyApi, JourneyWorkflow } from '../requests.ts';
 import { pageOfParts, partsOf, sayPart, type JourneyParts } from './journey-parts.ts';
 import { pageOf, type Page } from './open-journey.ts';
@@ -45,6 +47,13 @@ export function shownJourney(
     },
   };
 }
+
+/** Of the WhatsApp messages in it, which it only names. */
+export const textsOfMessages = ({ nodes }: JourneyGraph, templates: MessageTemplate[]) =>
+  nodes.map(({ data }) => {
+    const [template_name, template_language] = [asText(data.template_name), asText(data.template_language)];
+    return chosenTemplate(templates, { template_name, template_language })?.components;
+  });
 
 /** Over the workflow as the platform has it by now. Answers nothing when the owner goes on editing. */
 export async function storeJourney(

@@ -10,7 +10,7 @@ export function useSenderTemplates(
   api: JourneyApi,
   sender: Pick<WhatsAppNumber, 'id' | 'account'> | undefined,
   fallback: MessageTemplate[],
-): MessageTemplate[] {
+) {
   const latest = useRef(api);
   useEffect(() => void (latest.current = api));
   const { id = '', account = '' } = sender ?? {};
@@ -26,6 +26,11 @@ export function useSenderTemplates(
       .then((templates) => isWanted && setRead({ of, templates }));
     return () => void (isWanted = false);
   }, [id, account, of]);
-  if (!id) return fallback;
-  return read.of === of ? read.templates : NONE;
+  const all = id ? (read.of === of ? read.templates : NONE) : fallback;
+  return {
+    all,
+    /** As the platform has them by now, which `put` shows. What can't be read now is as it is in sight. */
+    load: async () => (id ? api.templates(id, account).catch(() => all) : all),
+    put: (templates: MessageTemplate[]) => setRead({ of, templates }),
+  };
 }
