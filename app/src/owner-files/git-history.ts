@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { readFile } from '../foundation/exact-names.ts';
+import { isThere } from '../foundation/file-errors.ts';
 import { gitIn } from './git.ts';
 
 /** Arguments for git. */
@@ -33,7 +34,7 @@ export async function stepsBack(saved: string, present: string): Promise<Step[]>
     if (head.branch === name) head.branch = ref;
     const now = has.commits.get(ref);
     if (now === commit || ref === STASH) continue;
-    if (!now) steps.push(['update-ref', ref, commit]);
+    if (!now || !(await isWhole(present, now, commit))) steps.push(['update-ref', ref, commit]);
     else if (ref.startsWith('refs/remotes/')) continue;
     else if (ref.startsWith('refs/tags/'))
       // it never goes on by itself
@@ -54,14 +55,19 @@ export async function isAtSameCommit(saved: string, present: string): Promise<bo
   return (await headOf(saved)).commit === (await headOf(present)).commit;
 }
 
-/** Of what is ready to be committed, and of what the owner told git to leave alone. The times of files, which stand there too, don't count. */
-export async function hasSameIndex(saved: string, present: string): Promise<boolean> {
+/**
+ * What is ready to be committed, and what the owner told git to leave alone. The times of files, which stand there too,
+ * don't count. One that git can't read is lost.
+ */
+export async function compareIndex(saved: string, present: string): Promise<'same' | 'changed' | 'lost'> {
+  if (!(await isThere(join(present, 'index')))) return 'lost';
   const [had, has] = await Promise.all(
     [saved, present].map((repository) =>
-      gitIn(repository, ['ls-files', '--stage', '-v', '-z']).catch(() => '?'),
+      gitIn(repository, ['ls-files', '--stage', '-v', '-z']).catch(() => undefined),
     ),
   );
-  return had === has;
+  if (had === has) return 'same';
+  return has === undefined ? 'lost' : 'changed';
 }
 
 /** Those that branches and tags lead to. Fails where git finds no repository. */
@@ -72,7 +78,8 @@ export async function commitsOf(repository: string): Promise<string[]> {
 async function headBack(had: Head, has: Head, present: string): Promise<Step[]> {
   const isElsewhere = has.branch !== had.branch || (!had.branch && has.commit !== had.commit);
   if (!isElsewhere) return [];
-  const isLoose = !has.branch && has.commit && !(await isHeld(present, has.commit));
+  const isLoose =
+    !has.branch && (await isReadable(present, has.commit)) && !(await isHeld(present, has.commit));
   const back: Step = had.branch
     ? ['symbolic-ref', 'HEAD', had.branch]
     : ['update-ref', '--no-deref', 'HEAD', had.commit];
@@ -103,25 +110,23 @@ async function notesAt(repository: string, revision: string): Promise<[string, s
 }
 
 async function stashesBack(saved: string, present: string, hasNewest: boolean): Promise<Step[]> {
-  const [had, has] = [await stashesOf(saved), await stashesOf(present)];
+  const [had, listed] = [new Map(await stashesOf(saved)), await stashesOf(present)];
+  const has = new Map<string, string>();
+  for (const [commit, message] of listed) if (await isReadable(present, commit)) has.set(commit, message);
+  const isAsSaved = listed.every(
+    ([commit, message]) => has.has(commit) && (had.get(commit) ?? message) === message,
+  );
   // the newest one has a name, and all stand in its log: with only one of the two git knows none, and stores none
-  const isWhole = hasNewest === has.length > 0;
-  const known = new Set(isWhole ? has.map(([commit]) => commit) : []);
-  const missing = had.filter(([commit = '']) => !known.has(commit));
+  const isWhole = isAsSaved && hasNewest === listed.length > 0;
+  const missing = isWhole
+    ? [...had].filter(([commit]) => !has.has(commit))
+    : [...had, ...[...has].filter(([commit]) => !had.has(commit))];
   const afresh: Step[] = missing.length && !isWhole ? [['update-ref', '-d', STASH]] : [];
-  const stored = missing.map(([commit = '', message = '']) => [
-    'stash',
-    'store',
-    '-q',
-    '-m',
-    message,
-    commit,
-  ]);
-  return [...afresh, ...stored];
+  return [...afresh, ...missing.map(([commit, message]) => ['stash', 'store', '-q', '-m', message, commit])];
 }
 
 /** Oldest first, each with its message. */
-async function stashesOf(repository: string): Promise<string[][]> {
+async function stashesOf(repository: string): Promise<[commit: string, message: string][]> {
   const log = await readFile(join(repository, 'logs', STASH)).catch(() => '');
   return lines(String(log)).map((line) => {
     const [, commit = ''] = line.split(' ');
@@ -165,6 +170,22 @@ async function leadsTo(repository: string, later: string, earlier: string): Prom
   const lacking = gitIn(repository, ['rev-list', '--count', '--max-count=1', earlier, `^${later}`]);
   return (await lacking.catch(() => '')).trim() === '0';
 }
+
+/** Whether all that came since `earlier` can be read: an agent may have damaged a part of it. */
+const isWhole = (repository: string, commit: string, earlier: string) =>
+  succeeds(repository, [
+    ...['rev-list', '--quiet', '--objects', '--exclude-promisor-objects'],
+    ...[commit, `^${earlier}`],
+  ]);
+
+/** Not when its name was changed where it stood. */
+const isReadable = (repository: string, commit: string) => succeeds(repository, ['cat-file', '-e', commit]);
+
+const succeeds = (repository: string, step: Step) =>
+  gitIn(repository, step).then(
+    () => true,
+    () => false,
+  );
 
 async function isHeld(repository: string, commit: string): Promise<boolean> {
   return Boolean(

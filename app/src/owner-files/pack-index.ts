@@ -1,5 +1,8 @@
 /** Which objects a repository has, read from its files: git itself can't tell while anything else there is broken. */
+import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { inflate } from 'node:zlib';
 import { entriesOf, readFile } from '../foundation/exact-names.ts';
 import { isThere } from '../foundation/file-errors.ts';
 
@@ -33,6 +36,22 @@ export async function openObjects(objects: string): Promise<ObjectStore> {
   };
 }
 
+/** Whether an object's or a pack's file is as git wrote it. Others count as sound. */
+export async function isSound(file: string, isSha256: boolean): Promise<boolean> {
+  const digest = (bytes: Buffer) =>
+    createHash(isSha256 ? 'sha256' : 'sha1')
+      .update(bytes)
+      .digest();
+  const loose = /([0-9a-f]{2})\/([0-9a-f]{38,62})$/.exec(file);
+  if (!loose && !/\.(pack|idx)$/.test(file)) return true;
+  const bytes = await readFile(file).catch(() => undefined);
+  if (!bytes) return true;
+  const end = isSha256 ? -32 : -20;
+  if (!loose) return digest(bytes.subarray(0, end)).equals(bytes.subarray(end));
+  const content = await promisify(inflate)(bytes).catch(() => undefined);
+  return content !== undefined && digest(content).toString('hex') === loose[1]! + loose[2]!;
+}
+
 const looseFile = (name: string) => join(name.slice(0, 2), name.slice(2));
 
 /** All that a pack holds. `digits` is how long a name is in this repository. */
@@ -46,7 +65,8 @@ function isListed(index: Buffer, name: string): boolean {
   const wanted = Buffer.from(name, 'hex');
   const first = wanted[0] ?? 0;
   let from = first ? index.readUInt32BE(FANOUT + (first - 1) * 4) : 0;
-  let to = index.readUInt32BE(FANOUT + first * 4);
+  const most = Math.floor((index.length - NAMES) / wanted.length);
+  let to = Math.min(index.readUInt32BE(FANOUT + first * 4), most); // it may be damaged
   while (from < to) {
     const middle = (from + to) >> 1;
     const at = NAMES + middle * wanted.length;

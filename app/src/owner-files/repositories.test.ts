@@ -77,6 +77,10 @@ test.each([
   ['printf "#!/bin/sh" > .git/hooks/pre-commit', ['remove .git/hooks/pre-commit']],
   ['rm -rf .git; git init -q; git add a; git commit -q -m New', undefined],
   ['git gc -q --prune=now; git status; git fetch -q', []],
+  // a text is replaced in all files, also in git's own
+  ['find . -type f -exec sed -i s/1/2/g {} +', undefined],
+  ['git gc -q; find . -type f -exec sed -i s/a/b/g {} +', undefined],
+  ['git commit -q -m Mine; find . -type f -exec sed -i "s/e/ee/g; s/\\r$//" {} +', undefined],
 ])(
   'what a point holds of a repository comes back after "%s"',
   async (command, expected) => {

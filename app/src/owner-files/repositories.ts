@@ -4,7 +4,7 @@
  */
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { atomicCopy, atomicWrite } from '../foundation/atomic-write.ts';
-import { entriesOf, isTextName, lstat, mkdir, readFile, stat } from '../foundation/exact-names.ts';
+import { entriesOf, isTextName, lstat, mkdir, readFile, rm, stat } from '../foundation/exact-names.ts';
 import { isThere, unlessMissing } from '../foundation/file-errors.ts';
 import { sha256File } from '../foundation/file-digest.ts';
 import { findProgram } from '../foundation/find-program.ts';
@@ -12,9 +12,9 @@ import { fewAtOnce, mapFewAtOnce } from '../shared/few-at-once.ts';
 import { dropJournals, isDatabase, JOURNALS } from './databases.ts';
 import { discard } from './discard.ts';
 import { isSameTime, repositoryAmong } from './folder-survey.ts';
-import { commitsOf, hasSameIndex, isAtSameCommit, stepsBack } from './git-history.ts';
+import { commitsOf, compareIndex, isAtSameCommit, stepsBack } from './git-history.ts';
 import { gitIn } from './git.ts';
-import { namesIn, openObjects, type ObjectStore } from './pack-index.ts';
+import { isSound, namesIn, openObjects, type ObjectStore } from './pack-index.ts';
 import { savedCopy, type Difference, type Saved } from './point-store.ts';
 
 /** The own folder of a repository or of a submodule. */
@@ -25,6 +25,8 @@ interface Repository {
   /** Where it is now, and where it was saved. */
   present: string;
   saved: string;
+  /** In milliseconds since 1970. */
+  savedAt: number;
 }
 
 /** Git makes these anew, or nobody misses them. */
@@ -43,7 +45,13 @@ const PASSING_ELSEWHERE = /^(w?cache|tmp)(\/|$)|(^|\/)(w?lock|undo\..*|last-mess
 const UNDER_WAY_ELSEWHERE =
   /^(merge|rebasestate|histedit-state|graftstate|updatestate|unshelverebasestate|bookmarks(\.\w+)?)$/;
 const COMMITS = 'store/00changelog.i';
+/** It changes when commits are sent to others. */
+const PHASES = 'store/phaseroots';
 const HEAD = /^(ref: refs\/|[0-9a-f]{40})/;
+/** What a line of a branch or of `packed-refs` may say; first the object that it names. */
+const REF_LINE = /^(?:\^?([0-9a-f]{40}(?:[0-9a-f]{24})?)(?: refs\/.+)?|ref: refs\/.+|# pack-refs with:.*)$/;
+/** Git reads these in place of the objects beside them, without another look whether they are right. */
+const SHORTCUT = /^(commit-graph.*|multi-pack-index.*|.*\.(bitmap|rev))$/;
 
 /** Each asks git a dozen times. */
 const MOST_AT_ONCE = 4;
@@ -103,7 +111,9 @@ export async function bringBackRepository(saved: Saved, rel: string) {
   }
   for (const name of isGit(repository) ? ['objects', 'refs'] : [])
     await mkdir(join(repository.present, name), { recursive: true });
+  if (isGit(repository)) await dropDamaged(repository);
   const lost = new Set(await lostFiles(repository));
+  if ([...lost].some((file) => file.startsWith('objects/'))) await dropShortcuts(repository);
   for (const file of lost) {
     if (isGit(repository) || !(await isDatabase(join(repository.saved, file)))) continue;
     await dropJournals(join(repository.present, file));
@@ -142,6 +152,7 @@ function repositoriesIn({ point, folder }: Saved): Repository[] {
     files: names.map((name) => name.replaceAll(sep, '/')),
     present: join(folder, rel),
     saved: savedCopy(id, rel),
+    savedAt: point.at_ms,
   }));
 }
 
@@ -189,12 +200,12 @@ async function isBehind(repository: Repository): Promise<boolean> {
 }
 
 async function settingsThatDiffer(repository: Repository): Promise<Difference[]> {
-  const { rel, files, present, saved } = repository;
+  const { rel, files, present } = repository;
   const differences: Difference[] = [];
   if (!isGit(repository) && files[0] !== '') return differences;
   for (const file of files) {
     if (PASSING.test(file) || HISTORY.test(file) || UNDER_WAY.test(file)) continue;
-    const state = await compare(join(saved, file), join(present, file));
+    const state = await compare(repository, file);
     if (state !== 'same')
       differences.push({ rel: join(rel, file), does: state === 'missing' ? 'recreate' : 'replace' });
   }
@@ -211,9 +222,10 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
   if (files[0] === '') return [];
   if (!isGit(repository)) return lostOfOthers(repository);
-  const lost: string[] = [];
+  const lost = await unreadableRefs(repository);
   const loose: string[] = [];
   const packed = new Set<string>();
+  const damaged = new Set<string>();
   await fewAtOnce(4, files, async (file) => {
     if (PASSING.test(file) || UNDER_WAY.test(file) || !HISTORY.test(file)) return;
     const now = await unlessMissing(lstat(join(present, file)));
@@ -223,10 +235,14 @@ async function lostFiles(repository: Repository): Promise<string[]> {
       return;
     }
     if (now && !isObject && file !== 'HEAD') return;
-    if (now && isObject && now.size === (await stat(join(saved, file))).size) return;
+    // whatever is in an object or a pack gives it its name, so under that name nothing else is right
+    const isDamaged = isObject && (await compare(repository, file)) === 'changed';
+    if (now && isObject && !isDamaged) return;
+    const pack = file.replace(/\.[^.]*$/, '');
+    if (isDamaged) damaged.add(pack);
     if (file === 'HEAD') {
       if (!now || !HEAD.test(String(await readFile(join(present, file))))) lost.push(file);
-    } else if (file.startsWith('objects/pack/')) packed.add(file.replace(/\.[^.]*$/, ''));
+    } else if (file.startsWith('objects/pack/')) packed.add(pack);
     else if (isObject && !now) loose.push(file);
     else if (await isMissed(repository, file)) lost.push(file);
   });
@@ -237,24 +253,83 @@ async function lostFiles(repository: Repository): Promise<string[]> {
   for (const pack of packed) {
     const ofPack = files.filter((file) => file.startsWith(`${pack}.`));
     const index = await readFile(join(saved, `${pack}.idx`)).catch(() => undefined);
-    if (!index || !(await hasAll(objects, index, await digitsOf(repository)))) lost.push(...ofPack);
+    const isLost = damaged.has(pack) || !index || !(await hasAll(objects, index, await digitsOf(repository)));
+    if (isLost) lost.push(...ofPack);
   }
   return lost;
+}
+
+/** Whoever replaces a text in all files of a folder also does it here. `files` are refs. */
+async function unreadableRefs(repository: Repository, files = repository.files): Promise<string[]> {
+  const { present } = repository;
+  const isKnown = await objectsOf(repository);
+  const unreadable: string[] = [];
+  for (const file of files) {
+    if (!/^(refs\/|packed-refs$)/.test(file)) continue;
+    const text = String(await readFile(join(present, file)).catch(() => ''));
+    for (const line of text.split('\n').filter(Boolean)) {
+      const said = REF_LINE.exec(line);
+      if (said && (!said[1] || (await isKnown(said[1])))) continue;
+      unreadable.push(file);
+      break;
+    }
+  }
+  return unreadable;
+}
+
+/** What came since and can't be read any more: git would go on stumbling over it. */
+async function dropDamaged(repository: Repository) {
+  const { files, present } = repository;
+  const saved = new Set(files);
+  const isNew = (file: string) => !saved.has(file);
+  const objects = (await filesBelow(present, 'objects')).filter(isNew);
+  const isSha256 = (await digitsOf(repository)) === 64;
+  const damaged = new Set<string>();
+  for (const file of objects) {
+    if (await isSound(join(present, file), isSha256)) continue;
+    const pack = file.replace(/\.[^.]*$/, '');
+    for (const other of objects) if (other === file || other.startsWith(`${pack}.`)) damaged.add(other);
+  }
+  for (const file of damaged) await discard(join(present, file));
+  const refs = (await filesBelow(present, 'refs')).filter(isNew);
+  for (const file of await unreadableRefs(repository, refs)) await discard(join(present, file));
+}
+
+async function filesBelow(folder: string, rel: string): Promise<string[]> {
+  const entries = await entriesOf(join(folder, rel)).catch(() => []);
+  const found = await mapFewAtOnce(4, entries, async ({ name, isFolder }) =>
+    isFolder ? filesBelow(folder, `${rel}/${name}`) : [`${rel}/${name}`],
+  );
+  return found.flat();
+}
+
+/** Those that are there, and those that can come back. */
+async function objectsOf({ present, saved }: Repository): Promise<ObjectStore['has']> {
+  const stores = await Promise.all([present, saved].map((place) => openObjects(join(place, 'objects'))));
+  return async (name) => (await stores[0]!.has(name)) || stores[1]!.has(name);
+}
+
+/** Git makes them anew. */
+async function dropShortcuts({ present }: Repository) {
+  for (const folder of ['objects/info', 'objects/pack'].map((name) => join(present, name)))
+    for (const { name } of await entriesOf(folder).catch(() => []))
+      if (SHORTCUT.test(name)) await rm(join(folder, name), { recursive: true, force: true });
 }
 
 /** Elsewhere files say where the owner stood, and fit only the files beside them. Commits are only ever added. */
 async function lostOfOthers(repository: Repository): Promise<string[]> {
   const { files, present, saved } = repository;
-  const hasLostCommits = await isCutOff(join(saved, COMMITS), join(present, COMMITS));
+  const hasNewCommits = await goesOn(join(saved, COMMITS), join(present, COMMITS));
   const lost: string[] = [];
   await fewAtOnce(4, files, async (file) => {
     if (PASSING_ELSEWHERE.test(file)) return;
-    const state = await compare(join(saved, file), join(present, file));
-    const isAddedTo = !hasLostCommits && file.startsWith('store/');
+    const state = await compare(repository, file);
+    const isAddedTo = hasNewCommits && file.startsWith('store/');
     if (state === 'changed' && isAddedTo && (await lstat(join(present, file))).size) return;
     if (state !== 'same') lost.push(file);
   });
-  return lost;
+  const isOnlySent = lost.every((file) => file === PHASES) && (await isThere(join(present, PHASES)));
+  return isOnlySent ? [] : lost;
 }
 
 /** A merge or its like that is under way, and wasn't. */
@@ -265,10 +340,10 @@ async function begunElsewhere(repository: Repository): Promise<string[]> {
   return entries.map(({ name }) => name).filter((name) => UNDER_WAY_ELSEWHERE.test(name) && !had.has(name));
 }
 
-/** Whether the present file is a beginning of the saved one, and no more. */
-async function isCutOff(copy: string, path: string): Promise<boolean> {
+/** Whether the present file is the saved one, and more. */
+async function goesOn(copy: string, path: string): Promise<boolean> {
   const [had, has] = await Promise.all([copy, path].map((file) => readFile(file).catch(() => undefined)));
-  return Boolean(had && has && has.length < had.length && had.subarray(0, has.length).equals(has));
+  return Boolean(had && has && has.length > had.length && has.subarray(0, had.length).equals(had));
 }
 
 async function isMissed(repository: Repository, file: string): Promise<boolean> {
@@ -304,46 +379,64 @@ async function digitsOf({ saved }: Repository): Promise<number> {
 }
 
 /** The owner's next commit makes another thing of it, so then it stays as it is. */
-async function underWay({ files, present, saved }: Repository) {
+async function underWay(repository: Repository) {
+  const { files, present, saved } = repository;
   const nothing: { gone: string[]; come: string[] } = { gone: [], come: [] };
   const indexes = files.filter((file) => INDEX.test(file));
-  if (!(await isThere(join(present, 'index')))) return { ...nothing, gone: indexes };
+  const index = await compareIndex(saved, present);
+  if (index === 'lost') return { ...nothing, gone: indexes };
   if (!(await isAtSameCommit(saved, present))) return nothing;
-  const gone: string[] = (await hasSameIndex(saved, present)) ? [] : indexes;
+  const gone: string[] = index === 'same' ? [] : indexes;
   const others = files.filter((file) => UNDER_WAY.test(file) && !INDEX.test(file));
-  for (const file of others)
-    if ((await compare(join(saved, file), join(present, file))) !== 'same') gone.push(file);
+  for (const file of others) if ((await compare(repository, file)) !== 'same') gone.push(file);
   const had = new Set(others.map((file) => file.split('/')[0]));
   const entries = await entriesOf(present);
   const come = entries.map(({ name }) => name).filter((name) => UNDER_WAY.test(name) && !INDEX.test(name));
   return { gone, come: come.filter((name) => !had.has(name)) };
 }
 
-async function compare(copy: string, path: string): Promise<'same' | 'missing' | 'changed'> {
+async function compare({ saved, present, savedAt }: Repository, file: string) {
+  const [copy, path] = [join(saved, file), join(present, file)];
   const [had, has] = [await stat(copy), await unlessMissing(lstat(path))];
   if (!has) return 'missing';
   if (!has.isFile() || has.size !== had.size) return 'changed';
-  return isSameTime(had, has) || (await sha256File(copy)) === (await sha256File(path)) ? 'same' : 'changed';
+  const isUntouched = isSameTime(had, has) && has.ctimeMs < savedAt;
+  return isUntouched || (await sha256File(copy)) === (await sha256File(path)) ? 'same' : 'changed';
 }
 
 /** Where a branch stood is often the only way to a commit. Git forgets by itself what is older. */
 async function logsOf({ present, saved }: Repository, file: string) {
-  const [had, has] = await Promise.all(
+  const [had = [], has = []] = await Promise.all(
     [saved, present].map(async (place) => String(await readFile(join(place, file))).split(/(?<=\n)/)),
   );
   const known = new Set(has);
   const isRecent = (line: string) =>
     Number(/> (\d+) [^\t]*(\t|$)/.exec(line)?.[1]) * 1000 > Date.now() - LOGGED_MS;
-  const lost = had!.some((line) => !known.has(line) && isRecent(line));
-  const listed = new Set(had);
-  return { lost, merged: [...had!, ...has!.filter((line) => !listed.has(line))].join('') };
+  return { had, has, lost: had.some((line) => !known.has(line) && isRecent(line)) };
 }
+
+/** With what came since, as far as it leads to a commit. */
+async function mergedLog(repository: Repository, file: string): Promise<string> {
+  const { had, has } = await logsOf(repository, file);
+  const isKnown = await objectsOf(repository);
+  const listed = new Set(had.map(stepIn));
+  const merged = [...had];
+  for (const line of has) {
+    const [from = '', to = ''] = line.split(' ');
+    const leadsOn = (await isKnown(to)) && (/^0+$/.test(from) || (await isKnown(from)));
+    if (leadsOn && !listed.has(stepIn(line))) merged.push(line);
+  }
+  return merged.join('');
+}
+
+/** The same step may be told in other words by now. */
+const stepIn = (line: string) => /^(\w+ \w+) .*(> \d+)/.exec(line)?.slice(1).join('') ?? line;
 
 async function copyBack(repository: Repository, file: string) {
   const { present, saved } = repository;
   const path = join(present, file);
   await mkdir(dirname(path), { recursive: true });
   if (BRANCH_LOG.test(file) && (await isThere(path)))
-    return atomicWrite(path, (await logsOf(repository, file)).merged, { overwrite: true });
+    return atomicWrite(path, await mergedLog(repository, file), { overwrite: true });
   await atomicCopy(join(saved, file), path);
 }
