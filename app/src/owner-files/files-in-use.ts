@@ -1,6 +1,7 @@
 /** A restore may meet a file that a program has open. Not every one can be changed below its program. */
 import { join } from 'node:path';
 import { open, readingStream } from '../foundation/exact-names.ts';
+import { openForWriting } from '../foundation/open-elsewhere.ts';
 import { holdersOf, type Holder } from '../foundation/programs-there.ts';
 import type { InUse } from '../shared/records/restore.ts';
 import { canAskDatabases, isDatabase, PARTS } from './databases.ts';
@@ -32,7 +33,22 @@ export async function waysBack({ point, folder }: Saved, rels: string[]): Promis
     } else if (!writers.every(({ appends }) => appends)) ways.set(rel, { closeFirst: namesOf(writers) });
     else if (!isReplaced) ways.set(rel, 'in place');
   }
+  for (const rel of await databasesOpenElsewhere(
+    { point, folder },
+    rels.filter((each) => !ways.has(each)),
+  ))
+    ways.set(rel, 'database');
   return ways;
+}
+
+/** By a program of another account, such as a web server's, of which only this much can be told. */
+async function databasesOpenElsewhere({ point, folder }: Saved, rels: string[]): Promise<string[]> {
+  const databases = new Map<string, string>();
+  for (const rel of canAskDatabases() ? rels : []) {
+    const path = join(folder, rel);
+    if ((await isDatabase(savedCopy(point.id, rel))) && (await isDatabase(path))) databases.set(path, rel);
+  }
+  return [...(await openForWriting([...databases.keys()]))].map((path) => databases.get(path)!);
 }
 
 /** Which programs the owner has to close before these files can come back. */

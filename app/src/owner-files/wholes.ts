@@ -8,13 +8,13 @@ import { besideJournal } from './databases.ts';
 
 /** What lies at the top of a database's own folder, and hardly anywhere else. */
 const MARK =
-  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey))$/;
+  /^(PG_VERSION|ibdata1|aria_log_control|WiredTiger|CURRENT|service\.properties|__db\.001|log\.\d{10}|segments_\w+|iam(glass|chert|honey)|.+\.aof\.manifest)$/;
 /** Where those keep all versions of a project that go about it without `.git` and its like. */
 const ARCHIVE = /^(.*[/\\])?(\.bzr|\.jj|\.pijul|_darcs)[/\\]/;
 /** Of a database whose files lie side by side and differ in their endings only. */
 const ONE_OF_SEVERAL = /\.(script|dbf|MYI|pag)$/i;
-/** The copy of what a server has in memory, which it writes anew whenever it likes. */
-const COPY_OF_MEMORY = { file: 'dump.rdb', program: /^(redis|valkey)/ };
+/** The copy of what a server has in memory. It reads that only when it starts, and writes it anew whenever it likes. */
+const COPY_OF_MEMORY = { file: /\.(rdb|aof)$/, program: /^(redis|valkey|keydb)/ };
 
 /** Answers the whole to which a path belongs, undefined for all others. `files` are all that are known. */
 export function wholeOf(files: Iterable<string>): (rel: string) => string | undefined {
@@ -70,7 +70,7 @@ export async function writersOfWholes(folder: string, rels: string[], known: Ite
 }
 
 async function keepersOf(folder: string, rel: string): Promise<string[]> {
-  if (basename(rel) !== COPY_OF_MEMORY.file) return [];
+  if (!COPY_OF_MEMORY.file.test(rel)) return [];
   const programs = await programsIn(dirname(join(folder, rel)));
   return programs.filter((program) => COPY_OF_MEMORY.program.test(program));
 }
